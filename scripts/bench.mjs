@@ -1,0 +1,24 @@
+// Every file of bench/ named *.bench.ts exports `run`, which answers its figures. Measures, judges nothing.
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { build } from './build.mjs'
+import { prepare, root } from './setup.mjs'
+
+prepare()
+await build()
+const { runnerImport } = await import('vite')
+const only = process.argv[2] ?? ''
+for (const file of readdirSync(join(root, 'bench')).sort()) {
+  if (!file.endsWith('.bench.ts') || !file.includes(only)) continue
+  console.log(`\n${file.replace('.bench.ts', '')}`)
+  try {
+    const { module } = await runnerImport(join(root, 'bench', file))
+    for (const { name, ms, ratio, note } of await module.run()) {
+      const times = ratio === undefined ? '' : `${ratio.toFixed(2)}x`
+      console.log(`  ${name.padEnd(64)} ${ms.toFixed(1).padStart(9)} ms ${times.padStart(9)}  ${note ?? ''}`)
+    }
+  } catch (error) {
+    console.log(`  could not be measured: ${error}`)
+  }
+}
+process.exit()

@@ -1,0 +1,43 @@
+// What every runtime of ours offers: the page, its workers and Node. The pure rooms see nothing else.
+declare class URLSearchParams {
+  constructor(init?: string | Record<string, string> | Iterable<[string, string]>)
+  append(name: string, value: string): void
+  delete(name: string): void
+  get(name: string): string | null
+  getAll(name: string): string[]
+  has(name: string): boolean
+  set(name: string, value: string): void
+  toString(): string
+  [Symbol.iterator](): IterableIterator<[string, string]>
+}
+declare class URL {
+  constructor(url: string, base?: string | URL)
+  static canParse(url: string, base?: string): boolean
+  hash: string
+  host: string
+  hostname: string
+  href: string
+  readonly origin: string
+  password: string
+  pathname: string
+  port: string
+  protocol: string
+  search: string
+  readonly searchParams: URLSearchParams
+  username: string
+  toString(): string
+}
+declare class TextEncoder {
+  encode(text?: string): Uint8Array
+}
+declare class TextDecoder {
+  constructor(label?: string, options?: { fatal?: boolean; ignoreBOM?: boolean })
+  decode(bytes?: Uint8Array): string
+}
+declare const console: Record<'debug' | 'log' | 'info' | 'warn' | 'error', (...data: unknown[]) => void>
+declare const crypto: { randomUUID?(): string; getRandomValues<T extends Uint8Array>(bytes: T): T }
+declare function structuredClone<T>(value: T): T
+declare function btoa(binary: string): string
+declare function atob(base64: string): string
+declare function setTimeout(run: () => void, ms?: number): unknown
+declare function clearTimeout(timer: unknown): void
