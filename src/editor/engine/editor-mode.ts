@@ -1,0 +1,5 @@
+/** What the schema editor edits; the value is also the code editor's language. */
+export type EditorMode = 'json' | 'yaml' | 'javascript'
+
+/** Longer texts get no diagnostics and no suggestions. */
+export const maxAnalysedLength = 512_000

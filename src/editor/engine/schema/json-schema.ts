@@ -1,0 +1,3 @@
+import type { JsonObject } from '../../../base/record'
+
+export type JsonSchema = JsonObject | boolean
