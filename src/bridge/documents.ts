@@ -1,0 +1,74 @@
+import type { Answer } from './answers'
+
+export interface WorkspaceDocument {
+  id: string
+  name: string
+  /** The text; empty while `loaded` is false. */
+  value: string
+  /** Absolute path, or null for a document never saved to disk. */
+  path: string | null
+  /** Hash of the disk state last seen, or null. */
+  hash: string | null
+  loaded?: boolean
+}
+
+/** What another program did to an open document's file. */
+export interface DiskChange {
+  id: string
+  path: string
+  /** The text now on disk; null when it can't be read. */
+  value: string | null
+  /** Null when the file is missing. */
+  hash: string | null
+  missing: boolean
+  error?: string
+}
+
+export interface StorageInfo {
+  workspaceYaml: { path: string; sizeBytes: number }
+  documents: { id: string; name: string; path: string | null; exists: boolean; sizeBytes: number }[]
+  personalFiles: { key: string; path: string; exists: boolean; sizeBytes: number }[]
+  totalBytes: number
+}
+
+export interface DocumentRequests {
+  'workspace:list-documents': (ask: { lazy: true }) => Answer<{
+    documents: WorkspaceDocument[]
+    activeId: string | null
+  }>
+  'workspace:load-document': (ask: { id: string }) => Answer<{ document: WorkspaceDocument }>
+  /** `title` makes a new document; `id` registers an unsaved draft again under that id. */
+  'workspace:create-document': (ask: {
+    title?: string
+    id?: string
+  }) => Answer<{ document: WorkspaceDocument }>
+  'workspace:open-documents': () => Answer<{ documents: WorkspaceDocument[] }>
+  'workspace:open-paths': (ask: { paths: string[] }) => Answer<{
+    documents: WorkspaceDocument[]
+    failures: { path: string; error: string; code?: string }[]
+  }>
+  'workspace:import-document': (ask: { name: string; value: string; usageContext?: unknown }) => Answer<{
+    document: WorkspaceDocument
+  }>
+  /** `name` proposes a file name for a document without a path. */
+  'workspace:save-document': (ask: {
+    id: string
+    value: string
+    hash: string | null
+    name?: string
+  }) => Answer<{
+    document?: { path: string; hash: string; name: string }
+    conflict?: DiskChange
+    warning?: string
+  }>
+  'workspace:remove-document': (ask: { id: string }) => Answer
+  /** `value` only when the disk text was taken over. */
+  'workspace:update-baseline': (ask: { id: string; hash: string | null; value?: string }) => Answer
+  'workspace:select-document': (ask: { id: string }) => Answer
+  'workspace:get-file-path': () => Answer<{ path: string }>
+  'workspace:reveal-file': () => Answer
+  'workspace:get-workspace-spec': () => Answer<{ spec: string }>
+  'workspace:locate-document': (ask: { id: string }) => Answer<{ path: string; dir: string }>
+  'workspace:reveal-document': (ask: { id: string }) => Answer
+  'workspace:get-storage-info': () => Answer<StorageInfo>
+}

@@ -1,0 +1,5 @@
+import type { Services } from './services'
+
+declare global {
+  interface Window extends Partial<Services> {}
+}

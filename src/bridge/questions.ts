@@ -1,0 +1,38 @@
+import type { Answer } from './answers'
+import type { FileFilter } from './application'
+
+/** What the host wants to know of the person at the window. */
+export type Question =
+  | { kind: 'open-files'; title: string; filters: FileFilter[]; multiple: boolean; folder?: string }
+  | { kind: 'open-folder'; title: string; folder?: string }
+  | { kind: 'save-file'; title: string; filters: FileFilter[]; folder?: string; name: string }
+  | { kind: 'confirm'; title: string; text: string; accept: string; cancel: string; danger?: boolean }
+
+export type ShellQuestion = Question & { id: string }
+
+export interface FolderEntry {
+  name: string
+  path: string
+  folder: boolean
+  sizeBytes: number
+  modifiedAt: number
+}
+
+export interface FolderListing {
+  path: string
+  /** Null at the root of a disk. */
+  parent: string | null
+  entries: FolderEntry[]
+  /** Folders that people look for first: home, documents, the disks. */
+  places: { name: string; path: string }[]
+}
+
+export interface QuestionRequests {
+  /** The chosen paths (an empty list for an accepted confirmation), or null when the user cancelled. */
+  'shell:answer': (ask: { id: string; paths: string[] | null }) => void
+  /** Without a path: the folder where people start. */
+  'shell:list-folder': (ask: { path?: string }) => Answer<{ listing: FolderListing }>
+  'shell:create-folder': (ask: { parent: string; name: string }) => Answer<{ path: string }>
+  /** The real paths of files that the user dropped or picked, by the ticket under which the window keeps them. */
+  'shell:file-paths': (ask: { ticket: string; count: number }) => string[]
+}

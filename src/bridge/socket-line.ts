@@ -1,0 +1,65 @@
+import type { FromWindow, Line, ToWindow } from './line'
+
+/** The line over a WebSocket. What is said before it opens waits; after it closed, requests fail at once. */
+export function lineOver(socket: WebSocket): Line {
+  const waiting = new Map<
+    number,
+    { resolve(answer: unknown): void; reject(error: Error): void; channel: string }
+  >()
+  const listeners = new Map<string, Set<(payload: unknown) => void>>()
+  const unsent: string[] = []
+  let last = 0
+
+  const send = (message: FromWindow) => {
+    const text = JSON.stringify(message)
+    if (socket.readyState === WebSocket.CONNECTING) unsent.push(text)
+    else socket.send(text)
+  }
+
+  socket.addEventListener('open', () => {
+    for (const text of unsent.splice(0)) socket.send(text)
+  })
+  socket.addEventListener('close', () => {
+    for (const { reject } of waiting.values())
+      reject(new Error('Korrindal has stopped running. Start it again.'))
+    waiting.clear()
+  })
+  socket.addEventListener('message', ({ data }) => {
+    const message = JSON.parse(data as string) as ToWindow
+    if ('event' in message) {
+      // A listener may end its subscription, or another's, while it runs.
+      for (const callback of [...(listeners.get(message.event) ?? [])]) callback(message.payload)
+      return
+    }
+    const request = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (!request) return
+    if ('failure' in message) {
+      request.reject(new Error(`Error invoking remote method '${request.channel}': ${message.failure}`))
+    } else request.resolve(message.answer)
+  })
+
+  return {
+    request: (channel, payload) =>
+      new Promise((resolve, reject) => {
+        if (socket.readyState > WebSocket.OPEN) {
+          reject(new Error('Korrindal has stopped running. Start it again.'))
+          return
+        }
+        const id = ++last
+        waiting.set(id, { resolve, reject, channel })
+        send({ id, channel, payload })
+      }),
+    notify: (channel, payload) => {
+      if (socket.readyState <= WebSocket.OPEN) send({ notice: channel, payload })
+    },
+    listen(channel, callback) {
+      const own = (payload: unknown) => callback(payload)
+      const group = listeners.get(channel) ?? new Set()
+      listeners.set(channel, group.add(own))
+      return () => {
+        group.delete(own)
+      }
+    },
+  }
+}

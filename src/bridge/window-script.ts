@@ -1,0 +1,40 @@
+// Runs in our own window before the page, and again on every reload. Publishes the host's services.
+import { learnFilePaths } from './file-paths'
+import { answerQuitRequests } from './quit'
+import { createOAuth2, createServices } from './services'
+import { lineOver } from './socket-line'
+
+const { platform = '', arguments: given = '' } = document.currentScript?.dataset ?? {}
+const flags = given.split(' ')
+const chatStorage = flags.includes('--korrindal-chat-storage-v2')
+
+const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/bridge`)
+const line = lineOver(socket)
+const quit = answerQuitRequests(line, chatStorage)
+
+const services = createServices(line, {
+  platform,
+  isPackaged: flags.includes('--korrindal-packaged'),
+  getPathForFile: learnFilePaths(line),
+  onBeforeQuit: quit.onBeforeQuit,
+})
+if (!chatStorage) {
+  for (const name of ['readSession', 'titles', 'patch', 'onBeforeQuit']) {
+    Reflect.deleteProperty(services.chatSessionsApi, name)
+  }
+}
+
+const publish = (name: string, value: unknown) =>
+  Object.defineProperty(window, name, { value, enumerable: true })
+for (const [name, service] of Object.entries(services)) publish(name, Object.freeze(service))
+publish('oauth2Api', createOAuth2(line))
+
+window.addEventListener('resize', () => line.notify('window:resized'))
+// When the system closes the window nobody can be asked any more: what is pending goes out now.
+window.addEventListener('pagehide', () => void quit.flush().catch(() => {}))
+// A file dropped where nothing takes it would replace the application.
+for (const type of ['dragover', 'drop']) {
+  window.addEventListener(type, (event) => {
+    if ((event as DragEvent).dataTransfer?.types.includes('Files')) event.preventDefault()
+  })
+}
