@@ -1,0 +1,98 @@
+import { mkdir, readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
+import { errorText } from '../base/error-text'
+import type { FolderEntry, FolderListing } from '../bridge/questions'
+import type { Host } from './host'
+
+/** What a file chooser shows of the disk. */
+export function serveFolders(host: Host): void {
+  host.handle('shell:list-folder', async ({ path }) => {
+    try {
+      return { success: true, listing: await listFolder(path ?? homedir()) }
+    } catch (error) {
+      return { success: false, error: reason(error) }
+    }
+  })
+  host.handle('shell:create-folder', async ({ parent, name }) => {
+    if (!name.trim() || basename(name) !== name || name === '..') {
+      return { success: false, error: 'A folder name is one name without slashes.' }
+    }
+    try {
+      const path = join(parent, name)
+      await mkdir(path)
+      return { success: true, path }
+    } catch (error) {
+      return { success: false, error: reason(error) }
+    }
+  })
+}
+
+async function listFolder(path: string): Promise<FolderListing> {
+  const folder = resolve(path)
+  const names = await readdir(folder)
+  const entries = await Promise.all(
+    names.filter((name) => !name.startsWith('.')).map((name) => look(folder, name)),
+  )
+  const parent = dirname(folder)
+  return {
+    path: folder,
+    parent: parent === folder ? null : parent,
+    entries: entries.filter((entry) => entry !== null),
+    places: await places(),
+  }
+}
+
+async function look(folder: string, name: string): Promise<FolderEntry | null> {
+  const path = join(folder, name)
+  try {
+    const found = await stat(path)
+    return {
+      name,
+      path,
+      folder: found.isDirectory(),
+      sizeBytes: found.size,
+      modifiedAt: found.mtimeMs,
+    }
+  } catch {
+    return null // a broken link, or gone since the folder was read
+  }
+}
+
+async function places(): Promise<FolderListing['places']> {
+  const home = homedir()
+  const known = ['Desktop', 'Documents', 'Downloads', 'Projects'].map((name) => ({
+    name,
+    path: join(home, name),
+  }))
+  const disks =
+    process.platform === 'win32'
+      ? [...'CDEFGHIJ'].map((letter) => ({ name: `${letter}:`, path: `${letter}:\\` }))
+      : [{ name: '/', path: '/' }]
+  const wanted = [{ name: basename(home) || home, path: home }, ...known, ...disks]
+  const there = await Promise.all(
+    wanted.map(({ path }) =>
+      stat(path).then(
+        (found) => found.isDirectory(),
+        () => false,
+      ),
+    ),
+  )
+  return wanted.filter((_, index) => there[index])
+}
+
+function reason(error: unknown): string {
+  switch ((error as NodeJS.ErrnoException).code) {
+    case 'EACCES':
+    case 'EPERM':
+      return 'You have no permission to use this folder.'
+    case 'ENOENT':
+      return 'This folder does not exist.'
+    case 'ENOTDIR':
+      return 'This is a file, not a folder.'
+    case 'EEXIST':
+      return 'There is already something of that name.'
+    default:
+      return errorText(error)
+  }
+}

@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import { errorText } from '../base/error-text'
+import type {
+  EventChannel,
+  Events,
+  NoticeChannel,
+  Notices,
+  Payload,
+  Reply,
+  RequestChannel,
+} from '../bridge/contract'
+import type { FromWindow, ToWindow } from '../bridge/line'
+import type { Question } from '../bridge/questions'
+import type { Shell } from './shell'
+
+/** The window that made a request. */
+export interface Caller {
+  readonly id: string
+  /** Aborted when the page goes: closed, reloaded or crashed. What it had started ends with it. */
+  readonly gone: AbortSignal
+  send<C extends EventChannel>(channel: C, payload: Events[C]): void
+}
+
+type Handler = (ask: unknown, caller: Caller) => unknown
+type Connection = Caller & { receive(message: FromWindow): Promise<void>; leave(): void }
+
+/** Where the services meet the windows. Knows nothing of how a window is shown. */
+export class Host {
+  /** The user's data folder. */
+  readonly folder: string
+  readonly shell: Shell
+  readonly #handlers = new Map<string, Handler>()
+  readonly #notices = new Map<string, Set<(payload: unknown, caller: Caller) => void>>()
+  readonly #windows = new Set<Connection>()
+  readonly #endings: (() => unknown)[] = []
+  readonly #questions = new Map<string, (paths: string[] | null) => void>()
+
+  constructor(folder: string, shell: Shell) {
+    this.folder = folder
+    this.shell = shell
+    this.handle('shell:answer', ({ id, paths }) => this.#questions.get(id)?.(paths))
+  }
+
+  get windows(): readonly Caller[] {
+    return [...this.#windows]
+  }
+
+  /** A handler that throws rejects the page's request; a failure that the page may show is an answer. */
+  handle<C extends RequestChannel>(
+    channel: C,
+    handler: (ask: Payload<C>, caller: Caller) => Reply<C> | Promise<Reply<C>>,
+  ): void {
+    if (this.#handlers.has(channel)) throw new Error(`Two services answer "${channel}".`)
+    this.#handlers.set(channel, handler as Handler)
+  }
+
+  onNotice<C extends NoticeChannel>(
+    channel: C,
+    callback: (payload: Notices[C], caller: Caller) => void,
+  ): () => void {
+    const group = this.#notices.get(channel) ?? new Set()
+    this.#notices.set(channel, group.add(callback as (payload: unknown, caller: Caller) => void))
+    return () => group.delete(callback as (payload: unknown, caller: Caller) => void)
+  }
+
+  /** Sends an event to every window. */
+  broadcast<C extends EventChannel>(channel: C, payload: Events[C]): void {
+    for (const window of this.#windows) window.send(channel, payload)
+  }
+
+  /** Shows a question in the caller's window: the chosen paths, or null when the user cancelled or left. */
+  ask(caller: Caller, question: Question): Promise<string[] | null> {
+    const id = randomUUID()
+    return new Promise<string[] | null>((resolve) => {
+      const leave = () => resolve(null)
+      this.#questions.set(id, resolve)
+      caller.gone.addEventListener('abort', leave, { once: true })
+      if (caller.gone.aborted) leave()
+      else caller.send('shell:ask', { id, ...question })
+    }).finally(() => this.#questions.delete(id))
+  }
+
+  /** What a service holds open, it ends here. Runs in reverse order of registration. */
+  onShutdown(end: () => unknown): void {
+    this.#endings.push(end)
+  }
+
+  async shutdown(): Promise<void> {
+    for (const window of [...this.#windows]) window.leave()
+    for (const end of this.#endings.splice(0).reverse()) {
+      try {
+        await end()
+      } catch (error) {
+        console.error('[host] a service did not end cleanly:', errorText(error))
+      }
+    }
+  }
+
+  /** A page has opened its line. */
+  connect(send: (message: ToWindow) => void): Connection {
+    const gone = new AbortController()
+    const connection: Connection = {
+      id: randomUUID(),
+      gone: gone.signal,
+      send: (event, payload) => send({ event, payload }),
+      receive: async (message) => {
+        if ('notice' in message) {
+          for (const callback of [...(this.#notices.get(message.notice) ?? [])])
+            callback(message.payload, connection)
+          return
+        }
+        const { id, channel, payload } = message
+        const handler = this.#handlers.get(channel)
+        try {
+          const answer = handler ? await handler(payload, connection) : notYet
+          send({ id, answer })
+        } catch (error) {
+          send({ id, failure: String(error) })
+        }
+      },
+      leave: () => {
+        this.#windows.delete(connection)
+        gone.abort()
+      },
+    }
+    this.#windows.add(connection)
+    return connection
+  }
+}
+
+const notYet = { success: false, error: 'This part of Korrindal is not built yet.' }

@@ -1,0 +1,19 @@
+import type { WindowState } from '../bridge/application'
+import type { Caller } from './host'
+
+/** What the host needs of the program that shows its windows. */
+export interface Shell {
+  /** Opens an http or https address in the system's browser. False when the system would not. */
+  openExternal(url: string): Promise<boolean>
+  /** Opens a file or folder with the system's default application. */
+  openPath(path: string): Promise<boolean>
+  /** Shows a file in the system's file manager. */
+  revealPath(path: string): Promise<boolean>
+  windowState(): Promise<WindowState>
+  minimize(): Promise<void>
+  toggleMaximize(): Promise<void>
+  /** Closes the window after it has written what was pending, and with the last window the program. */
+  close(): Promise<void>
+  /** Real paths of the files that a window keeps under a ticket; "" where none is known. */
+  filePaths(ticket: string, count: number, caller: Caller): Promise<string[]>
+}

@@ -1,0 +1,68 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Entry } from '@napi-rs/keyring'
+import { writeWhole } from './write-whole'
+
+/** Encrypts what must not lie on the disk in the clear. */
+export interface Vault {
+  seal(text: string): string
+  /** Throws when the text was sealed with another key or has been changed. */
+  unseal(sealed: string): string
+}
+
+/**
+ * The key lies in the system's key store, else in a file that only the user can read. Which of the two is settled
+ * once and written down: a key store that is locked today must not be taken for one without a key.
+ */
+export async function openVault(folder: string): Promise<Vault> {
+  const path = join(folder, 'key.json')
+  const account = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  const stored = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null
+    throw error
+  })
+  if (stored === null) {
+    const key = randomBytes(32)
+    const inKeyStore = keepInKeyStore(account, key)
+    await writeWhole(
+      path,
+      JSON.stringify(inKeyStore ? { keyStore: account } : { key: key.toString('base64') }),
+    )
+    return vaultWith(key)
+  }
+  const { key, keyStore } = JSON.parse(stored) as { key?: string; keyStore?: string }
+  const text = key ?? (keyStore && new Entry('korrindal', keyStore).getPassword())
+  if (!text) throw new Error("The system's key store is locked or has lost Korrindal's key.")
+  return vaultWith(Buffer.from(text, 'base64'))
+}
+
+function keepInKeyStore(account: string, key: Buffer): boolean {
+  // The key store belongs to a person's desktop session; without one it may ask where nobody can answer.
+  if (process.platform === 'linux' && !process.env.DBUS_SESSION_BUS_ADDRESS) return false
+  try {
+    const entry = new Entry('korrindal', account)
+    entry.setPassword(key.toString('base64'))
+    return entry.getPassword() === key.toString('base64')
+  } catch {
+    return false
+  }
+}
+
+function vaultWith(key: Buffer): Vault {
+  return {
+    seal(text) {
+      const nonce = randomBytes(12)
+      const cipher = createCipheriv('aes-256-gcm', key, nonce)
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return `v1.${Buffer.concat([nonce, cipher.getAuthTag(), body]).toString('base64')}`
+    },
+    unseal(sealed) {
+      if (!sealed.startsWith('v1.')) throw new Error('This is no sealed text.')
+      const bytes = Buffer.from(sealed.slice(3), 'base64')
+      const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12))
+      decipher.setAuthTag(bytes.subarray(12, 28))
+      return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8')
+    },
+  }
+}

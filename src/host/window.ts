@@ -1,0 +1,21 @@
+import type { Host } from './host'
+
+/** The window's own buttons and facts. */
+export function serveWindow(host: Host): void {
+  host.handle('system:get-locale', () => Intl.DateTimeFormat().resolvedOptions().locale)
+  host.handle('window:state', () => host.shell.windowState())
+  host.handle('window:minimize', () => host.shell.minimize())
+  host.handle('window:toggle-maximize', () => host.shell.toggleMaximize())
+  // Answered before the window closes: the page must be free to write what is pending.
+  host.handle('window:close', () => void host.shell.close())
+  host.handle('shell:file-paths', ({ ticket, count }, caller) => host.shell.filePaths(ticket, count, caller))
+
+  let last = ''
+  host.onNotice('window:resized', async () => {
+    const state = await host.shell.windowState()
+    const text = JSON.stringify(state)
+    if (text === last) return
+    last = text
+    host.broadcast('window:state-changed', state)
+  })
+}
