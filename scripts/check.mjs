@@ -11,6 +11,7 @@ const checks = {
   'types of tests and tools': [tool('typescript', 'tsc'), '-p', 'tsconfig.json'],
   'format and lint': [tool('@biomejs/biome', 'biome'), 'check', '.'],
   'import directions': ['scripts/check-imports.mjs'],
+  'English texts': ['scripts/check-texts.mjs'],
 }
 
 const run = ([script, ...args]) =>

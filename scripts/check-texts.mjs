@@ -1,0 +1,67 @@
+// Every text key that the page's code names must stand in the English table.
+import { readdirSync, readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+
+const root = resolve(import.meta.dirname, '../src')
+const tables = join(root, 'locales/en')
+
+const known = new Set()
+function collect(prefix, texts) {
+  for (const [name, value] of Object.entries(texts)) {
+    if (typeof value === 'string') known.add(`${prefix}.${name}`)
+    else collect(`${prefix}.${name}`, value)
+  }
+}
+const groups = readdirSync(tables).map((file) => file.replace(/\.json$/, ''))
+for (const group of groups) collect(group, JSON.parse(readFileSync(join(tables, `${group}.json`), 'utf8')))
+
+const string = /'([^'\n]*)'|"([^"\n]*)"|`([^`]*)`/g
+const looksLikeKey = new RegExp(`^(${groups.join('|')})(\\.[\\w-]+)+$`)
+
+/** The source of the first argument, from the character after the opening bracket. */
+function firstArgument(source, start) {
+  let depth = 0
+  for (let at = start; at < source.length; at++) {
+    const sign = source[at]
+    if (sign === "'" || sign === '"' || sign === '`') at = source.indexOf(sign, at + 1)
+    else if ('([{'.includes(sign)) depth++
+    else if (')]}'.includes(sign) && depth-- === 0) return source.slice(start, at)
+    else if (sign === ',' && depth === 0) return source.slice(start, at)
+    if (at < start) break // A quote without its partner.
+  }
+  return ''
+}
+
+function* keysIn(source) {
+  for (const call of source.matchAll(/\b(?:i18n\.)?t\(\s*/g)) {
+    const argument = firstArgument(source, call.index + call[0].length).trim()
+    for (const [whole, single, double, template] of argument.matchAll(string)) {
+      const key = single ?? double ?? template
+      if (whole === argument || looksLikeKey.test(key) || template?.includes('${')) yield key
+    }
+  }
+  // Keys kept in a table beside the value that they name.
+  for (const [, key] of source.matchAll(/\w*[kK]ey: '([^'\n]+)'/g)) if (looksLikeKey.test(key)) yield key
+}
+
+function isKnown(key) {
+  if (known.has(key)) return true
+  if (!key.includes('${')) return false
+  const pattern = key
+    .split(/\$\{[^}]*\}/)
+    .map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+    .join('.+')
+  return [...known].some((text) => new RegExp(`^${pattern}$`).test(text))
+}
+
+let missing = 0
+for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
+  if (!entry.isFile() || !/(?<!\.test)\.tsx?$/.test(entry.name)) continue
+  const file = join(entry.parentPath, entry.name)
+  for (const key of keysIn(readFileSync(file, 'utf8'))) {
+    if (isKnown(key)) continue
+    missing++
+    console.error(`src/${file.slice(root.length + 1)}: no English text for "${key}"`)
+  }
+}
+process.exitCode = missing > 0 ? 1 : 0

@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { act, render, screen } from '@testing-library/react'
+import { useTranslation } from 'react-i18next'
+import { expect, test, vi } from 'vitest'
+import { i18n, localeBackend } from './i18n'
+
+test('a text takes its values literally and keeps a placeholder without a value', () => {
+  expect(i18n.t('common.tree.moreActionsFor', { name: '<b>Tom & Co</b>' })).toBe('More actions for <b>Tom & Co</b>')
+  expect(i18n.t('common.tree.moreActionsFor')).toBe('More actions for {{name}}')
+  expect(i18n.t('no.such.key')).toBe('no.such.key')
+  expect(i18n.t('no.such.key', { defaultValue: 'Reload' })).toBe('Reload')
+})
+
+test.each([
+  [0, '0 AI conversations'],
+  [1, '1 AI conversation'],
+  [3, '3 AI conversations'],
+])('%i conversations are counted in words', (count, text) => {
+  expect(i18n.t('taskBilling.chat', { count })).toBe(text)
+})
+
+test('a language without a table is current, and speaks English', async () => {
+  const Save = () => <p>{useTranslation().t('common.save')}</p>
+  render(<Save />)
+  await act(() => i18n.changeLanguage('de-DE'))
+  expect(i18n.language).toBe('de-DE')
+  expect(i18n.resolvedLanguage).toBe('en-US')
+  expect(screen.getByText('Save')).toBeDefined()
+
+  i18n.addResourceBundle('de-DE', 'translation', { common: { save: 'Speichern', cancel: '' } })
+  await act(() => i18n.changeLanguage('de-DE'))
+  expect(screen.getByText('Speichern')).toBeDefined()
+  expect(i18n.t('common.cancel')).toBe('Cancel')
+})
+
+test.each([
+  ['en-US', 'translation'],
+  ['nl-NL', 'translation'],
+  ['de-DE', 'other'],
+])('reading %s/%s fails at once, without another try', (language, namespace) => {
+  const callback = vi.fn()
+  localeBackend.read(language, namespace, callback)
+  expect(callback).toHaveBeenCalledWith(new Error(`Unsupported locale: ${language}/${namespace}`), false)
+})
