@@ -1,0 +1,36 @@
+import type { Server } from './document'
+import { ownMember } from './document'
+
+/** The server's URL with every {variable} filled from `values`, else from its default. Nothing is encoded. */
+export function resolveServerUrl(server: Server, values?: Record<string, unknown>): string {
+  return (server.url ?? '').replace(/\{([^{}]+)\}/g, (_, name: string) => {
+    const variable = ownMember(server.variables, name)
+    const value = ownMember(values, name) ?? ownMember(variable, 'default')
+    if (value === undefined || value === null) {
+      throw new Error(`Server variable ${name} needs a default value.`)
+    }
+    const allowed = ownMember(variable, 'enum')
+    if (Array.isArray(allowed) && !allowed.includes(value)) {
+      throw new Error(`Invalid value for server variable ${name}.`)
+    }
+    return String(value)
+  })
+}
+
+export const joinUrl = (base: string, path: string): string =>
+  `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`
+
+export interface SplitUrl {
+  /** Scheme and authority as written. */
+  origin: string
+  /** Never empty. */
+  path: string
+  /** Query and fragment as written. */
+  suffix: string
+}
+
+/** Nothing for a URL that is not absolute, such as "{{baseUrl}}/pets". */
+export function splitUrl(url: string): SplitUrl | undefined {
+  const match = /^((?:https?|wss?):\/\/[^/?#]*)([^?#]*)(.*)$/is.exec(url)
+  return match ? { origin: match[1]!, path: match[2] || '/', suffix: match[3]! } : undefined
+}
