@@ -1,0 +1,46 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { classNames } from './class-names'
+import type { ControlSize } from './control-size'
+import { Spinner } from './spinner'
+import './button.css'
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  variant?: 'secondary' | 'primary' | 'ghost' | 'danger' | 'brand'
+  size?: ControlSize
+  leadingIcon?: ReactNode
+  /** Busy: the button can't be pressed and shows a spinner in place of its icon. */
+  loading?: boolean
+}
+
+export function Button({
+  variant = 'secondary',
+  size = 'sm',
+  leadingIcon,
+  loading = false,
+  disabled,
+  type = 'button',
+  className,
+  children,
+  ...rest
+}: ButtonProps) {
+  const icon = loading ? <Spinner /> : leadingIcon
+  return (
+    <button
+      {...rest}
+      type={type}
+      className={classNames('kr-button', className)}
+      disabled={disabled || loading}
+      aria-busy={loading || rest['aria-busy']}
+      data-variant={variant}
+      data-size={size}
+      data-loading={loading || undefined}
+    >
+      {icon && (
+        <span className="kr-button-icon" aria-hidden="true">
+          {icon}
+        </span>
+      )}
+      {children}
+    </button>
+  )
+}

@@ -1,0 +1,1 @@
+export type ControlSize = 'sm' | 'xs'
