@@ -5,7 +5,9 @@ import { expect, test, vi } from 'vitest'
 import { i18n, localeBackend } from './i18n'
 
 test('a text takes its values literally and keeps a placeholder without a value', () => {
-  expect(i18n.t('common.tree.moreActionsFor', { name: '<b>Tom & Co</b>' })).toBe('More actions for <b>Tom & Co</b>')
+  expect(i18n.t('common.tree.moreActionsFor', { name: '<b>Tom & Co</b>' })).toBe(
+    'More actions for <b>Tom & Co</b>',
+  )
   expect(i18n.t('common.tree.moreActionsFor')).toBe('More actions for {{name}}')
   expect(i18n.t('no.such.key')).toBe('no.such.key')
   expect(i18n.t('no.such.key', { defaultValue: 'Reload' })).toBe('Reload')

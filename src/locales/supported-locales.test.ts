@@ -1,5 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { isRtlLocale, isSupportedLocale, normalizeLocale, resolveLocale, supportedLocales } from './supported-locales'
+import {
+  isRtlLocale,
+  isSupportedLocale,
+  normalizeLocale,
+  resolveLocale,
+  supportedLocales,
+} from './supported-locales'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -46,7 +46,8 @@ const codeOfLanguage = new Map([
 export const isSupportedLocale = (value: unknown): value is string =>
   supportedLocales.some(({ code }) => code === value)
 
-export const isRtlLocale = (code: string) => supportedLocales.some((known) => known.code === code && known.rtl)
+export const isRtlLocale = (code: string) =>
+  supportedLocales.some((known) => known.code === code && known.rtl)
 
 /** The supported code nearest to any language tag. */
 export function normalizeLocale(value: unknown): string {

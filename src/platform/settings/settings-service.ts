@@ -1,0 +1,45 @@
+import type { RunnerOptions, TransportOptions } from '../../bridge/protocols'
+import type { AppSettings, ProtocolVersion } from './app-settings'
+import { applySettingsPatch, type PublicSettings, toPublicSettings } from './settings-patch'
+import { useAppSettingsStore } from './settings-store'
+
+/** What a request's own settings say about how it is sent. */
+export interface RunnerChoices {
+  timeoutMs: number
+  strictSSL: boolean
+  followRedirects: boolean
+  maxRedirects: number
+  disableCookies: boolean
+  protocolVersion: ProtocolVersion
+}
+
+const store = useAppSettingsStore
+
+/** The settings for whoever sends requests or speaks for the user. */
+export const settingsService = {
+  /** To be read, never changed. */
+  getSettings: (): AppSettings => store.getState().settings,
+
+  getPublicSettings: (): PublicSettings => toPublicSettings(store.getState().settings),
+
+  /** Saves a partial change; rejects with one sentence when it isn't sound or can't be saved. */
+  async updateSettings(patch: unknown): Promise<AppSettings> {
+    const settings = applySettingsPatch(store.getState().settings, patch)
+    await store.getState().save(settings)
+    return settings
+  },
+
+  pickFile: (title: string, extensions: string[]) => store.getState().pickFile(title, extensions),
+
+  buildTransport({ proxy, tls, strictSSL }: AppSettings = store.getState().settings) {
+    return { proxy, tls: { ...tls, strictSSL } } satisfies TransportOptions
+  },
+
+  buildRunner({ timeoutMs, ...choices }: RunnerChoices) {
+    const { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion } = choices
+    return {
+      timeout: { request: timeoutMs },
+      requester: { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion },
+    } satisfies RunnerOptions & { timeout: { request: number } }
+  },
+}

@@ -1,0 +1,33 @@
+const token =
+  /^(mod|alt|shift|control|[a-z0-9]|space|enter|tab|escape|backspace|delete|f\d{1,2}|arrow(up|down|left|right)|[,./;'[\]\\`-])$/
+
+export const isComboToken = (text: string) => token.test(text)
+
+const modifiers = ['meta', 'control', 'alt', 'shift']
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
+
+/** The combination that a key press makes; null for a modifier pressed alone. */
+export function comboFromEvent({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress): string | null {
+  const name = key === ' ' ? 'space' : key?.toLowerCase()
+  if (!name || modifiers.includes(name)) return null
+  return [(metaKey || ctrlKey) && 'mod', altKey && 'alt', shiftKey && 'shift', name].filter(Boolean).join('+')
+}
+
+const arrows = { arrowup: '↑', arrowdown: '↓', arrowleft: '←', arrowright: '→' }
+const signs: Record<'mac' | 'other', Record<string, string>> = {
+  mac: { ...arrows, mod: '⌘', alt: '⌥', shift: '⇧', control: '⌃', enter: '↵' },
+  other: { ...arrows, mod: 'Ctrl', control: 'Ctrl' },
+}
+
+const isMac = () => /mac/i.test(globalThis.navigator?.platform ?? '')
+
+/** "mod+shift+f" as people know it: ⌘⇧F, or Ctrl+Shift+F. */
+export function formatShortcut(combo: string, mac = isMac()): string {
+  return combo
+    .split('+')
+    .map((part) => part.trim().toLowerCase())
+    .filter(Boolean)
+    .map((part) => signs[mac ? 'mac' : 'other'][part] ?? part[0]!.toUpperCase() + part.slice(1))
+    .join(mac ? '' : '+')
+}

@@ -1,0 +1,57 @@
+import { useEffect, useEffectEvent } from 'react'
+import { useAppSettingsStore } from '../settings/settings-store'
+import { effectiveShortcuts, shortcutActions } from './catalogue'
+import { comboFromEvent } from './combo'
+
+/** Returns true to take the key; anything else passes it on to the screen below. */
+export type ShortcutHandler = (event: KeyboardEvent) => unknown
+
+interface Entry {
+  handler: ShortcutHandler
+  ignoreRepeat: boolean
+}
+
+/** By action, the newest last. */
+const handlers = new Map<string, Entry[]>()
+let recording = false
+
+/** While the user records new keys, no key press does anything else. */
+export function setShortcutRecording(on: boolean) {
+  recording = on
+}
+
+function register(action: string, entry: Entry) {
+  handlers.set(action, [...(handlers.get(action) ?? []), entry])
+  return () => {
+    handlers.set(
+      action,
+      handlers.get(action)!.filter((known) => known !== entry),
+    )
+  }
+}
+
+/** Handles an action's keys while the component is shown. The screen that came last is asked first. */
+export function useShortcut(
+  action: string,
+  handler: ShortcutHandler,
+  enabled = true,
+  { ignoreRepeat = true }: { ignoreRepeat?: boolean } = {},
+) {
+  const latest = useEffectEvent(handler)
+  useEffect(() => {
+    if (enabled) return register(action, { handler: (event) => latest(event), ignoreRepeat })
+  }, [action, enabled, ignoreRepeat])
+}
+
+export function dispatchShortcut(event: KeyboardEvent) {
+  const combo = recording ? null : comboFromEvent(event)
+  if (!combo) return
+  const shortcuts = effectiveShortcuts(useAppSettingsStore.getState().settings.shortcuts)
+  const action = shortcutActions.find(({ id }) => shortcuts[id] === combo)
+  const taken = (handlers.get(action?.id ?? '') ?? [])
+    .toReversed()
+    .some(({ handler, ignoreRepeat }) => !(ignoreRepeat && event.repeat) && handler(event) === true)
+  if (!taken) return
+  event.preventDefault()
+  event.stopPropagation()
+}
