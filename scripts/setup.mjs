@@ -23,7 +23,9 @@ export function prepare() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Installing packages…')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const { status } = spawnSync(npm, ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
+  // Only a fresh clone starts from nothing; a later change of packages adds what is missing.
+  const how = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
+  const { status } = spawnSync(npm, [how, '--no-fund', '--no-audit', '--loglevel=error'], {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',

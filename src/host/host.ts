@@ -33,6 +33,7 @@ export class Host {
   readonly #notices = new Map<string, Set<(payload: unknown, caller: Caller) => void>>()
   readonly #windows = new Set<Connection>()
   readonly #endings: (() => unknown)[] = []
+  readonly #running = new Set<Promise<void>>()
   readonly #questions = new Map<string, (paths: string[] | null) => void>()
 
   constructor(folder: string, shell: Shell) {
@@ -85,6 +86,16 @@ export class Host {
     this.#endings.push(end)
   }
 
+  /** Waits for the requests that are being answered, though not for ever. */
+  async settled(patienceMs = 5000): Promise<void> {
+    let timer: NodeJS.Timeout | undefined
+    const patience = new Promise((resolve) => {
+      timer = setTimeout(resolve, patienceMs)
+    })
+    await Promise.race([Promise.allSettled(this.#running), patience])
+    clearTimeout(timer)
+  }
+
   async shutdown(): Promise<void> {
     for (const window of [...this.#windows]) window.leave()
     for (const end of this.#endings.splice(0).reverse()) {
@@ -103,20 +114,16 @@ export class Host {
       id: randomUUID(),
       gone: gone.signal,
       send: (event, payload) => send({ event, payload }),
-      receive: async (message) => {
+      receive: async (message: FromWindow) => {
         if ('notice' in message) {
           for (const callback of [...(this.#notices.get(message.notice) ?? [])])
             callback(message.payload, connection)
           return
         }
-        const { id, channel, payload } = message
-        const handler = this.#handlers.get(channel)
-        try {
-          const answer = handler ? await handler(payload, connection) : notYet
-          send({ id, answer })
-        } catch (error) {
-          send({ id, failure: String(error) })
-        }
+        const answering = this.#answer(message, connection, send)
+        this.#running.add(answering)
+        await answering
+        this.#running.delete(answering)
       },
       leave: () => {
         this.#windows.delete(connection)
@@ -125,6 +132,19 @@ export class Host {
     }
     this.#windows.add(connection)
     return connection
+  }
+
+  async #answer(
+    { id, channel, payload }: Extract<FromWindow, { id: number }>,
+    caller: Caller,
+    send: (message: ToWindow) => void,
+  ): Promise<void> {
+    const handler = this.#handlers.get(channel)
+    try {
+      send({ id, answer: handler ? await handler(payload, caller) : notYet })
+    } catch (error) {
+      send({ id, failure: String(error) })
+    }
   }
 }
 

@@ -1,0 +1,127 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import { needBrowser } from '../scripts/browser.mjs'
+
+const root = resolve(import.meta.dirname, '..')
+
+export interface App {
+  /** The application's page, in a real window without a screen. */
+  page: Page
+  browser: Browser
+  /** The host's process. */
+  process: ChildProcess
+  home: string
+  /** What the program has printed so far. */
+  output(): string
+  /** Quits as a user would: the page writes first what is pending. Answers the exit code. */
+  quit(): Promise<number | null>
+  /** Kills host and window at once, as a power cut would. */
+  kill(): Promise<void>
+}
+
+/** A data folder that goes when the tests end. */
+export function temporaryHome(): string {
+  const home = mkdtempSync(join(tmpdir(), 'korrindal-'))
+  process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 3 }))
+  return home
+}
+
+/** Starts the built application (`npm run build`) on its own data folder. */
+export async function openApp({
+  home = temporaryHome(),
+  env = {} as Record<string, string>,
+} = {}): Promise<App> {
+  // The program talks to its browser over a pipe that nobody else can join, so the test's browser opens a port too.
+  const browserPath = join(home, 'browser-for-tests')
+  writeFileSync(browserPath, `#!/bin/sh\nexec '${needBrowser()}' --remote-debugging-port=0 "$@"\n`, {
+    mode: 0o755,
+  })
+  const portFile = join(home, 'window', 'DevToolsActivePort')
+  rmSync(portFile, { force: true })
+
+  const child = spawn(
+    process.execPath,
+    ['-e', `import('${join(root, 'build/host/main.js')}').then(({ start }) => start())`],
+    {
+      env: {
+        ...process.env,
+        KORRINDAL_HOME: home,
+        KORRINDAL_HEADLESS: '1',
+        KORRINDAL_BROWSER: browserPath,
+        ...env,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    },
+  )
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data))
+  const exited = new Promise<number | null>((done) => child.once('exit', done))
+
+  const browser = await connect(portFile, () => child.exitCode !== null && output)
+  const page = await Promise.race([
+    applicationPage(browser),
+    exited.then(() => Promise.reject(new Error(`The application ended:\n${output}`))),
+  ])
+  return {
+    page,
+    browser,
+    process: child,
+    home,
+    output: () => output,
+    async quit() {
+      await page.evaluate(() => void window.desktopApi?.close()).catch(() => {})
+      return exited
+    },
+    async kill() {
+      const { pid } = await processOf(home)
+      child.kill('SIGKILL')
+      if (pid) kill(pid)
+      await exited
+      await browser.disconnect()
+    },
+  }
+}
+
+async function connect(portFile: string, failed: () => string | false): Promise<Browser> {
+  for (let attempt = 0; attempt < 600; attempt++) {
+    const problem = failed()
+    if (problem !== false) throw new Error(`The application did not start:\n${problem}`)
+    if (existsSync(portFile)) {
+      const [port, path] = readFileSync(portFile, 'utf8').split('\n')
+      if (port && path) {
+        const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`
+        return puppeteer.connect({ browserWSEndpoint, defaultViewport: null })
+      }
+    }
+    await new Promise((done) => setTimeout(done, 50))
+  }
+  throw new Error("The application's window did not open.")
+}
+
+async function applicationPage(browser: Browser): Promise<Page> {
+  const target = await browser.waitForTarget((candidate) =>
+    candidate.url().startsWith('http://korrindal.localhost'),
+  )
+  const page = await target.page()
+  if (!page) throw new Error('The window shows no page.')
+  await page.waitForFunction(() => document.readyState === 'complete' && document.querySelector('#root > *'))
+  return page
+}
+
+/** The browser's own process: the profile's lock names it. */
+export async function processOf(home: string): Promise<{ pid?: number }> {
+  const { readlink } = await import('node:fs/promises')
+  const lock = await readlink(join(home, 'window', 'SingletonLock')).catch(() => '')
+  return { pid: Number(lock.split('-').at(-1)) || undefined }
+}
+
+export function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It had ended already.
+  }
+}

@@ -1,0 +1,70 @@
+// Bundles the page, the window's script and the host, when anything they are made of has changed.
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { prepare, root } from './setup.mjs'
+
+const stamp = join(root, 'build', 'made-of')
+
+/** Every source with its size and time of change: cheap to compute, different after any edit. */
+function sources() {
+  const files = readdirSync(join(root, 'src'), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name))
+  return [
+    ...files,
+    ...['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'].map((name) => join(root, name)),
+  ]
+    .map((path) => {
+      const { size, mtimeMs } = statSync(path)
+      return `${path} ${size} ${mtimeMs}`
+    })
+    .sort()
+    .join('\n')
+}
+
+/** `parts` names what to build; a development server builds no page. */
+export async function build(parts = ['page', 'window', 'host']) {
+  const wanted = `${parts}\n${sources()}`
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  console.log('Building…')
+  // Removed first: a build that fails half-way must not count as made.
+  rmSync(stamp, { force: true })
+  const { build: bundle } = await import('vite')
+  const common = { configFile: false, root, logLevel: 'warn', publicDir: false }
+  const made = {
+    page: () => bundle({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+    window: () =>
+      bundle({
+        ...common,
+        build: {
+          outDir: 'build/window',
+          target: 'es2023',
+          lib: {
+            entry: 'src/bridge/window-script.ts',
+            formats: ['iife'],
+            name: 'korrindalBridge',
+            fileName: () => 'bridge.js',
+          },
+        },
+      }),
+    host: () =>
+      bundle({
+        ...common,
+        ssr: { noExternal: /^(?!@napi-rs|node:)/ },
+        build: {
+          outDir: 'build/host',
+          target: 'node20',
+          ssr: 'src/desktop/main.ts',
+          rolldownOptions: { output: { entryFileNames: 'main.js' } },
+        },
+      }),
+  }
+  await Promise.all(parts.map((part) => made[part]()))
+  writeFileSync(stamp, wanted)
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  prepare()
+  await build()
+}

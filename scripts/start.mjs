@@ -1,0 +1,13 @@
+// Sets up what is missing, builds what is stale and opens the window.
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { needBrowser } from './browser.mjs'
+import { build } from './build.mjs'
+import { prepare, root } from './setup.mjs'
+
+prepare()
+const browser = needBrowser()
+await build()
+process.env.KORRINDAL_BROWSER = browser
+const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)
+await start()

@@ -1,0 +1,21 @@
+// Sets up what is missing, checks types and style, builds, and runs every test. Arguments go to the test runner.
+import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
+import { needBrowser } from './browser.mjs'
+import { build } from './build.mjs'
+import { prepare, root } from './setup.mjs'
+
+prepare()
+const KORRINDAL_BROWSER = needBrowser()
+const run = (...args) =>
+  spawnSync(process.execPath, args, {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: { ...process.env, KORRINDAL_BROWSER },
+  }).status ?? 1
+
+const given = process.argv.slice(2)
+const checked = given.length > 0 ? 0 : run('scripts/check.mjs')
+await build()
+const tested = run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...given)
+process.exitCode = checked || tested

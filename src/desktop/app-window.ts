@@ -1,0 +1,176 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
+import type { WindowState } from '../bridge/application'
+import { hostname } from './page-server'
+import type { Session } from './session'
+
+export interface AppWindowOptions {
+  browserPath: string
+  /** Holds the window's profile: local storage is user data. */
+  folder: string
+  port: number
+  session: Session
+  headless: boolean
+  openExternal(url: string): unknown
+  /** A file that the page offers for download, with the name it proposes. */
+  onDownload(path: string, name: string): unknown
+  /** The window is gone, by the user's hand or because its browser died. */
+  onGone(crashed: boolean): unknown
+}
+
+const origin = `http://${hostname}`
+
+/** An installed Chromium-family browser in app mode, driven over a pipe that only we hold. */
+export class AppWindow {
+  #closing = false
+
+  private constructor(
+    private readonly browser: Browser,
+    private readonly page: Page,
+    private readonly protocol: CDPSession,
+  ) {}
+
+  static async open(options: AppWindowOptions): Promise<AppWindow> {
+    const { browserPath, folder, port, session, headless } = options
+    const browser = await puppeteer.launch({
+      executablePath: browserPath,
+      pipe: true,
+      headless,
+      defaultViewport: null,
+      userDataDir: join(folder, 'window'),
+      ignoreDefaultArgs: ['--enable-automation'],
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      args: [
+        // A blank page in the colours of the system, until our own arrives.
+        '--app=data:text/html,<meta name="color-scheme" content="light dark"><title>Korrindal</title>',
+        `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
+        '--class=korrindal',
+        '--no-first-run',
+        '--no-default-browser-check',
+        '--hide-crash-restore-bubble',
+        '--disable-background-networking',
+        '--disable-component-update',
+        '--disable-sync',
+        '--disable-quic',
+        '--disable-features=Translate,MediaRouter,OptimizationHints',
+        ...(headless ? ['--window-size=1280,800'] : []),
+        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ],
+    })
+    const page = (await browser.pages())[0] ?? (await browser.newPage())
+    const window = new AppWindow(browser, page, await page.createCDPSession())
+    window.#watch(options.onGone)
+    await window.#keepForeignPagesOut(options.openExternal)
+    await window.#catchDownloads(join(folder, 'downloads'), options.onDownload)
+    // The session reaches the browser over the pipe: it stands on no command line and in no address.
+    await browser.setCookie({
+      ...session.cookie,
+      domain: hostname,
+      path: '/',
+      httpOnly: true,
+      sameSite: 'Strict',
+    })
+    await window.protocol.send('Page.navigate', { url: `${origin}/` })
+    return window
+  }
+
+  #watch(onGone: (crashed: boolean) => unknown) {
+    let closedByHand = false
+    this.page.once('close', () => {
+      closedByHand = true
+      // A browser may outlive its last window.
+      void this.browser.close().catch(() => {})
+    })
+    this.browser.once('disconnected', () => {
+      if (!this.#closing) onGone(!closedByHand)
+    })
+  }
+
+  /** Links to the web open in the system's browser; the application's page stays. */
+  async #keepForeignPagesOut(openExternal: (url: string) => unknown) {
+    const { protocol, browser, page } = this
+    protocol.on('Page.windowOpen', ({ url }) => {
+      if (!url.startsWith(origin)) openExternal(url)
+    })
+    browser.on('targetcreated', async (target) => {
+      if (target.type() === 'page' && target !== page.target())
+        await (await target.page())?.close().catch(() => {})
+    })
+    await protocol.send('Page.enable')
+    const { frameTree } = await protocol.send('Page.getFrameTree')
+    protocol.on('Fetch.requestPaused', async ({ requestId, request, frameId }) => {
+      const leaves = frameId === frameTree.frame.id && new URL(request.url).origin !== origin
+      if (leaves) {
+        openExternal(request.url)
+        await protocol.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
+      } else await protocol.send('Fetch.continueRequest', { requestId }).catch(() => {})
+    })
+    await protocol.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  }
+
+  async #catchDownloads(folder: string, onDownload: (path: string, name: string) => unknown) {
+    mkdirSync(folder, { recursive: true })
+    const control = await this.browser.target().createCDPSession()
+    const names = new Map<string, string>()
+    control.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) =>
+      names.set(guid, suggestedFilename),
+    )
+    control.on('Browser.downloadProgress', ({ guid, state }) => {
+      if (state === 'inProgress') return
+      if (state === 'completed') onDownload(join(folder, guid), names.get(guid) ?? 'download')
+      names.delete(guid)
+    })
+    await control.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: folder,
+      eventsEnabled: true,
+    })
+  }
+
+  async state(): Promise<WindowState> {
+    const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
+    return { maximized: bounds.windowState === 'maximized', fullscreen: bounds.windowState === 'fullscreen' }
+  }
+
+  async #setState(windowState: 'normal' | 'minimized' | 'maximized') {
+    const { windowId } = await this.protocol.send('Browser.getWindowForTarget')
+    await this.protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  }
+
+  minimize = () => this.#setState('minimized')
+
+  async toggleMaximize() {
+    const { maximized, fullscreen } = await this.state()
+    await this.#setState(maximized || fullscreen ? 'normal' : 'maximized')
+  }
+
+  async focus() {
+    const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
+    if (bounds.windowState === 'minimized') await this.#setState('normal')
+    await this.page.bringToFront()
+  }
+
+  /** The real paths of files that the page keeps under a ticket. */
+  async filePaths(ticket: string, count: number): Promise<string[]> {
+    const paths: string[] = []
+    for (let index = 0; index < count; index++) {
+      const { result } = await this.protocol.send('Runtime.evaluate', {
+        expression: `window.korrindalFiles.get(${JSON.stringify(ticket)})[${index}]`,
+      })
+      const found = result.objectId
+        ? await this.protocol.send('DOM.getFileInfo', { objectId: result.objectId }).catch(() => null)
+        : null
+      paths.push(found?.path ?? '')
+    }
+    return paths
+  }
+
+  /** Ends the browser the gentle way, so that it writes its local storage. */
+  async close(): Promise<void> {
+    this.#closing = true
+    await this.browser.close().catch(() => {})
+  }
+}

@@ -1,0 +1,104 @@
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { errorText } from '../base/error-text'
+import { Host } from '../host/host'
+import { serveAll } from '../host/services'
+import { AppWindow } from './app-window'
+import { dataFolder } from './data-folder'
+import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
+import { createQuit } from './quit'
+import { saveDownload } from './save-download'
+import { Session } from './session'
+import { claimInstance } from './single-instance'
+import { openExternal, openWithSystem, revealInFileManager } from './system'
+
+const built = join(dirname(fileURLToPath(import.meta.url)), '..')
+
+/** Starts the host and shows its window; without a display it prints a link instead. */
+export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}): Promise<void> {
+  const folder = dataFolder()
+  const headless = process.env.KORRINDAL_HEADLESS === '1'
+  const hasDisplay =
+    headless || process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+  const session = new Session()
+  let server: PageServer | undefined
+  let window: AppWindow | undefined
+
+  const invitation = () => `Open Korrindal in a browser on this machine (the link works once):
+  http://${hostname}:${server?.port}/enter?key=${session.newKey()}`
+
+  const instance = await claimInstance(folder, async () => {
+    if (!hasDisplay) return invitation()
+    await window?.focus()
+    return 'Korrindal is already running; its window is in front now.'
+  })
+  if (!instance.first) {
+    console.log(instance.said)
+    return
+  }
+
+  const host = new Host(folder, {
+    openExternal,
+    openPath: openWithSystem,
+    revealPath: revealInFileManager,
+    windowState: async () => (await window?.state()) ?? { maximized: false, fullscreen: false },
+    minimize: async () => window?.minimize(),
+    toggleMaximize: async () => window?.toggleMaximize(),
+    close: () => quit(),
+    filePaths: async (ticket, count) => (await window?.filePaths(ticket, count)) ?? Array(count).fill(''),
+  })
+
+  let ending: Promise<void> | undefined
+  const end = (code = 0) => {
+    ending ??= (async () => {
+      // What a closing page has sent must arrive first.
+      await host.settled()
+      await window?.close()
+      await host.shutdown()
+      await server?.close()
+      instance.release()
+      process.exit(code)
+    })()
+    return ending
+  }
+  const quit = createQuit(host, end)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit())
+
+  await serveAll(host)
+  server = await servePage({
+    host,
+    session,
+    pageFolder: join(built, 'page'),
+    bridgeFolder: join(built, 'window'),
+    // Lets the page store conversations one by one and register what to write before the program ends.
+    flags: ['--korrindal-chat-storage-v2'],
+    // A browser keeps local storage by port, so a tab wants the same one every time.
+    port: hasDisplay ? 0 : Number(process.env.KORRINDAL_PORT ?? 4617),
+    develop,
+  })
+
+  if (!hasDisplay) {
+    console.log(`There is no display here. ${invitation()}`)
+    console.log('Press Ctrl+C to stop Korrindal; start it a second time for another link.')
+    return
+  }
+  try {
+    window = await AppWindow.open({
+      browserPath: process.env.KORRINDAL_BROWSER ?? 'chromium',
+      folder,
+      port: server.port,
+      session,
+      headless,
+      openExternal,
+      onDownload: (path, name) => saveDownload(host, path, name),
+      onGone: (crashed) => {
+        if (crashed)
+          console.error("The window's browser has stopped. Your work is kept; start Korrindal again.")
+        void end(crashed ? 1 : 0)
+      },
+    })
+  } catch (error) {
+    console.error(`The window could not be opened: ${errorText(error)}`)
+    await end(1)
+  }
+}

@@ -1,0 +1,30 @@
+import { flushWindows } from '../host/flush-windows'
+import type { Host } from '../host/host'
+
+/**
+ * Ends the program once every window has written what is pending. A window that can't write keeps it open, until
+ * the user decides to quit anyway.
+ */
+export function createQuit(host: Host, end: () => Promise<void>): () => Promise<void> {
+  let asking = false
+  return async () => {
+    if (asking) return
+    asking = true
+    try {
+      for (const { caller, error } of await flushWindows(host)) {
+        const anyway = await host.ask(caller, {
+          kind: 'confirm',
+          title: 'Not everything is saved',
+          text: error,
+          accept: 'Quit anyway',
+          cancel: 'Go back',
+          danger: true,
+        })
+        if (!anyway) return
+      }
+      await end()
+    } finally {
+      asking = false
+    }
+  }
+}

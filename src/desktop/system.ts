@@ -1,0 +1,41 @@
+import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+
+/** Opens web addresses, files and folders with what the system has for them. No shell sees the text. */
+export const openExternal = async (url: string): Promise<boolean> => {
+  if (!URL.canParse(url) || !['http:', 'https:', 'mailto:'].includes(new URL(url).protocol)) return false
+  return openWithSystem(new URL(url).href)
+}
+
+export const openWithSystem = (target: string): Promise<boolean> => {
+  switch (process.platform) {
+    case 'darwin':
+      return run('open', [target])
+    case 'win32':
+      return run('rundll32', ['url.dll,FileProtocolHandler', target])
+    default:
+      return run('xdg-open', [target])
+  }
+}
+
+export const revealInFileManager = (path: string): Promise<boolean> => {
+  switch (process.platform) {
+    case 'darwin':
+      return run('open', ['-R', path])
+    case 'win32':
+      return run('explorer', [`/select,${path}`])
+    default:
+      return run('xdg-open', [dirname(path)])
+  }
+}
+
+/** True once the program has started: a viewer stays open for as long as the user likes. */
+const run = (command: string, args: string[]) =>
+  new Promise<boolean>((resolve) => {
+    const child = spawn(command, args, { detached: true, stdio: 'ignore' })
+    child.once('error', () => resolve(false))
+    child.once('spawn', () => {
+      child.unref()
+      resolve(true)
+    })
+  })
