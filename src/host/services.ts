@@ -1,9 +1,17 @@
+import { serveAccount } from './account/serve-account'
+import { serveAiTools } from './ai-tools'
 import { serveFolders } from './folders'
 import type { Host } from './host'
+import { serveSettings } from './settings/serve-settings'
+import { serveUpdates } from './updates/serve-updates'
 import { serveWindow } from './window'
 
 /** Every service of the host. A service registers the channels that it answers. */
 export async function serveAll(host: Host): Promise<void> {
   serveWindow(host)
   serveFolders(host)
+  serveSettings(host)
+  serveAccount(host)
+  serveAiTools(host)
+  await serveUpdates(host)
 }

@@ -11,11 +11,24 @@ export interface Vault {
   unseal(sealed: string): string
 }
 
+const opened = new Map<string, Promise<Vault>>()
+
+/** The one vault of a data folder. What failed to open is tried again: a locked key store may be unlocked. */
+export function openVault(folder: string): Promise<Vault> {
+  let vault = opened.get(folder)
+  if (!vault) {
+    vault = unlock(folder)
+    opened.set(folder, vault)
+    vault.catch(() => opened.delete(folder))
+  }
+  return vault
+}
+
 /**
  * The key lies in the system's key store, else in a file that only the user can read. Which of the two is settled
  * once and written down: a key store that is locked today must not be taken for one without a key.
  */
-export async function openVault(folder: string): Promise<Vault> {
+async function unlock(folder: string): Promise<Vault> {
   const path = join(folder, 'key.json')
   const account = createHash('sha256').update(folder).digest('hex').slice(0, 16)
   const stored = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {

@@ -1,0 +1,51 @@
+import { errorText } from '../../base/error-text'
+import { isRecord } from '../../base/record'
+import type { AccountSummary } from '../../bridge/application'
+import type { Host } from '../host'
+
+const patienceMs = 30_000
+
+/** The account at the hosted AI service, whose address is a setting of the system. */
+export function serveAccount(host: Host, service = process.env.KORRINDAL_SERVICE): void {
+  const call = async (path: string, init?: RequestInit) => {
+    const response = await fetch(new URL(path, service), { ...init, signal: AbortSignal.timeout(patienceMs) })
+    if (!response.ok) throw new Error(`The hosted AI service answered ${response.status}.`)
+    return response
+  }
+
+  host.handle('account:summary', async () => {
+    if (!service) return notSetUp
+    try {
+      const account: unknown = await (await call('/api/ai/account')).json()
+      if (!isRecord(account) || !isRecord(account.user) || !isRecord(account.credits)) {
+        throw new Error('The hosted AI service sent no account.')
+      }
+      return { success: true, account: account as unknown as AccountSummary }
+    } catch (error) {
+      return { success: false, error: errorText(error) }
+    }
+  })
+
+  host.handle('account:sign-out', async () => {
+    if (!service) return notSetUp
+    try {
+      const answer = await call('/api/auth/csrf')
+      const { csrfToken } = (await answer.json()) as { csrfToken: string }
+      // The token counts only together with the cookies that came with it.
+      const cookie = answer.headers
+        .getSetCookie()
+        .map((line) => line.split(';')[0])
+        .join('; ')
+      await call('/api/auth/logout', { method: 'POST', headers: { 'x-csrf-token': csrfToken, cookie } })
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: errorText(error) }
+    }
+  })
+}
+
+const notSetUp = {
+  success: false as const,
+  code: 'not_configured',
+  error: 'No hosted AI service is set up.',
+}

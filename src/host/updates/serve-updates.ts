@@ -1,0 +1,76 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { version } from '../../../package.json'
+import { onOfficialSite } from '../../base/web-addresses'
+import { flushWindows } from '../flush-windows'
+import type { Host } from '../host'
+import { Updater, type UpdateSource } from './updater'
+
+const firstCheckMs = 10_000
+const checkEveryMs = 6 * 3_600_000
+
+export async function serveUpdates(host: Host): Promise<void> {
+  const updater = new Updater({
+    currentVersion: version,
+    folder: host.folder,
+    source: updateSource(),
+    announce: (state) => host.broadcast('auto-update:state-changed', state),
+  })
+  await updater.start()
+
+  host.handle('auto-update:get-state', () => updater.state)
+  host.handle('auto-update:check-now', () => updater.check())
+  host.handle('auto-update:download', () => updater.download())
+  host.handle('auto-update:cancel', () => updater.cancel())
+  host.handle('auto-update:set-auto-check', ({ enabled }) => updater.choose({ autoCheckEnabled: enabled }))
+  host.handle('auto-update:set-auto-download', ({ enabled }) =>
+    updater.choose({ autoDownloadEnabled: enabled }),
+  )
+  host.handle('auto-update:set-channel', ({ channel }) => updater.choose({ channel }))
+  host.handle('auto-update:skip-version', ({ version }) => updater.choose({ skipped: version }))
+  host.handle('auto-update:open-download-page', async () =>
+    (await host.shell.openExternal(onOfficialSite('/download.html')))
+      ? { success: true }
+      : { success: false, error: 'The download page could not be opened.' },
+  )
+
+  let restarts = false
+  host.handle('auto-update:install', async () => {
+    if (updater.state.status !== 'ready') return { success: false, error: 'No update has been downloaded.' }
+    const [refusal] = await flushWindows(host)
+    if (refusal) return { success: false, error: refusal.error }
+    restarts = true
+    // Not awaited: the program ends only once this request has its answer.
+    void host.shell.close()
+    return updater.state
+  })
+
+  const check = () => {
+    if (updater.state.settings.autoCheckEnabled) void updater.check()
+  }
+  const timers = [setTimeout(check, firstCheckMs), setInterval(check, checkEveryMs)]
+
+  host.onShutdown(async () => {
+    for (const timer of timers) clearTimeout(timer)
+    await updater.cancel()
+    // Only a program that has ended leaves its data folder to the next.
+    if (restarts) process.once('exit', startAgain)
+    await updater.install()
+  })
+}
+
+/** A clone builds itself from its sources, which would undo any update. */
+function updateSource(): UpdateSource | undefined {
+  const { KORRINDAL_UPDATE_FEED: feed, KORRINDAL_UPDATE_KEY: publicKey } = process.env
+  const program = join(dirname(fileURLToPath(import.meta.url)), '..')
+  const isClone = existsSync(join(program, '../src'))
+  return feed && publicKey && !isClone ? { feed, publicKey, program } : undefined
+}
+
+const startAgain = () =>
+  spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+    detached: true,
+    stdio: 'ignore',
+  }).unref()

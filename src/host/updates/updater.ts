@@ -1,0 +1,165 @@
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { errorText } from '../../base/error-text'
+import type { UpdateState } from '../../bridge/application'
+import { writeWhole } from '../write-whole'
+import { isNewer, type Release, readFeed } from './feed'
+import { downloadPackage, isGenuine, replaceProgram } from './package'
+
+/** What a program needs to be able to replace itself. */
+export interface UpdateSource {
+  /** The feed's address. */
+  feed: string
+  /** The key that its packages are signed with. */
+  publicKey: string
+  /** The folder that an update replaces. */
+  program: string
+}
+
+export interface UpdaterOptions {
+  currentVersion: string
+  /** Where the user's choices and the downloads lie. */
+  folder: string
+  source?: UpdateSource
+  announce(state: UpdateState): void
+}
+
+type Stage = Pick<UpdateState, 'status' | 'progress' | 'error'>
+type Choices = UpdateState['settings'] & { skipped?: string }
+
+const feedPatienceMs = 15_000
+const progressEveryMs = 200
+
+/** Finds, fetches and installs new versions, and tells every step. */
+export class Updater {
+  #choices: Choices = { autoCheckEnabled: true, autoDownloadEnabled: false, channel: 'stable' }
+  #stage: Stage = { status: 'unsupported' }
+  /** The version on offer. */
+  #release?: Release
+  /** A check or a download; there is never more than one. */
+  #work?: { stop: AbortController; done: Promise<UpdateState> }
+
+  constructor(private readonly options: UpdaterOptions) {}
+
+  get state(): UpdateState {
+    const { skipped, ...settings } = this.#choices
+    return {
+      ...this.#stage,
+      currentVersion: this.options.currentVersion,
+      version: this.#release?.version,
+      releaseNotes: this.#release?.notes,
+      settings,
+    }
+  }
+
+  async start(): Promise<void> {
+    if (!this.options.source) return
+    try {
+      Object.assign(this.#choices, JSON.parse(await readFile(this.#file('updates.json'), 'utf8')))
+    } catch {
+      // Nothing chosen yet.
+    }
+    await rm(this.#file('updates'), { recursive: true, force: true })
+    this.#show({ status: 'idle' })
+  }
+
+  /** Looks for a newer version; settles once the answer is known. */
+  async check(): Promise<UpdateState> {
+    const { source, currentVersion } = this.options
+    if (!source || this.#work || this.#stage.status === 'ready') return this.state
+    const state = await this.#run({ status: 'checking' }, async (signal) => {
+      const patience = AbortSignal.any([signal, AbortSignal.timeout(feedPatienceMs)])
+      try {
+        const release = await readFeed(source.feed, this.#choices.channel, patience)
+        const offers = isNewer(release.version, currentVersion) && release.version !== this.#choices.skipped
+        this.#release = offers ? release : undefined
+      } catch (error) {
+        if (!signal.aborted) return failed('feed_unavailable', error)
+      }
+      return { status: this.#release ? 'available' : 'idle' }
+    })
+    return this.#choices.autoDownloadEnabled ? this.download() : state
+  }
+
+  /** Answers at once; the progress and the end are announced. */
+  download(): UpdateState {
+    const { source } = this.options
+    const release = this.#release
+    if (!source || !release || this.#work || this.#stage.status === 'ready') return this.state
+    const path = this.#package(release)
+    const total = release.size
+    const progress = { percent: 0, transferred: 0, total, bytesPerSecond: 0, etaSeconds: 0 }
+    let told = 0
+    void this.#run({ status: 'downloading', progress }, async (signal) => {
+      try {
+        await downloadPackage(release, path, signal, (progress) => {
+          if (performance.now() - told < progressEveryMs) return
+          told = performance.now()
+          this.#show({ status: 'downloading', progress })
+        })
+        if (await isGenuine(path, release, source.publicKey)) return { status: 'ready' }
+        await rm(path, { force: true })
+        return failed('not_genuine', 'A download was not signed by the publisher and has been removed.')
+      } catch (error) {
+        await rm(path, { force: true })
+        return signal.aborted ? { status: 'available' } : failed('download_failed', error)
+      }
+    })
+    return this.state
+  }
+
+  async cancel(): Promise<UpdateState> {
+    this.#work?.stop.abort()
+    await this.#work?.done
+    return this.state
+  }
+
+  async choose(change: Partial<Choices>): Promise<UpdateState> {
+    Object.assign(this.#choices, change)
+    await writeWhole(this.#file('updates.json'), JSON.stringify(this.#choices))
+    const outdated = change.channel || change.skipped === this.#release?.version
+    if (outdated && !this.#work && this.#release && this.#stage.status !== 'ready') {
+      this.#release = undefined
+      return this.#show({ status: 'idle' })
+    }
+    return this.#show(this.#stage)
+  }
+
+  /** Puts a downloaded version in the program's place. For the moment when nothing of the program runs any more. */
+  async install(): Promise<void> {
+    const { source } = this.options
+    if (!source || !this.#release || this.#stage.status !== 'ready') return
+    const path = this.#package(this.#release)
+    // Checked again: the file has lain on the disk since.
+    if (!(await isGenuine(path, this.#release, source.publicKey)))
+      throw new Error('The update is not genuine.')
+    await replaceProgram(source.program, path)
+  }
+
+  #run(stage: Stage, job: (signal: AbortSignal) => Promise<Stage>): Promise<UpdateState> {
+    const stop = new AbortController()
+    this.#show(stage)
+    const done = job(stop.signal).then((next) => {
+      this.#work = undefined
+      return this.#show(next)
+    })
+    this.#work = { stop, done }
+    return done
+  }
+
+  #show(stage: Stage): UpdateState {
+    this.#stage = stage
+    this.options.announce(this.state)
+    return this.state
+  }
+
+  #file = (name: string) => join(this.options.folder, name)
+
+  #package = ({ sha512 }: Release) =>
+    join(this.#file('updates'), `${sha512.replace(/\W/g, '').slice(0, 32)}.tgz`)
+}
+
+function failed(code: string, cause: unknown): Stage {
+  console.warn(`[updates] ${errorText(cause)}`)
+  return { status: 'error', error: { code, retryable: code !== 'not_genuine' } }
+}

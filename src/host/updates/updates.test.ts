@@ -1,0 +1,184 @@
+import { generateKeyPairSync } from 'node:crypto'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { release } from '../../../scripts/release.mjs'
+import type { UpdateState } from '../../bridge/application'
+import { isNewer } from './feed'
+import { Updater } from './updater'
+
+const keys = generateKeyPairSync('ed25519')
+const strangers = generateKeyPairSync('ed25519')
+const publicKey = keys.publicKey.export({ type: 'spki', format: 'pem' }) as string
+
+let home: string
+let feed: string
+let program: string
+let server: Server
+let states: UpdateState[]
+/** Holds back the end of a package until it is called. */
+let slow: ((response: ServerResponse, content: Buffer) => void) | undefined
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'updates-'))
+  feed = join(home, 'feed')
+  program = join(home, 'program')
+  states = []
+  slow = undefined
+  mkdirSync(program)
+  writeFileSync(join(program, 'main.js'), 'old')
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  server = createServer((request, response) => {
+    try {
+      const content = readFileSync(join(feed, request.url!))
+      if (slow && request.url!.endsWith('.tgz')) slow(response, content)
+      else response.end(content)
+    } catch {
+      response.writeHead(404).end()
+    }
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+})
+
+afterEach(() => {
+  server.closeAllConnections()
+  server.close()
+  rmSync(home, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+function publish(version: string, key = keys.privateKey, channel = 'stable') {
+  const next = join(home, 'next')
+  mkdirSync(next, { recursive: true })
+  writeFileSync(join(next, 'main.js'), `version ${version}`)
+  return release({ program: next, feed, version, key, channel, notes: `What is new in ${version}` })
+}
+
+async function startUpdater() {
+  const updater = new Updater({
+    currentVersion: '1.9.0',
+    folder: home,
+    source: { feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, publicKey, program },
+    announce: (state) => states.push(state),
+  })
+  await updater.start()
+  return updater
+}
+const reached = (status: UpdateState['status']) =>
+  vi.waitFor(() => expect(states.at(-1)?.status).toBe(status), { timeout: 5000 })
+
+test('a newer version is found, downloaded with growing progress, and installed', async () => {
+  publish('1.10.0')
+  const updater = await startUpdater()
+  expect(await updater.check()).toMatchObject({
+    status: 'available',
+    version: '1.10.0',
+    releaseNotes: 'What is new in 1.10.0',
+  })
+  expect(updater.download().status).toBe('downloading')
+  await reached('ready')
+  await updater.install()
+  expect(readFileSync(join(program, 'main.js'), 'utf8')).toBe('version 1.10.0')
+})
+
+test('a download can be stopped and started again', async () => {
+  publish('1.10.0')
+  const updater = await startUpdater()
+  await updater.check()
+  slow = (response, content) => response.write(content.subarray(0, 100))
+  updater.download()
+  await vi.waitFor(() => expect(updater.state.progress?.transferred).toBe(100))
+  expect((await updater.cancel()).status).toBe('available')
+  expect(readdirSync(join(home, 'updates'))).toEqual([])
+
+  slow = undefined
+  updater.download()
+  await reached('ready')
+})
+
+test.each([
+  ['signed by a stranger', () => publish('1.10.0', strangers.privateKey)],
+  [
+    'changed after it was signed',
+    () => {
+      const { file } = publish('1.10.0')
+      const content = readFileSync(join(feed, file))
+      content[content.length - 1]! ^= 1
+      writeFileSync(join(feed, file), content)
+    },
+  ],
+  [
+    'an old one under a new name',
+    () => {
+      const old = publish('1.8.0')
+      writeFileSync(join(feed, 'stable.json'), JSON.stringify({ ...old, version: '1.10.0' }))
+    },
+  ],
+])('a package %s is refused and removed', async (_, forge) => {
+  forge()
+  const updater = await startUpdater()
+  await updater.check()
+  updater.download()
+  await reached('error')
+  expect(updater.state.error).toEqual({ code: 'not_genuine', retryable: false })
+  expect(readdirSync(join(home, 'updates'))).toEqual([])
+  await updater.install()
+  expect(readFileSync(join(program, 'main.js'), 'utf8')).toBe('old')
+})
+
+test('a package that was exchanged on the disk is not installed', async () => {
+  publish('1.10.0')
+  const updater = await startUpdater()
+  await updater.check()
+  updater.download()
+  await reached('ready')
+  const [file] = readdirSync(join(home, 'updates'))
+  writeFileSync(join(home, 'updates', file!), 'something else')
+  await expect(updater.install()).rejects.toThrow('not genuine')
+  expect(readFileSync(join(program, 'main.js'), 'utf8')).toBe('old')
+})
+
+test('a feed that cannot be reached is an error that a later check mends', async () => {
+  const updater = await startUpdater()
+  expect(await updater.check()).toMatchObject({
+    status: 'error',
+    error: { code: 'feed_unavailable', retryable: true },
+  })
+  publish('1.9.0')
+  expect((await updater.check()).status).toBe('idle')
+})
+
+test('choices survive: a skipped version is not offered again, the next one is', async () => {
+  publish('1.10.0', keys.privateKey, 'beta')
+  const updater = await startUpdater()
+  expect((await updater.choose({ channel: 'beta' })).settings.channel).toBe('beta')
+  await updater.check()
+  expect((await updater.choose({ skipped: '1.10.0' })).status).toBe('idle')
+
+  const restarted = await startUpdater()
+  expect((await restarted.check()).status).toBe('idle')
+  publish('1.10.1', keys.privateKey, 'beta')
+  await restarted.choose({ autoDownloadEnabled: true })
+  await restarted.check()
+  await reached('ready')
+})
+
+test('a program without a feed says that it cannot update itself', async () => {
+  const updater = new Updater({ currentVersion: '1.9.0', folder: home, announce: () => {} })
+  await updater.start()
+  expect((await updater.check()).status).toBe('unsupported')
+})
+
+test.each([
+  ['1.10.0', '1.9.9', true],
+  ['1.9.0', '1.9.0', false],
+  ['2.0.0-beta.2', '1.9.0', true],
+  ['2.0.0-beta.10', '2.0.0-beta.9', true],
+  ['2.0.0', '2.0.0-beta.9', true],
+  ['2.0.0-beta.1', '2.0.0', false],
+])('%s newer than %s: %s', (version, than, newer) => {
+  expect(isNewer(version, than)).toBe(newer)
+})
