@@ -1,0 +1,41 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import puppeteer, { type Page } from 'puppeteer-core'
+import { createServer } from 'vite'
+import { needBrowser } from '../scripts/browser.mjs'
+
+export interface BuilderPage {
+  page: Page
+  /** What the page reported as errors. */
+  errors: string[]
+  close(): Promise<void>
+}
+
+/** Opens a page that only builders see (`src/gallery.html`, for one) from its sources in a headless browser. */
+export async function openBuilderPage(path: string): Promise<BuilderPage> {
+  const root = resolve(import.meta.dirname, '..')
+  const cacheDir = mkdtempSync(join(tmpdir(), 'korrindal-vite-'))
+  const server = await createServer({
+    configFile: join(root, 'vite.config.ts'),
+    cacheDir,
+    logLevel: 'error',
+    server: { host: '127.0.0.1', port: 0, hmr: false },
+  })
+  await server.listen()
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  const page = await browser.newPage()
+  await page.setViewport({ width: 1280, height: 900 })
+  const errors: string[] = []
+  page.on('pageerror', (error) => errors.push(String(error)))
+  await page.goto(new URL(path, server.resolvedUrls!.local[0]).href, { waitUntil: 'networkidle0' })
+  return {
+    page,
+    errors,
+    async close() {
+      await browser.close()
+      await server.close()
+      rmSync(cacheDir, { recursive: true, force: true })
+    },
+  }
+}
