@@ -1,9 +1,229 @@
+import { spawn } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { connect } from 'node:net'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openApp } from './app'
+import { type App, kill, openApp, processOf, temporaryHome } from './app'
 
-test('the window calls the host through the bridge', async () => {
+const isAlive = (pid: number) => {
+  try {
+    process.kill(pid, 0)
+    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
+  } catch {
+    return false
+  }
+}
+
+/** The port behind the window's constant address, as its command line tells it. */
+const portOf = async ({ home }: App) => {
+  const { pid } = await processOf(home)
+  return Number(/127\.0\.0\.1:(\d+)/.exec(readFileSync(`/proc/${pid}/cmdline`, 'utf8'))?.[1])
+}
+
+const ask = (port: number, path: string, headers: Record<string, string>) =>
+  new Promise<{ status: number; body: string; cookie?: string }>((resolve, reject) => {
+    request({ port, path, headers, host: '127.0.0.1' }, (response) => {
+      let body = ''
+      response.on('data', (data) => (body += data))
+      response.on('end', () =>
+        resolve({ status: response.statusCode!, body, cookie: response.headers['set-cookie']?.[0] }),
+      )
+    })
+      .on('error', reject)
+      .end()
+  })
+
+/** The first line of the answer to a request for the bridge's socket. */
+const upgrade = (port: number, headers: Record<string, string>) =>
+  new Promise<string>((resolve, reject) => {
+    const socket = connect(port, '127.0.0.1')
+    const lines = Object.entries({
+      connection: 'Upgrade',
+      upgrade: 'websocket',
+      'sec-websocket-version': '13',
+      'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
+      ...headers,
+    })
+    socket.write(
+      `GET /bridge HTTP/1.1\r\n${lines.map(([name, value]) => `${name}: ${value}\r\n`).join('')}\r\n`,
+    )
+    socket.once('data', (data) => {
+      resolve(String(data).split('\r\n')[0]!)
+      socket.destroy()
+    })
+    socket.once('error', reject)
+  })
+
+test('the page finds every service in its fixed order, frozen, and reaches the host', async () => {
   const app = await openApp()
-  const state = await app.page.evaluate(() => window.desktopApi!.getWindowState())
+  const { names, frozen, state, flags } = await app.page.evaluate(async () => ({
+    names: Object.keys(window).filter((name) => name.endsWith('Api')),
+    frozen: Object.isFrozen(window.workspaceApi) && !Object.isFrozen(window.oauth2Api),
+    state: await window.desktopApi!.getWindowState(),
+    flags: [window.desktopApi!.isPackaged, typeof window.chatSessionsApi!.onBeforeQuit],
+  }))
+  expect(names.join(' ')).toBe(
+    'mockApi terminalApi confeditApi desktopApi workspaceApi protocolApi a2aApi sessionApi mcpSessionApi ' +
+      'stdioPolicyApi cloudHostingApi appSettingsApi environmentStorageApi chatSessionsApi scenarioApi devmcpApi ' +
+      'databaseApi accountApi qualityApi runnerApi aiToolApi aiChatApi importApi codeScanApi autoUpdateApi ' +
+      'shellApi oauth2Api',
+  )
+  expect(frozen).toBe(true)
   expect(state).toEqual({ maximized: false, fullscreen: false })
+  expect(flags).toEqual([false, 'function'])
   expect(await app.quit()).toBe(0)
+})
+
+test('only our own page with its session gets the bridge', async () => {
+  const app = await openApp()
+  const port = await portOf(app)
+  const [cookie] = await app.browser.cookies()
+  const session = `${cookie!.name}=${cookie!.value}`
+  const host = 'korrindal.localhost'
+
+  expect((await ask(port, '/bridge.js', { host, cookie: session })).status).toBe(200)
+  expect(await upgrade(port, { host, origin: `http://${host}`, cookie: session })).toContain('101')
+  for (const headers of [
+    { host, origin: `http://${host}` },
+    { host, origin: `http://${host}`, cookie: `${cookie!.name}=wrong` },
+    { host, origin: 'http://evil.example', cookie: session },
+    { host: 'evil.example', origin: 'http://evil.example', cookie: session },
+  ]) {
+    expect(await upgrade(port, headers)).toContain('403')
+  }
+  expect((await ask(port, '/bridge.js', { host })).status).toBe(403)
+  expect((await ask(port, '/', { host })).body).not.toContain('bridge.js')
+  expect((await ask(port, '/..%2f..%2fpackage.json', { host, cookie: session })).status).toBe(404)
+
+  // A sandboxed frame inside our page, and our page inside a foreign one.
+  const refused = await app.page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const frame = document.createElement('iframe')
+        frame.sandbox.add('allow-scripts')
+        frame.srcdoc = `<script>parent.postMessage('ran', '*')</script>`
+        window.addEventListener('message', () => resolve('its script ran'))
+        frame.addEventListener('load', () => setTimeout(() => resolve('nothing ran'), 200))
+        document.body.append(frame)
+      }),
+  )
+  expect(refused).toBe('nothing ran')
+  await app.quit()
+})
+
+test('links to the web open in the system browser and leave the application where it is', async () => {
+  const home = temporaryHome()
+  const opened = join(home, 'opened')
+  writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 })
+  const app = await openApp({ home, env: { PATH: `${home}:${process.env.PATH}` } })
+  await app.page.evaluate(() => {
+    const link = Object.assign(document.createElement('a'), {
+      href: 'https://one.example/',
+      target: '_blank',
+    })
+    document.body.append(link)
+    link.click()
+    window.open('https://two.example/')
+    location.assign('https://three.example/')
+  })
+  await expect
+    .poll(() => existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n').sort())
+    .toEqual(['https://one.example/', 'https://three.example/', 'https://two.example/'])
+  expect(app.page.url()).toMatch(/^http:\/\/korrindal\.localhost\//)
+  await expect.poll(async () => (await app.browser.pages()).length).toBe(1)
+  await app.quit()
+})
+
+test('closing asks the page to write first; a refusal keeps the window', async () => {
+  const app = await openApp()
+  await app.page.evaluate((home) => {
+    Object.assign(window, { refuse: true, asked: [] })
+    const test = window as unknown as { refuse: boolean; asked: unknown[] }
+    window.shellApi!.onAsk((question) => test.asked.push(question))
+    window.chatSessionsApi!.onBeforeQuit(async () => {
+      if (test.refuse) throw new Error('Environment changes have not been saved.')
+      await window.shellApi!.createFolder(home, 'written')
+    })
+    void window.desktopApi!.close()
+  }, app.home)
+
+  await app.page.waitForFunction(() => (window as unknown as { asked: unknown[] }).asked.length > 0)
+  const question = await app.page.evaluate(
+    () => (window as unknown as { asked: { id: string; text: string; accept: string }[] }).asked[0]!,
+  )
+  expect(question).toMatchObject({ text: 'Environment changes have not been saved.', accept: 'Quit anyway' })
+  await app.page.evaluate(async (id) => {
+    Object.assign(window, { refuse: false })
+    await window.shellApi!.answer(id, null)
+  }, question.id)
+  expect(app.process.exitCode).toBe(null)
+
+  expect(await app.quit()).toBe(0)
+  expect(existsSync(join(app.home, 'written'))).toBe(true)
+})
+
+test('what is pending arrives when the system closes the window', async () => {
+  const app = await openApp()
+  await app.page.evaluate((home) => {
+    window.chatSessionsApi!.onBeforeQuit(() => window.shellApi!.createFolder(home, 'written'))
+  }, app.home)
+  const exited = new Promise((done) => app.process.once('exit', done))
+  await app.page.close({ runBeforeUnload: true })
+  expect(await exited).toBe(0)
+  expect(existsSync(join(app.home, 'written'))).toBe(true)
+})
+
+test('neither process outlives the other', async () => {
+  const first = await openApp()
+  const { pid } = await processOf(first.home)
+  const exited = new Promise((done) => first.process.once('exit', done))
+  kill(pid!)
+  expect(await exited).toBe(1)
+  expect(first.output()).toContain('Your work is kept')
+
+  const second = await openApp()
+  const browser = (await processOf(second.home)).pid!
+  kill(second.process.pid!)
+  await expect.poll(() => isAlive(browser), { timeout: 10_000 }).toBe(false)
+})
+
+test('a second start wakes the first; after a crash a new one takes over', async () => {
+  const home = temporaryHome()
+  const app = await openApp({ home })
+  const second = await openApp({ home }).catch((error: Error) => error.message)
+  expect(second).toContain('already running')
+  await app.kill()
+  const third = await openApp({ home })
+  expect(await third.quit()).toBe(0)
+})
+
+test('without a display a link opens the application once', async () => {
+  const home = temporaryHome()
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
+  const child = spawn(
+    process.execPath,
+    ['-e', `import('./build/host/main.js').then(({ start }) => start())`],
+    {
+      env: { ...env, KORRINDAL_HOME: home, KORRINDAL_PORT: '0' },
+    },
+  )
+  const link = await new Promise<string>((done) => {
+    let output = ''
+    child.stdout.on('data', (data) => {
+      output += data
+      const found = /http:\S+/.exec(output)
+      if (found) done(found[0])
+    })
+  })
+  const { host, port, pathname, search } = new URL(link)
+  const entered = await ask(Number(port), pathname + search, { host })
+  expect(entered.cookie).toMatch(/HttpOnly; SameSite=Strict/)
+  expect((await ask(Number(port), '/', { host, cookie: entered.cookie!.split(';')[0]! })).body).toContain(
+    'bridge.js',
+  )
+  expect((await ask(Number(port), pathname + search, { host })).status).toBe(403)
+  const exited = new Promise((done) => child.once('exit', done))
+  child.kill('SIGTERM')
+  expect(await exited).toBe(0)
 })

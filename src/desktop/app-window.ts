@@ -47,6 +47,8 @@ export class AppWindow {
         // A blank page in the colours of the system, until our own arrives.
         '--app=data:text/html,<meta name="color-scheme" content="light dark"><title>Korrindal</title>',
         `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
+        // Without it a bar across the window warns of the rule above.
+        '--test-type',
         '--class=korrindal',
         '--no-first-run',
         '--no-default-browser-check',

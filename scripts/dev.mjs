@@ -1,0 +1,25 @@
+// The application with a page that reloads while you edit it. A change of the host needs a new start.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { needBrowser } from './browser.mjs'
+import { build } from './build.mjs'
+import { prepare, root } from './setup.mjs'
+
+prepare()
+process.env.KORRINDAL_BROWSER = needBrowser()
+await build(['window', 'host'])
+const { createServer } = await import('vite')
+const vite = await createServer({
+  configFile: join(root, 'vite.config.ts'),
+  appType: 'custom',
+  server: { middlewareMode: true, allowedHosts: ['korrindal.localhost'], hmr: { host: '127.0.0.1' } },
+})
+const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)
+await start({
+  develop: {
+    serve: vite.middlewares,
+    index: async (url) => vite.transformIndexHtml(url, await readFile(join(root, 'src/index.html'), 'utf8')),
+  },
+})
