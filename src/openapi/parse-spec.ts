@@ -1,0 +1,45 @@
+import { CORE_SCHEMA, type LoadOptions, load, Type } from 'js-yaml'
+import { assertTree, maxDepth } from './tree-limits'
+
+export interface SpecText {
+  readonly text: string
+  /** Shared by all who ask for the same text: read-only. Undefined when the text holds nothing but comments. */
+  readonly document: unknown
+  readonly json: boolean
+}
+
+const mergeKey = new Type('tag:yaml.org,2002:merge', { kind: 'scalar', resolve: (key) => key === '<<' })
+
+/** As OpenAPI wants its YAML: what JSON can hold, so a date stays a text. Merge keys are in wide use all the same. */
+const schema = CORE_SCHEMA.extend({ implicit: [mergeKey] })
+const yamlOptions: LoadOptions & { maxDepth: number } = { schema, maxDepth }
+
+export const parseYaml = (text: string): unknown => load(text, yamlOptions) ?? undefined
+
+/** Newest first: the text before and the text after an edit. */
+let recent: SpecText[] = []
+
+export function rememberSpec(spec: SpecText): SpecText {
+  recent = [spec, ...recent].slice(0, 2)
+  return spec
+}
+
+export const recallSpec = (text: string): SpecText | undefined => recent.find((spec) => spec.text === text)
+
+export const readSpec = (text: string): SpecText => recallSpec(text) ?? rememberSpec(parse(text))
+
+/** The document of a JSON or YAML text. Read-only: everyone who asks for this text gets the same objects. */
+export const parseSpecCached = (text: string): unknown => readSpec(text).document
+
+function parse(text: string): SpecText {
+  let document: unknown
+  let json = true
+  try {
+    document = JSON.parse(text)
+  } catch {
+    document = parseYaml(text)
+    json = false
+  }
+  assertTree(document, text.length)
+  return { text, document, json }
+}

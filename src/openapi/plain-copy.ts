@@ -1,0 +1,7 @@
+import { assertTree } from './tree-limits'
+
+/** The value as a text would hold it: a copy of its own, without members that are undefined. */
+export function plainCopy<T>(value: T): T {
+  assertTree([value])
+  return JSON.parse(JSON.stringify(value ?? null))
+}

@@ -1,0 +1,89 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import type { Entries, Entry } from './entry'
+import { sameValue } from './same-value'
+import { memberNames } from './write-value'
+
+/** An entry of the new text: one of the old text, comments included, or a new one. */
+export interface Part {
+  /** Place in the old text; undefined for a new entry. */
+  index?: number
+  key?: string
+  before?: unknown
+  after?: unknown
+}
+
+/**
+ * How old entries, changed or not, and new ones make up `after`. Undefined when they can't: then the whole value has
+ * to be written anew.
+ */
+export function arrange(old: Entries, before: unknown, after: unknown): Part[] | undefined {
+  const { kind, entries } = old
+  if (kind === 'map' && isRecord(before) && isRecord(after)) return arrangeMembers(entries, before, after)
+  if (kind === 'list' && Array.isArray(before) && Array.isArray(after))
+    return arrangeItems(entries, before, after)
+  return undefined
+}
+
+function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject): Part[] | undefined {
+  const oldNames = new Set(memberNames(before))
+  const order = new Map(memberNames(after).map((name, place) => [name, place]))
+  // Of several members with one name, JSON.parse takes the last.
+  const places = new Map(entries.map(({ key }, index) => [key!, index]))
+  const isMerge = (key?: string) => key === '<<' && !oldNames.has(key)
+  const merges = [...places.keys()].some(isMerge)
+  const understood =
+    [...places.keys()].every((key) => oldNames.has(key) || isMerge(key)) &&
+    // What a merge key brings in can be overridden, but not removed.
+    [...oldNames].every((name) => (merges ? order.has(name) : places.has(name)))
+  if (!understood) return undefined
+
+  const parts: Part[] = []
+  entries.forEach(({ key }, index) => {
+    if (order.has(key!) && places.get(key!) === index) {
+      parts.push({ index, key, before: before[key!], after: after[key!] })
+    } else if (order.has(key!) || isMerge(key)) parts.push({ index, key })
+  })
+  const stays = [...oldNames].filter((name) => order.has(name))
+  const isMoved = (name: string, index: number) =>
+    index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
+  if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
+
+  let previous: string | undefined
+  for (const name of order.keys()) {
+    if (!places.has(name)) {
+      const isInherited = oldNames.has(name) && sameValue(before[name], after[name])
+      if (isInherited) continue
+      // A new member follows the one that stands before it in `after`.
+      const place = previous === undefined ? 0 : parts.findLastIndex(({ key }) => key === previous) + 1
+      parts.splice(place, 0, { key: name, after: after[name] })
+    }
+    previous = name
+  }
+  return parts
+}
+
+function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Part[] | undefined {
+  if (entries.length !== before.length) return undefined
+  const shorter = Math.min(before.length, after.length)
+  let head = 0
+  while (head < shorter && sameValue(before[head], after[head])) head++
+  let tail = 0
+  while (tail < shorter - head && sameValue(before.at(-1 - tail), after.at(-1 - tail))) tail++
+
+  // Between them, an item that only moved takes its text along; each other one changes what is left, in order.
+  const old = [...before.keys()]
+  const free = old.slice(head, before.length - tail)
+  const moved = after.slice(head, after.length - tail).map((item) => {
+    const place = free.findIndex((index) => sameValue(before[index], item))
+    return place === -1 ? undefined : free.splice(place, 1)[0]
+  })
+  const indexes = [
+    ...old.slice(0, head),
+    ...moved.map((index) => index ?? free.shift()),
+    ...old.slice(before.length - tail),
+  ]
+  return after.map((item, place) => {
+    const index = indexes[place]
+    return index === undefined ? { after: item } : { index, before: before[index], after: item }
+  })
+}

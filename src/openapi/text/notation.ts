@@ -1,0 +1,46 @@
+/** How a text is laid out, so that what is written into it looks as if it had always been there. */
+export interface Notation {
+  lineBreak: string
+  /** Brackets and quoted keys throughout, as in JSON. */
+  json: boolean
+  /** One level of indentation; empty when a JSON text stands on one line. */
+  step: string
+  /** What list items are indented further than the key that holds them. */
+  itemStep: string
+  quote: '"' | "'"
+  /** The blank after a colon or comma in brackets, if any. */
+  space: string
+  /** The digits of a number that JavaScript can't hold exactly, as the text spells them. */
+  digitsOf(number: number): string
+}
+
+export function readNotation(text: string): Notation {
+  // Enough to tell, and fast whatever the size.
+  const sample = text.slice(0, 50_000)
+  const opensWithBareKey = /^[\s{[]*[^\s"{[\]}]+\s*:/.test(sample)
+  const json = /^\s*[{[]/.test(sample) && !opensWithBareKey
+  const first = (pattern: RegExp) => pattern.exec(sample)?.[1]
+  const items = /^( *)[^\s#-][^\n]*:[ \t]*\r?\n( *)- /m.exec(sample)
+  const step = json
+    ? (first(/\n([ \t]+)"/) ?? '')
+    : (first(/^[^\s#-][^\n]*:[ \t]*(?:#[^\n]*)?\r?\n(?:[ \t]*(?:#[^\n]*)?\r?\n)*( +)[^\s#-]/m) ?? '  ')
+  return {
+    lineBreak: sample.includes('\r\n') ? '\r\n' : '\n',
+    json,
+    step,
+    itemStep: items ? items[2]!.slice(items[1]!.length) : step,
+    quote: /(?:[:-]|^) *(["'])/m.exec(sample)?.[1] === '"' ? '"' : "'",
+    space: json ? (first(/":( ?)/) ?? ' ') : ' ',
+    digitsOf: digitsIn(text),
+  }
+}
+
+/** 9223372036854775807 turns into ...808 on the way through the parser, and into ...6000 on the way back. */
+function digitsIn(text: string): (number: number) => string {
+  let spellings: Map<number, string> | undefined
+  return (number) => {
+    if (Number.isSafeInteger(number) || !Number.isInteger(number)) return String(number)
+    spellings ??= new Map(text.match(/-?\b\d{16,}\b/g)?.map((digits) => [Number(digits), digits]))
+    return spellings.get(number) ?? String(number)
+  }
+}

@@ -1,0 +1,54 @@
+import type { Entries, Entry } from './entry'
+import { keyName } from './key-name'
+import { closingEnd, lineEnd } from './read-flow'
+
+/**
+ * The entries of the YAML block whose first one stands at `first`, in column `indent`. Looks only at how lines begin,
+ * so that a large document costs a fraction of parsing it. Nothing when it can't follow the text ("? key").
+ */
+export function readBlock(text: string, first: number, end: number, indent: number): Entries | undefined {
+  const isItem = (pos: number) => text[pos] === '-' && /^\s?$/.test(text.charAt(pos + 1))
+  const kind = isItem(first) ? 'list' : 'map'
+  const entries: Entry[] = []
+  let entry: Entry | undefined
+  // Blank lines below a text under "|+" or ">+" belong to it, until a line is not indented deeper than its header.
+  let keeper = -1
+  let pos = first
+  let column = indent
+  while (pos < end) {
+    let next = Math.min(lineEnd(text, pos), end)
+    const stop = beforeReturn(text, next)
+    if (pos >= stop) {
+      if (entry && keeper >= 0) entry.end = stop
+    } else if (column > indent || text[pos] !== '#') {
+      if (column === 0 && text.startsWith('...', pos)) break
+      const continues = column > indent || /[\]}]/.test(text.charAt(pos)) || (kind === 'map' && isItem(pos))
+      if (!continues) {
+        entry = kind === 'list' ? { start: pos, value: pos + 1, end: stop } : readKey(text, pos, next)
+        if (!entry || column < indent || (kind === 'list' && !isItem(pos))) return undefined
+        entries.push(entry)
+        // What stands in quotes or brackets may run on in lines that are indented less.
+        const value = entry.value + /^[ \t]*/.exec(text.slice(entry.value, next))![0].length
+        if (/["'[{]/.test(text.charAt(value))) next = Math.min(lineEnd(text, closingEnd(text, value)), end)
+      }
+      entry!.end = beforeReturn(text, next)
+      if (text[stop - 1] === '+' && /[|>]\d?\+$/.test(text.slice(pos, stop))) keeper = column
+      else if (column <= keeper) keeper = -1
+    }
+    pos = next + 1
+    for (column = 0; text[pos] === ' '; column++) pos++
+  }
+  return { kind, entries }
+}
+
+/** `end` without the first half of "\r\n". */
+export const beforeReturn = (text: string, end: number): number => (text[end - 1] === '\r' ? end - 1 : end)
+
+function readKey(text: string, start: number, end: number): Entry | undefined {
+  let colon = /["']/.test(text.charAt(start)) ? closingEnd(text, start) : start
+  do colon = text.indexOf(':', colon) + 1
+  while (colon > 0 && colon < end && !/\s/.test(text.charAt(colon)))
+  if (colon === 0 || colon > end) return undefined
+  const key = keyName(text.slice(start, colon - 1).trimEnd())
+  return key === undefined ? undefined : { key, start, value: colon, end: colon }
+}

@@ -1,0 +1,144 @@
+import type { Entries, Entry } from './entry'
+import { keyName } from './key-name'
+
+const TAB = 9
+const LINE_FEED = 10
+const RETURN = 13
+const SPACE = 32
+const QUOTE = 34
+const HASH = 35
+const APOSTROPHE = 39
+const COMMA = 44
+const COLON = 58
+const OPEN_LIST = 91
+const BACKSLASH = 92
+const CLOSE_LIST = 93
+const OPEN_MAP = 123
+const CLOSE_MAP = 125
+
+const isBlank = (char: number): boolean =>
+  char === SPACE || char === LINE_FEED || char === RETURN || char === TAB
+
+/** The next character that is neither blank nor in a comment, or `end`. */
+export function skipBlanks(text: string, pos: number, end: number): number {
+  for (; pos < end; pos++) {
+    const char = text.charCodeAt(pos)
+    if (char === HASH) pos = lineEnd(text, pos) - 1
+    else if (!isBlank(char)) return pos
+  }
+  return end
+}
+
+/** The offset of the next line feed, or the end of the text. */
+export function lineEnd(text: string, pos: number): number {
+  const end = text.indexOf('\n', pos)
+  return end === -1 ? text.length : end
+}
+
+/** After the quote or bracket that closes the one at `pos`. */
+export function closingEnd(text: string, pos: number): number {
+  const first = text.charCodeAt(pos)
+  if (first === QUOTE) {
+    for (pos++; pos < text.length; pos++) {
+      const char = text.charCodeAt(pos)
+      if (char === QUOTE) return pos + 1
+      if (char === BACKSLASH) pos++
+    }
+    return pos
+  }
+  if (first === APOSTROPHE) {
+    do pos = text.indexOf("'", pos + 1) + 1
+    while (pos > 0 && text.charCodeAt(pos) === APOSTROPHE)
+    return pos || text.length
+  }
+  let depth = 0
+  // A quote opens a string only where a value may begin: not in {note: it's}.
+  let fresh = true
+  while (pos < text.length) {
+    const char = text.charCodeAt(pos)
+    switch (char) {
+      case SPACE:
+      case LINE_FEED:
+      case RETURN:
+      case TAB:
+        break
+      case QUOTE:
+      case APOSTROPHE:
+        if (fresh) pos = closingEnd(text, pos) - 1
+        fresh = false
+        break
+      case HASH:
+        if (isBlank(text.charCodeAt(pos - 1))) pos = lineEnd(text, pos)
+        break
+      case OPEN_MAP:
+      case OPEN_LIST:
+        depth++
+        fresh = true
+        break
+      case CLOSE_MAP:
+      case CLOSE_LIST:
+        if (--depth === 0) return pos + 1
+        fresh = false
+        break
+      case COMMA:
+      case COLON:
+        fresh = true
+        break
+      default:
+        fresh = false
+    }
+    pos++
+  }
+  return pos
+}
+
+/** After the last character of the key or value that begins at `start` inside brackets. */
+function nodeEnd(text: string, start: number, isKey: boolean): number {
+  const hasProperties = /[&!]/.test(text.charAt(start))
+  let end = start
+  let closed = false
+  for (let pos = start; pos < text.length; ) {
+    const char = text.charCodeAt(pos)
+    if (char === COMMA || char === CLOSE_MAP || char === CLOSE_LIST) break
+    if (isBlank(char)) {
+      pos = skipBlanks(text, pos, text.length)
+      continue
+    }
+    // {a:1} holds one plain "a:1", {"a":1} a member.
+    if (isKey && char === COLON && (closed || /[\s,[\]{}]/.test(text.charAt(pos + 1)))) break
+    const opens = pos === start || (hasProperties && isBlank(text.charCodeAt(pos - 1)))
+    closed = char === OPEN_MAP || char === OPEN_LIST || (opens && (char === QUOTE || char === APOSTROPHE))
+    pos = closed ? closingEnd(text, pos) : pos + 1
+    end = pos
+  }
+  return end
+}
+
+/** The entries of the brackets that open at `open`. Nothing when a member has no value of its own, as in {a}. */
+export function readFlow(text: string, open: number): Entries | undefined {
+  const kind = text.charCodeAt(open) === OPEN_MAP ? 'map' : 'list'
+  const entries: Entry[] = []
+  for (let pos = open + 1; ; ) {
+    const start = skipBlanks(text, pos, text.length)
+    if (start === text.length) return undefined
+    const char = text.charCodeAt(start)
+    if (char === CLOSE_MAP || char === CLOSE_LIST) return { kind, entries }
+    if (char === COMMA) {
+      pos = start + 1
+      continue
+    }
+    const entry: Entry = { start, value: start, end: start }
+    if (kind === 'map') {
+      const keyEnd = nodeEnd(text, start, true)
+      const colon = skipBlanks(text, keyEnd, text.length)
+      if (text.charCodeAt(colon) !== COLON) return undefined
+      entry.key = keyName(text.slice(start, keyEnd))
+      entry.value = colon + 1
+    }
+    const content = skipBlanks(text, entry.value, text.length)
+    entry.end = Math.max(entry.value, nodeEnd(text, content, false))
+    if (entry.end === content) entry.end = entry.value
+    entries.push(entry)
+    pos = entry.end
+  }
+}

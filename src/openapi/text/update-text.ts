@@ -1,0 +1,162 @@
+import { arrange, type Part } from './arrange'
+import { type Notation, readNotation } from './notation'
+import { type Collection, readCollection, type Slot } from './read-collection'
+import { closingEnd, skipBlanks } from './read-flow'
+import { sameValue } from './same-value'
+import {
+  writeBlock,
+  writeFlow,
+  writeFlowMember,
+  writeItem,
+  writeItemValue,
+  writeMember,
+  writeMemberValue,
+} from './write-value'
+
+/**
+ * The text with `after` as its content, given that it now holds `before`. Only what differs is written anew, in the
+ * notation of its surroundings; all else stays, character for character.
+ */
+export function updateText(text: string, before: unknown, after: unknown): string {
+  const notation = readNotation(text)
+  const end = text.length
+  // Byte-order mark, directives and "---".
+  const start = /^\uFEFF?(?:(?:[%#].*|[ \t]*)\r?\n)*---(?=\s|$)|^\uFEFF?/.exec(text)![0].length
+  const spelledOut = new Set<string>()
+  for (;;) {
+    const job: Job = { text, notation, spelledOut, lost: new Set() }
+    const result =
+      text.slice(0, start) +
+      rewrite(job, { start, end, holder: 'root', indent: '', layout: 'block' }, before, after)
+    // Aliases of anchors that changed or went would now mean something else, or nothing: write them out as well.
+    const lost = [...job.lost].filter((anchor) => !spelledOut.has(anchor) && text.includes(`*${anchor}`))
+    if (lost.length === 0) return result
+    for (const anchor of lost) spelledOut.add(anchor)
+  }
+}
+
+interface Job {
+  text: string
+  notation: Notation
+  /** Anchors whose aliases are replaced by what they stand for. */
+  spelledOut: ReadonlySet<string>
+  /** Anchors that changed or went. */
+  lost: Set<string>
+}
+
+interface Place extends Slot {
+  /** Indentation of the entry that holds the value, or of its line when the value stands in brackets. */
+  indent: string
+  layout: 'block' | 'lines' | 'line'
+}
+
+function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
+  const source = job.text.slice(place.start, place.end)
+  const same = sameValue(before, after)
+  const aliased = [...job.spelledOut].some((anchor) => source.includes(`*${anchor}`))
+  if (same && !aliased) return source
+  const collection = readCollection(job.text, place)
+  const parts = collection && arrange(collection, before, after)
+  if (parts && parts.length > 0 && collection.entries.length > 0) {
+    if (collection.anchor && !same) job.lost.add(collection.anchor)
+    return assemble(job, place, collection, parts)
+  }
+  // A plain text that happens to hold "*name".
+  if (same && !collection && !/^\s*\*/.test(source)) return source
+  for (const [, anchor] of source.matchAll(/&([^\s,[\]{}]+)/g)) job.lost.add(anchor!)
+  return writeAnew(job, place, after)
+}
+
+function assemble(job: Job, place: Place, collection: Collection, parts: Part[]): string {
+  const { text, notation } = job
+  const { entries, flow, kind, start } = collection
+  /** What stands between an entry and the one before: line breaks, comments, indentation, comma. */
+  const gap = (index: number) =>
+    text.slice(index === 0 ? start : entries[index - 1]!.end, entries[index]!.start)
+  const firstGap = gap(0)
+  // Otherwise the first entry is special: no comma before it, or it follows a dash or the start of the text.
+  const alike = !flow && firstGap !== ''
+  const layout = !flow ? 'block' : firstGap.includes('\n') ? 'lines' : 'line'
+  const indent = flow ? firstGap.slice(firstGap.lastIndexOf('\n') + 1) : ' '.repeat(collection.indent)
+  const gapAbove = (index: number | undefined, isFirst: boolean): string => {
+    if (index !== undefined && (alike || (index === 0) === isFirst)) return gap(index)
+    if (isFirst && !alike) return index && !flow && gap(index).includes('#') ? gap(index) : firstGap
+    return (flow ? ',' : '') + (layout === 'line' ? notation.space : notation.lineBreak + indent)
+  }
+
+  const kept = new Set(parts.map(({ index }) => index))
+  let next = 0
+  /** Comments that a blank line sets apart outlive the removed entry below them. */
+  const leftAbove = (index: number): string => {
+    let comments = ''
+    for (; next < index; next++) {
+      if (!flow && !kept.has(next)) comments += /^.*#.*?\r?\n[ \t]*(?=\r?\n)/s.exec(gap(next))?.[0] ?? ''
+    }
+    return comments
+  }
+
+  let result = text.slice(place.start, start)
+  parts.forEach(({ index, key, before, after }, position) => {
+    result += leftAbove(index ?? 0) + gapAbove(index, position === 0)
+    if (index === undefined) result += writeEntry(notation, { indent, layout }, key, after)
+    else {
+      const { start, value, end } = entries[index]!
+      const holder = kind === 'map' ? 'member' : 'item'
+      result +=
+        text.slice(start, value) + rewrite(job, { start: value, end, holder, indent, layout }, before, after)
+    }
+  })
+  return result + leftAbove(entries.length) + text.slice(entries.at(-1)!.end, place.end)
+}
+
+type Surroundings = Pick<Place, 'indent' | 'layout'>
+
+function writeEntry(
+  notation: Notation,
+  { indent, layout }: Surroundings,
+  key: string | undefined,
+  value: unknown,
+) {
+  if (layout === 'block') {
+    return key === undefined ? writeItem(value, notation, indent) : writeMember(key, value, notation, indent)
+  }
+  const margin = layout === 'lines' ? indent : undefined
+  return key === undefined
+    ? writeFlow(value, notation, margin)
+    : writeFlowMember(key, value, notation, margin)
+}
+
+function writeAnew({ text, notation }: Job, place: Place, value: unknown): string {
+  const { start, end, holder, indent, layout } = place
+  const content = skipBlanks(text, start, end)
+  const above = text.slice(start, content)
+  const old = text.slice(content, end)
+  if (holder === 'root') {
+    const written =
+      old[0] === '{' || old[0] === '['
+        ? writeFlow(value, notation, old.includes('\n') ? '' : undefined)
+        : (writeBlock(value, notation, '') ?? writeFlow(value, notation))
+    return above + written + (old.slice(old.trimEnd().length) || (old ? '' : notation.lineBreak))
+  }
+  const quoted = inQuotesOf(old, value)
+  if (layout !== 'block') {
+    return (above || ' ') + (quoted ?? writeFlow(value, notation, layout === 'lines' ? indent : undefined))
+  }
+  const write = holder === 'member' ? writeMemberValue : writeItemValue
+  const written = quoted ? ` ${quoted}` : write(value, notation, indent)
+  return written.replace(/\r?\n|$/, (lineEnd) => firstComment(text.slice(start, end)) + lineEnd)
+}
+
+/** A text takes over the quotes of the one before it, unless it needs escapes or several lines. */
+function inQuotesOf(old: string, value: unknown): string | undefined {
+  if (typeof value !== 'string' || /[\p{C}\p{Zl}\p{Zp}]/u.test(value)) return undefined
+  if (old.startsWith('"')) return JSON.stringify(value)
+  return old.startsWith("'") ? `'${value.replaceAll("'", "''")}'` : undefined
+}
+
+/** The comment on the line where a value begins, with the blanks before it. */
+function firstComment(source: string): string {
+  const begin = source.search(/[^ \t]|$/)
+  const from = /["'[{]/.test(source.charAt(begin)) ? closingEnd(source, begin) : 0
+  return /^[^#\r\n]*?([ \t]+#[^\r\n]*)/.exec(source.slice(from))?.[1] ?? ''
+}

@@ -1,0 +1,80 @@
+import { type DumpOptions, dump } from 'js-yaml'
+import { isRecord, type JsonObject } from '../../base/record'
+import type { Notation } from './notation'
+
+/** Members with a value: one that is undefined is not there, as in JSON. */
+export const memberNames = (value: JsonObject): string[] =>
+  Object.keys(value).filter((name) => value[name] !== undefined)
+
+/**
+ * The value in brackets.
+ *
+ * @param margin the indentation of the line that the value begins on; undefined keeps the value on one line
+ */
+export function writeFlow(value: unknown, notation: Notation, margin?: string): string {
+  const inner = margin === undefined ? undefined : margin + notation.step
+  let entries: string[]
+  if (Array.isArray(value)) entries = value.map((item) => writeFlow(item, notation, inner))
+  else if (isRecord(value)) {
+    entries = memberNames(value).map((name) => writeFlowMember(name, value[name], notation, inner))
+  } else return writeFlowScalar(value, notation)
+
+  const [open, close] = Array.isArray(value) ? '[]' : '{}'
+  if (entries.length === 0) return `${open}${close}`
+  if (inner === undefined) return open + entries.join(`,${notation.space}`) + close
+  const { lineBreak } = notation
+  return open + lineBreak + inner + entries.join(`,${lineBreak}${inner}`) + lineBreak + margin + close
+}
+
+export const writeFlowMember = (name: string, value: unknown, notation: Notation, margin?: string): string =>
+  `${writeFlowScalar(name, notation)}:${notation.space}${writeFlow(value, notation, margin)}`
+
+function writeFlowScalar(value: unknown, notation: Notation): string {
+  if (Number.isInteger(value)) return notation.digitsOf(value as number)
+  if (notation.json) return JSON.stringify(value) ?? 'null'
+  return dump([value ?? null], { flowLevel: 0, ...styleOf(notation) }).slice(1, -2)
+}
+
+/** The entries of a YAML block, the first without its indentation. Nothing for what has no entries. */
+export function writeBlock(value: unknown, notation: Notation, indent: string): string | undefined {
+  let entries: string[] = []
+  if (Array.isArray(value)) entries = value.map((item) => writeItem(item, notation, indent))
+  else if (isRecord(value)) {
+    entries = memberNames(value).map((name) => writeMember(name, value[name], notation, indent))
+  }
+  return entries.length > 0 ? entries.join(notation.lineBreak + indent) : undefined
+}
+
+export function writeMember(name: string, value: unknown, notation: Notation, indent: string): string {
+  // A very long name takes two lines, "? name" and ":".
+  const key = dump({ [name]: 0 }, styleOf(notation))
+    .slice(0, -3)
+    .replace('\n', notation.lineBreak + indent)
+  return key + writeMemberValue(value, notation, indent)
+}
+
+export const writeItem = (value: unknown, notation: Notation, indent: string): string =>
+  `-${writeItemValue(value, notation, indent)}`
+
+/** What follows the colon of a member with this indentation. */
+export function writeMemberValue(value: unknown, notation: Notation, indent: string): string {
+  const inner = indent + (Array.isArray(value) ? notation.itemStep : notation.step)
+  const block = writeBlock(value, notation, inner)
+  return block === undefined ? ` ${writeScalar(value, notation, indent)}` : notation.lineBreak + inner + block
+}
+
+/** What follows the dash of an item with this indentation. */
+export const writeItemValue = (value: unknown, notation: Notation, indent: string): string =>
+  ` ${writeBlock(value, notation, `${indent}  `) ?? writeScalar(value, notation, indent)}`
+
+/** Anything without entries: [] and {} too. */
+function writeScalar(value: unknown, notation: Notation, indent: string): string {
+  if (Number.isInteger(value)) return notation.digitsOf(value as number)
+  // As a block it would lay claim to all blank lines that follow.
+  if (typeof value === 'string' && /(?:^|\n)\n$/.test(value)) return JSON.stringify(value)
+  return dump({ k: value ?? null }, { ...styleOf(notation), indent: notation.step.length })
+    .slice('k: '.length, -1)
+    .replace(/\n(.?)/g, (_, next: string) => notation.lineBreak + (next && indent + next))
+}
+
+const styleOf = (notation: Notation): DumpOptions => ({ lineWidth: -1, quotingType: notation.quote })

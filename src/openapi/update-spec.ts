@@ -1,0 +1,26 @@
+import { readSpec, rememberSpec, type SpecText } from './parse-spec'
+import { sameValue } from './text/same-value'
+import { updateText } from './text/update-text'
+import { assertTree } from './tree-limits'
+
+/**
+ * Writes a changed document back into its text, touching only what differs: for edits that reach many places, such as
+ * a moved operation with all references to it. The document is read-only from then on, like one from `parseSpecCached`.
+ */
+export function updateSpecText(text: string, document: unknown): string {
+  assertTree(document, text.length)
+  return updateSpec(readSpec(text), document)
+}
+
+const quicklyRead = 1_000_000
+
+export function updateSpec(spec: SpecText, document: unknown): string {
+  const text = updateText(spec.text, spec.document, document)
+  if (text === spec.text) return text
+  // YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
+  if (spec.json || text.length > quicklyRead) rememberSpec({ text, document, json: spec.json })
+  else if (!sameValue(readSpec(text).document, document, false)) {
+    throw new Error('This part of the text can only be changed by hand.')
+  }
+  return text
+}
