@@ -1,0 +1,253 @@
+import type { DocumentPath } from '../document-path'
+import { analyzeYamlLine, indentationOf, isBlockScalarHeader, type YamlLine, yamlLines } from './line-rules'
+
+export interface YamlLineRecord {
+  /** One-based. */
+  line: number
+  raw: string
+  /** Without comment, trimmed. */
+  text: string
+  indent: number
+  key?: string
+  value?: string
+  hasColon: boolean
+  isSequence: boolean
+  sequenceIndex?: number
+  isBlank: boolean
+  /** Set inside a block text ("|" or ">"): the indentation that ends it. */
+  blockTextIndent?: number
+  /** Where a child of this line would start. */
+  childIndent: number
+  contentIndent: number
+  parentPath: DocumentPath
+  path: DocumentPath
+}
+
+/** The lines that one object or list takes. */
+export interface YamlScope {
+  path: DocumentPath
+  parentPath: DocumentPath
+  kind: 'object' | 'sequence'
+  startLine: number
+  endLine: number
+  indent: number
+}
+
+export interface YamlKeyNode {
+  path: DocumentPath
+  key: string
+  line: number
+  column: number
+  indent: number
+  value?: string
+}
+
+interface Container {
+  kind: 'object' | 'sequence'
+  path: DocumentPath
+  indent: number
+  /** False until the first line inside shows where the content stands. */
+  indentResolved: boolean
+  count: number
+  startLine: number
+  /** A key that waits for the value on the lines below. */
+  pendingKey?: string
+}
+
+/** The longest text whose model is kept. */
+const maxCachedLength = 524_288
+
+/** Where the keys of a YAML text sit, told from its lines alone: it needs no successful parse. */
+export class YamlLineModel {
+  private static last: YamlLineModel | undefined
+
+  static of(text: string): YamlLineModel {
+    if (YamlLineModel.last?.text === text) return YamlLineModel.last
+    const model = new YamlLineModel(text)
+    if (text.length <= maxCachedLength) YamlLineModel.last = model
+    return model
+  }
+
+  readonly lines: YamlLineRecord[] = []
+  readonly scopes: YamlScope[] = []
+  readonly nodes: YamlKeyNode[] = []
+  private nodesByPath: Map<string, YamlKeyNode> | undefined
+
+  private readonly open: Container[] = [
+    { kind: 'object', path: [], indent: 0, indentResolved: false, count: 0, startLine: 1 },
+  ]
+
+  private constructor(readonly text: string) {
+    let blockTextIndent: number | undefined
+    for (const raw of yamlLines(text)) {
+      const indent = indentationOf(raw)
+      if (blockTextIndent !== undefined) {
+        const isBlank = indent === raw.length
+        if (isBlank || indent > blockTextIndent) {
+          const { path } = this.top
+          this.addLine({ raw, text: raw.trim(), indent, isBlank, blockTextIndent, childIndent: indent, path })
+          continue
+        }
+        blockTextIndent = undefined
+      }
+      const parsed = analyzeYamlLine(raw)
+      const { text, content, value, hasColon } = parsed
+      if (text === '' || text === '---' || text === '...') {
+        const { path, indent: childIndent } = this.top
+        this.addLine({ raw, indent, isBlank: true, childIndent, path })
+        continue
+      }
+      this.closeWhile((container) => container.indent > indent)
+      if (parsed.isSequence) this.addSequenceEntry(raw, indent, parsed)
+      else this.addOtherLine(raw, indent, parsed)
+      if (isBlockScalarHeader((hasColon ? value : content) ?? '')) {
+        blockTextIndent = hasColon ? parsed.contentIndent : indent
+      }
+    }
+    this.closeWhile(() => true)
+  }
+
+  /** A line outside the text reads as a blank one. */
+  lineAt(line: number): YamlLineRecord {
+    return (
+      this.lines[line - 1] ?? { ...plainLine, line, isBlank: true, childIndent: 0, parentPath: [], path: [] }
+    )
+  }
+
+  /** The first key at this path. */
+  findNode(path: DocumentPath): YamlKeyNode | undefined {
+    if (!this.nodesByPath) {
+      this.nodesByPath = new Map()
+      for (const node of this.nodes) {
+        const key = pathKey(node.path)
+        if (!this.nodesByPath.has(key)) this.nodesByPath.set(key, node)
+      }
+    }
+    return this.nodesByPath.get(pathKey(path))
+  }
+
+  /** The key at this path or at the nearest one above. */
+  findNearestNode(path: DocumentPath): YamlKeyNode | undefined {
+    for (let length = path.length; length > 0; length--) {
+      const node = this.findNode(path.slice(0, length))
+      if (node) return node
+    }
+    return undefined
+  }
+
+  private get top(): Container {
+    return this.open.at(-1)!
+  }
+
+  /** Closes containers at the previous line. The root stays open. */
+  private closeWhile(condition: (container: Container) => boolean): void {
+    while (this.open.length > 1 && condition(this.top)) {
+      const { path, kind, startLine, indent } = this.open.pop()!
+      const endLine = Math.max(startLine, this.lines.length)
+      this.scopes.push({ path, parentPath: path.slice(0, -1), kind, startLine, endLine, indent })
+    }
+  }
+
+  private openContainer(kind: Container['kind'], path: DocumentPath, indent: number): Container {
+    const startLine = this.lines.length + 1
+    const container = { kind, path, indent, indentResolved: true, count: 0, startLine }
+    this.open.push(container)
+    return container
+  }
+
+  /** The path of what the innermost container waits for. */
+  private takeExpectedPath(): DocumentPath {
+    const { top } = this
+    if (top.kind === 'sequence') return [...top.path, Math.max(0, top.count - 1)]
+    if (top.pendingKey === undefined) return top.path
+    const path = [...top.path, top.pendingKey]
+    top.pendingKey = undefined
+    return path
+  }
+
+  private addSequenceEntry(raw: string, indent: number, parsed: YamlLine): void {
+    this.closeWhile(
+      ({ kind, indentResolved, pendingKey, ...container }) =>
+        kind === 'object' && indentResolved && container.indent === indent && pendingKey === undefined,
+    )
+    const sequence =
+      this.top.kind === 'sequence' && this.top.indent === indent
+        ? this.top
+        : this.openContainer('sequence', this.takeExpectedPath(), indent)
+    const sequenceIndex = sequence.count++
+    const itemPath = [...sequence.path, sequenceIndex]
+    const { text, contentIndent, content, key, value, hasColon } = parsed
+    const entry = { raw, text, indent, isSequence: true, sequenceIndex, contentIndent }
+    if (key !== undefined) {
+      const item = this.openContainer('object', itemPath, contentIndent)
+      if (value === undefined) item.pendingKey = key
+      const childIndent = value === undefined ? contentIndent + 2 : contentIndent
+      this.addKeyLine({ ...entry, key, value, hasColon, childIndent, parentPath: itemPath })
+    } else if (content === '') {
+      this.openContainer('object', itemPath, indent + 1).indentResolved = false
+      this.addLine({ ...entry, childIndent: indent + 2, parentPath: sequence.path, path: itemPath })
+    } else {
+      this.addLine({
+        ...entry,
+        value: content,
+        childIndent: indent,
+        parentPath: sequence.path,
+        path: itemPath,
+      })
+    }
+  }
+
+  private addOtherLine(raw: string, indent: number, parsed: YamlLine): void {
+    this.closeWhile((container) => container.kind === 'sequence' && container.indent >= indent)
+    let { top } = this
+    if (top.kind === 'object' && !top.indentResolved) {
+      top.indent = indent
+      top.indentResolved = true
+    } else if (top.kind === 'sequence' || top.indent < indent) {
+      top = this.openContainer('object', this.takeExpectedPath(), indent)
+    }
+    const { text, key, value, hasColon } = parsed
+    if (key !== undefined) {
+      top.pendingKey = value === undefined ? key : undefined
+      const childIndent = indent + 2
+      this.addKeyLine({ raw, text, indent, key, value, hasColon, childIndent, parentPath: top.path })
+    } else {
+      this.addLine({ raw, text, indent, value: text, childIndent: indent, path: top.path })
+    }
+  }
+
+  private addKeyLine(line: NewLine & { key: string; parentPath: DocumentPath }): void {
+    const { key, value, parentPath, contentIndent = line.indent } = line
+    const path = [...parentPath, key]
+    this.nodes.push({
+      path,
+      key,
+      line: this.lines.length + 1,
+      column: contentIndent + 1,
+      indent: contentIndent,
+      value,
+    })
+    this.addLine({ ...line, path })
+  }
+
+  private addLine(line: NewLine & { path: DocumentPath }): void {
+    const { indent: contentIndent, path: parentPath } = line
+    this.lines.push({ ...plainLine, contentIndent, parentPath, ...line, line: this.lines.length + 1 })
+  }
+}
+
+type NewLine = Partial<YamlLineRecord> & Pick<YamlLineRecord, 'raw' | 'indent' | 'childIndent'>
+
+const plainLine = {
+  raw: '',
+  text: '',
+  indent: 0,
+  contentIndent: 0,
+  hasColon: false,
+  isSequence: false,
+  isBlank: false,
+}
+
+/** Tells the key "0" from the position 0. */
+const pathKey = (path: DocumentPath): string =>
+  path.map((segment) => (typeof segment === 'number' ? `\0${segment}` : `\x01${segment}`)).join('')

@@ -1,0 +1,96 @@
+// How one line of YAML is taken apart without parsing the document. Good enough for a text that is half typed.
+
+const isBlank = (char: string | undefined) => char === ' ' || char === '\t'
+
+/** Line feeds only, so that a line's number is its position. */
+export const yamlLines = (text: string): string[] => text.split(/\r\n|\r|\n/)
+
+/** Leading spaces and tabs. */
+export function indentationOf(line: string): number {
+  let count = 0
+  while (isBlank(line[count])) count++
+  return count
+}
+
+/** The offset just after the quoted run that opens at `start`; the end of the text when it never closes. */
+function quotedRunEnd(text: string, start: number): number {
+  const quote = text[start]
+  for (let index = start + 1; index < text.length; index++) {
+    if (quote === '"' && text[index] === '\\') index++
+    else if (text[index] === quote) return index + 1
+  }
+  return text.length
+}
+
+/** The line without its comment and without blanks at its end. */
+export function withoutComment(line: string): string {
+  if (!line.includes('#')) return line.trimEnd()
+  for (let index = 0; index < line.length; index++) {
+    const char = line[index]
+    if (char === '"' || char === "'") index = quotedRunEnd(line, index) - 1
+    else if (char === '#' && (index === 0 || /\s/.test(line[index - 1]!)))
+      return line.slice(0, index).trimEnd()
+  }
+  return line.trimEnd()
+}
+
+/** The offset of the colon between key and value, or -1. */
+export function mappingColon(text: string): number {
+  const start = text[0] === '"' || text[0] === "'" ? quotedRunEnd(text, 0) : 0
+  for (let index = text.indexOf(':', start); index !== -1; index = text.indexOf(':', index + 1)) {
+    if (index === text.length - 1 || isBlank(text[index + 1])) return index
+  }
+  return -1
+}
+
+export function unquotedKey(text: string): string {
+  const key = text.trim()
+  const quoted = key.length >= 2 && (key[0] === '"' || key[0] === "'") && key.at(-1) === key[0]
+  return quoted ? key.slice(1, -1) : key
+}
+
+/** "|" or ">" with chomping and indentation signs, after an anchor or a tag perhaps. */
+export const isBlockScalarHeader = (value: string): boolean =>
+  /^(?:[&!]\S*\s+)*[|>](?:[+-]?\d?|\d[+-])$/.test(value.trim())
+
+export interface YamlLine {
+  /** Without comment, trimmed. */
+  text: string
+  isSequence: boolean
+  /** -1 when the line is no list entry. */
+  dashColumn: number
+  /** Where the content starts, behind the dash of a list entry. */
+  contentIndent: number
+  content: string
+  key?: string
+  value?: string
+  hasColon: boolean
+  /** Zero-based. */
+  keyColumn: number
+}
+
+export function analyzeYamlLine(line: string): YamlLine {
+  const indent = indentationOf(line)
+  const text = withoutComment(line).slice(indent)
+  let content = text
+  let contentIndent = indent
+  const isSequence = content === '-' || (content[0] === '-' && isBlank(content[1]))
+  if (isSequence) {
+    const blanks = indentationOf(content.slice(1))
+    content = content.slice(1 + blanks)
+    contentIndent = content === '' ? indent + 2 : indent + 1 + blanks
+  }
+  const colon = mappingColon(content)
+  const hasColon = colon !== -1
+  return {
+    text,
+    isSequence,
+    dashColumn: isSequence ? indent : -1,
+    contentIndent,
+    content,
+    key: hasColon ? unquotedKey(content.slice(0, colon)) : undefined,
+    value: (hasColon && content.slice(colon + 1).trim()) || undefined,
+    hasColon,
+    keyColumn: contentIndent,
+  }
+}
