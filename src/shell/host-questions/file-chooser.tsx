@@ -1,0 +1,294 @@
+import { ArrowUp, File, Folder, FolderPlus } from 'lucide-react'
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
+import { useTranslation } from 'react-i18next'
+import type { FolderEntry, FolderListing, ShellQuestion } from '../../bridge/questions'
+import { Button } from '../../ui-kit/button'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Modal } from '../../ui-kit/modal'
+import { NativeSelect } from '../../ui-kit/native-select'
+import { TextInput } from '../../ui-kit/text-input'
+import { ancestors, isAbsolute, joinPath, visibleEntries } from './visible-entries'
+import './file-chooser.css'
+
+const lastFolderKey = 'korrindal.file-chooser.folder'
+
+interface FileChooserProps {
+  question: Exclude<ShellQuestion, { kind: 'confirm' }>
+  onAnswer: (paths: string[] | null) => void
+}
+
+export function FileChooser({ question, onAnswer }: FileChooserProps) {
+  const { t, i18n } = useTranslation()
+  const { kind } = question
+  const filters = kind === 'open-folder' ? [] : question.filters
+  const [filter, setFilter] = useState(0)
+  const [listing, setListing] = useState<FolderListing>()
+  const [error, setError] = useState<string>()
+  const [chosen, setChosen] = useState<readonly string[]>([])
+  const [cursor, setCursor] = useState(0)
+  const [name, setName] = useState(kind === 'save-file' ? question.name : '')
+  const [replacing, setReplacing] = useState(false)
+  const [newFolder, setNewFolder] = useState<string>()
+  const list = useRef<HTMLDivElement>(null)
+  const nameField = useRef<HTMLInputElement>(null)
+  const visit = useRef(0)
+
+  const open = useCallback(async (path?: string) => {
+    const mine = ++visit.current
+    const answer = await window.shellApi!.listFolder(path)
+    if (mine !== visit.current) return
+    setError(answer.error)
+    if (!answer.success) return
+    setListing(answer.listing)
+    setChosen([])
+    setCursor(0)
+    setReplacing(false)
+  }, [])
+
+  useEffect(() => {
+    void open(question.folder ?? localStorage.getItem(lastFolderKey) ?? undefined)
+  }, [open, question.folder])
+
+  const entries = listing
+    ? visibleEntries(
+        listing.entries,
+        kind === 'open-folder'
+          ? 'folders-only'
+          : (filters[filter]?.extensions ?? []).map((end) => end.toLowerCase()),
+      )
+    : []
+
+  const finish = (paths: string[]) => {
+    if (listing) localStorage.setItem(lastFolderKey, listing.path)
+    onAnswer(paths)
+  }
+
+  function accept() {
+    if (!listing) return
+    const typed = name.trim()
+    if (kind === 'open-folder') return finish([typed ? absolute(typed) : (chosen[0] ?? listing.path)])
+    if (kind === 'save-file') {
+      if (!typed) return nameField.current?.focus()
+      const exists = listing.entries.some((entry) => !entry.folder && entry.name === typed)
+      if (exists && !replacing) return setReplacing(true)
+      return finish([absolute(typed)])
+    }
+    if (typed) return finish([absolute(typed)])
+    const folder = entries.find((entry) => entry.folder && entry.path === chosen[0])
+    if (folder) return void open(folder.path)
+    if (chosen.length > 0) finish([...chosen])
+  }
+  const absolute = (typed: string) => (isAbsolute(typed) ? typed : joinPath(listing!.path, typed))
+
+  function choose(index: number, event: { shiftKey: boolean; ctrlKey: boolean; metaKey: boolean }) {
+    const entry = entries[index]
+    if (!entry) return
+    const several = kind === 'open-files' && question.multiple
+    if (several && event.shiftKey) {
+      const range = entries.slice(Math.min(cursor, index), Math.max(cursor, index) + 1)
+      setChosen([...new Set([...chosen, ...range.filter(({ folder }) => !folder).map(({ path }) => path)])])
+    } else if (several && (event.ctrlKey || event.metaKey)) {
+      setChosen(
+        chosen.includes(entry.path) ? chosen.filter((path) => path !== entry.path) : [...chosen, entry.path],
+      )
+    } else setChosen([entry.path])
+    setCursor(index)
+    setReplacing(false)
+    if (kind !== 'save-file') setName('')
+    else if (!entry.folder) setName(entry.name)
+  }
+
+  function go(entry: FolderEntry | undefined) {
+    if (entry?.folder) void open(entry.path)
+    else accept()
+  }
+
+  function press(event: KeyboardEvent) {
+    const steps: Record<string, number> = {
+      ArrowDown: cursor + 1,
+      ArrowUp: cursor - 1,
+      Home: 0,
+      End: entries.length - 1,
+      PageDown: cursor + 10,
+      PageUp: cursor - 10,
+    }
+    const step = steps[event.key]
+    if (step !== undefined) {
+      const index = Math.max(0, Math.min(entries.length - 1, step))
+      choose(index, event)
+      list.current?.children[index]?.scrollIntoView({ block: 'nearest' })
+    } else if (event.key === 'Enter') go(entries[cursor])
+    else if (event.key === 'Backspace' && listing?.parent) void open(listing.parent)
+    else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) {
+      const letter = event.key.toLowerCase()
+      const found = [...entries.keys()]
+        .map((index) => (cursor + 1 + index) % entries.length)
+        .find((index) => entries[index]!.name.toLowerCase().startsWith(letter))
+      if (found === undefined) return
+      choose(found, { shiftKey: false, ctrlKey: false, metaKey: false })
+      list.current?.children[found]?.scrollIntoView({ block: 'nearest' })
+    } else return
+    event.preventDefault()
+  }
+
+  async function createFolder(event: FormEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    const answer = await window.shellApi!.createFolder(listing!.path, newFolder!.trim())
+    if (!answer.success) return setError(answer.error)
+    setNewFolder(undefined)
+    void open(answer.path)
+  }
+
+  const acceptLabel = { 'open-files': 'open', 'open-folder': 'chooseFolder', 'save-file': 'save' }[kind]
+  const canAccept = kind !== 'open-files' || chosen.length > 0 || name.trim() !== ''
+  const size = new Intl.NumberFormat(i18n.language, { notation: 'compact', style: 'unit', unit: 'byte' })
+  const day = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium' })
+
+  return (
+    <Modal
+      open
+      onClose={() => onAnswer(null)}
+      size="lg"
+      scroll={false}
+      title={question.title}
+      initialFocusEl={() => (kind === 'save-file' ? nameField.current : list.current)}
+      bodyClassName="kr-file-chooser"
+      footer={
+        <form
+          className="kr-file-chooser-footer"
+          onSubmit={(event) => {
+            event.preventDefault()
+            accept()
+          }}
+        >
+          <TextInput
+            ref={nameField}
+            value={name}
+            aria-label={t(kind === 'save-file' ? 'fileChooser.fileName' : 'fileChooser.path')}
+            placeholder={t(kind === 'save-file' ? 'fileChooser.fileName' : 'fileChooser.path')}
+            onChange={(event) => {
+              setName(event.target.value)
+              setReplacing(false)
+            }}
+          />
+          {filters.length > 0 && (
+            <NativeSelect
+              aria-label={t('fileChooser.fileTypes')}
+              value={String(filter)}
+              onChange={(event) => setFilter(Number(event.target.value))}
+            >
+              {filters.map(({ name, extensions }, index) => (
+                <option
+                  key={name}
+                  value={index}
+                >{`${name} (${extensions.map((end) => `.${end}`).join(', ')})`}</option>
+              ))}
+              <option value={filters.length}>{t('fileChooser.allFiles')}</option>
+            </NativeSelect>
+          )}
+          <Button onClick={() => onAnswer(null)}>{t('common.cancel')}</Button>
+          <Button type="submit" variant={replacing ? 'danger' : 'primary'} disabled={!listing || !canAccept}>
+            {t(`fileChooser.${replacing ? 'replace' : acceptLabel}`)}
+          </Button>
+        </form>
+      }
+    >
+      <nav className="kr-file-chooser-places" aria-label={t('fileChooser.places')}>
+        {listing?.places.map((place) => (
+          <button
+            key={place.path}
+            type="button"
+            aria-current={place.path === listing.path || undefined}
+            onClick={() => void open(place.path)}
+          >
+            <Folder aria-hidden="true" />
+            {place.name}
+          </button>
+        ))}
+      </nav>
+      <div className="kr-file-chooser-folder">
+        <div className="kr-file-chooser-path">
+          <IconButton
+            icon={<ArrowUp />}
+            label={t('fileChooser.up')}
+            disabled={!listing?.parent}
+            onClick={() => void open(listing!.parent!)}
+          />
+          <ol>
+            {listing &&
+              ancestors(listing.path).map((step) => (
+                <li key={step.path}>
+                  <button type="button" onClick={() => void open(step.path)}>
+                    {step.name}
+                  </button>
+                </li>
+              ))}
+          </ol>
+          <IconButton
+            icon={<FolderPlus />}
+            label={t('fileChooser.newFolder')}
+            onClick={() => setNewFolder('')}
+          />
+        </div>
+        {newFolder !== undefined && (
+          <form className="kr-file-chooser-new" onSubmit={createFolder}>
+            <TextInput
+              autoFocus
+              value={newFolder}
+              aria-label={t('fileChooser.newFolderName')}
+              placeholder={t('fileChooser.newFolderName')}
+              onChange={(event) => setNewFolder(event.target.value)}
+            />
+            <Button type="submit" disabled={!newFolder.trim()}>
+              {t('fileChooser.create')}
+            </Button>
+          </form>
+        )}
+        <div
+          ref={list}
+          className="kr-file-chooser-list"
+          role="listbox"
+          tabIndex={0}
+          aria-label={t('fileChooser.files', { folder: listing?.path ?? '' })}
+          aria-multiselectable={kind === 'open-files' && question.multiple}
+          aria-activedescendant={entries[cursor] && `kr-file-${cursor}`}
+          onKeyDown={press}
+        >
+          {entries.map((entry, index) => (
+            <div
+              key={entry.path}
+              id={`kr-file-${index}`}
+              role="option"
+              tabIndex={-1}
+              aria-selected={chosen.includes(entry.path)}
+              data-cursor={index === cursor || undefined}
+              onClick={(event: MouseEvent) => choose(index, event)}
+              onDoubleClick={() => go(entry)}
+              onKeyDown={undefined}
+            >
+              {entry.folder ? <Folder aria-hidden="true" /> : <File aria-hidden="true" />}
+              <span>{entry.name}</span>
+              <small>{day.format(entry.modifiedAt)}</small>
+              <small>{entry.folder ? '' : size.format(entry.sizeBytes)}</small>
+            </div>
+          ))}
+          {listing && entries.length === 0 && <p>{t('fileChooser.empty')}</p>}
+        </div>
+        {(error || replacing) && (
+          <p className="kr-file-chooser-message" role="alert">
+            {error ?? t('fileChooser.replaceWarning', { name: name.trim() })}
+          </p>
+        )}
+      </div>
+    </Modal>
+  )
+}

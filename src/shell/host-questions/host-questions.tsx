@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ShellQuestion } from '../../bridge/questions'
+import { Button } from '../../ui-kit/button'
+import { Modal } from '../../ui-kit/modal'
+import { FileChooser } from './file-chooser'
+
+/** Shows what the host asks of the user, one question at a time. */
+export function HostQuestions() {
+  const [questions, setQuestions] = useState<ShellQuestion[]>([])
+
+  useEffect(() => {
+    const { shellApi } = window
+    if (!shellApi) return
+    const stopAsking = shellApi.onAsk((question) => setQuestions((waiting) => [...waiting, question]))
+    const stopWithdrawing = shellApi.onWithdraw(({ id }) =>
+      setQuestions((waiting) => waiting.filter((question) => question.id !== id)),
+    )
+    return () => {
+      stopAsking()
+      stopWithdrawing()
+    }
+  }, [])
+
+  const [question] = questions
+  if (!question) return null
+  const answer = (paths: string[] | null) => {
+    setQuestions((waiting) => waiting.slice(1))
+    void window.shellApi?.answer(question.id, paths)
+  }
+  return question.kind === 'confirm' ? (
+    <Confirmation key={question.id} question={question} onAnswer={answer} />
+  ) : (
+    <FileChooser key={question.id} question={question} onAnswer={answer} />
+  )
+}
+
+interface ConfirmationProps {
+  question: Extract<ShellQuestion, { kind: 'confirm' }>
+  onAnswer: (paths: string[] | null) => void
+}
+
+function Confirmation({ question, onAnswer }: ConfirmationProps) {
+  const { t } = useTranslation()
+  return (
+    <Modal
+      open
+      onClose={() => onAnswer(null)}
+      role="alertdialog"
+      size="sm"
+      title={question.title}
+      closeLabel={t('common.close')}
+      footer={
+        <>
+          <Button onClick={() => onAnswer(null)}>{question.cancel}</Button>
+          <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => onAnswer([])}>
+            {question.accept}
+          </Button>
+        </>
+      }
+    >
+      {question.text}
+    </Modal>
+  )
+}

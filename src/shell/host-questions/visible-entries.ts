@@ -1,0 +1,37 @@
+import type { FolderEntry } from '../../bridge/questions'
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+/** Folders first; files only of the wanted kinds, and none where a folder is asked for. */
+export function visibleEntries(entries: FolderEntry[], extensions: string[] | 'folders-only'): FolderEntry[] {
+  const wanted = (entry: FolderEntry) =>
+    entry.folder ||
+    (extensions !== 'folders-only' &&
+      (extensions.length === 0 || extensions.includes(entry.name.split('.').at(-1)!.toLowerCase())))
+  return entries
+    .filter(wanted)
+    .sort((a, b) => Number(b.folder) - Number(a.folder) || byName.compare(a.name, b.name))
+}
+
+/** The folders on the way to `path`, the root first. */
+export function ancestors(path: string): { name: string; path: string }[] {
+  const separator = path.includes('\\') ? '\\' : '/'
+  const steps = path.split(separator).filter(Boolean)
+  const root = separator === '/' ? [{ name: '/', path: '/' }] : []
+  return [
+    ...root,
+    ...steps.map((name, index) => ({
+      name,
+      path:
+        (separator === '/' ? '/' : '') +
+        steps.slice(0, index + 1).join(separator) +
+        (index === 0 && separator === '\\' ? '\\' : ''),
+    })),
+  ]
+}
+
+export const isAbsolute = (text: string) => /^(\/|[a-z]:[\\/]|\\\\)/i.test(text)
+export const joinPath = (folder: string, name: string) =>
+  folder.endsWith('/') || folder.endsWith('\\')
+    ? folder + name
+    : folder + (folder.includes('\\') ? '\\' : '/') + name
