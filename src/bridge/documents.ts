@@ -10,6 +10,14 @@ export interface WorkspaceDocument {
   /** Hash of the disk state last seen, or null. */
   hash: string | null
   loaded?: boolean
+  /** Why the file can't be read now. */
+  error?: string
+}
+
+export interface OpenFailure {
+  path: string
+  error: string
+  code?: string
 }
 
 /** What another program did to an open document's file. */
@@ -42,10 +50,10 @@ export interface DocumentRequests {
     title?: string
     id?: string
   }) => Answer<{ document: WorkspaceDocument }>
-  'workspace:open-documents': () => Answer<{ documents: WorkspaceDocument[] }>
+  'workspace:open-documents': () => Answer<{ documents: WorkspaceDocument[]; failures?: OpenFailure[] }>
   'workspace:open-paths': (ask: { paths: string[] }) => Answer<{
     documents: WorkspaceDocument[]
-    failures: { path: string; error: string; code?: string }[]
+    failures: OpenFailure[]
   }>
   'workspace:import-document': (ask: { name: string; value: string; usageContext?: unknown }) => Answer<{
     document: WorkspaceDocument

@@ -1,0 +1,73 @@
+/** Values by key. */
+export interface PageDatabase {
+  readAll(): Promise<Map<string, unknown>>
+  /** Writes all changes or none; `undefined` removes a key. */
+  write(changes: Map<string, unknown>): Promise<void>
+}
+
+const storeName = 'entries'
+
+/**
+ * Local storage reaches the disk seconds later, so a crash takes the last words along, and it holds no large
+ * document. A database's transaction is with the system as soon as it ends.
+ */
+export function openPageDatabase(name: string): PageDatabase {
+  let opening: Promise<IDBDatabase> | undefined
+  let database: IDBDatabase | undefined
+
+  const open = () => {
+    opening ??= connect(name).then(
+      (connection) => {
+        connection.onclose = () => {
+          opening = undefined
+          database = undefined
+        }
+        database = connection
+        return connection
+      },
+      (error) => {
+        opening = undefined
+        throw error
+      },
+    )
+    return opening
+  }
+
+  return {
+    async readAll() {
+      const entries = (await open()).transaction(storeName).objectStore(storeName)
+      const [keys, values] = await Promise.all([answer(entries.getAllKeys()), answer(entries.getAll())])
+      return new Map(keys.map((key, index) => [String(key), values[index]]))
+    },
+    // An open database is written to at once: a page that is going has no later.
+    write: (changes) =>
+      database ? writeTo(database, changes) : open().then((connection) => writeTo(connection, changes)),
+  }
+}
+
+function connect(name: string): Promise<IDBDatabase> {
+  const request = indexedDB.open(name, 1)
+  request.onupgradeneeded = () => request.result.createObjectStore(storeName)
+  return answer(request)
+}
+
+function writeTo(database: IDBDatabase, changes: Map<string, unknown>): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const transaction = database.transaction(storeName, 'readwrite')
+    transaction.oncomplete = () => resolve()
+    transaction.onabort = () => reject(transaction.error)
+    const entries = transaction.objectStore(storeName)
+    for (const [key, value] of changes) {
+      if (value === undefined) entries.delete(key)
+      else entries.put(value, key)
+    }
+    // Says that nothing more will come: the browser completes the batch even when the page goes at this moment.
+    transaction.commit()
+  })
+}
+
+const answer = <Value>(request: IDBRequest<Value>) =>
+  new Promise<Value>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })

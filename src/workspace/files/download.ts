@@ -1,0 +1,19 @@
+import { type CsvColumn, toCsv } from './csv'
+
+/** Offers a text as a file download. */
+export function downloadText(name: string, text: string, mime = 'text/plain;charset=utf-8'): void {
+  if (typeof document === 'undefined') return
+  const url = URL.createObjectURL(new Blob([text], { type: mime }))
+  const link = document.createElement('a')
+  link.href = url
+  link.download = name
+  document.body.append(link)
+  link.click()
+  link.remove()
+  // The browser reads the address only after this code has returned.
+  setTimeout(() => URL.revokeObjectURL(url), 1000)
+}
+
+export function downloadCsv(name: string, columns: CsvColumn[], rows: unknown[][]): void {
+  downloadText(name.endsWith('.csv') ? name : `${name}.csv`, toCsv(columns, rows), 'text/csv;charset=utf-8;')
+}
