@@ -1,4 +1,6 @@
+import { isRecord, type JsonObject } from '../base/record'
 import type { Operation, Operations } from './engine/operations'
+import type { EngineAnswer, EngineRequest } from './engine/worker-protocol'
 
 export interface EditorEngine {
   /**
@@ -12,7 +14,94 @@ export interface EditorEngine {
   close(): void
 }
 
+interface Job {
+  operation: Operation
+  request: unknown
+  isOvertaken(): boolean
+  resolve(answer: unknown): void
+  reject(error: Error): void
+}
+
 /** One per editor, so that editors don't overtake each other; all share one worker. */
 export function openEditorEngine(): EditorEngine {
-  throw new Error('Under construction')
+  const newest = new Map<Operation, number>()
+  let asked = 0
+  return {
+    ask(operation, request) {
+      const own = ++asked
+      newest.set(operation, own)
+      return new Promise((resolve, reject) => {
+        const isOvertaken = () => newest.get(operation) !== own
+        enqueue({ operation, request, isOvertaken, resolve: resolve as Job['resolve'], reject })
+      })
+    },
+    close: () => newest.clear(),
+  }
+}
+
+/** The worker gets one job at a time, so that an overtaken one costs nothing. */
+const waiting: Job[] = []
+let running: Job | undefined
+let worker: Worker | undefined
+
+function enqueue(job: Job): void {
+  waiting.push(job)
+  runNext()
+}
+
+function runNext(): void {
+  while (!running && waiting.length > 0) {
+    const job = waiting.shift()!
+    if (job.isOvertaken()) {
+      job.resolve(undefined)
+      continue
+    }
+    running = job
+    worker ??= startWorker()
+    worker.postMessage(messageOf(job))
+  }
+}
+
+function finish(settle: (job: Job) => void): void {
+  const job = running
+  running = undefined
+  if (job?.isOvertaken()) job.resolve(undefined)
+  else if (job) settle(job)
+  runNext()
+}
+
+function startWorker(): Worker {
+  // It stays for as long as the page: starting it and compiling a large schema take longer than most requests.
+  const started = new Worker(new URL('./editor.worker.ts', import.meta.url), {
+    type: 'module',
+    name: 'schema-editor',
+  })
+  started.onmessage = ({ data }: MessageEvent<EngineAnswer>) =>
+    finish((job) => ('error' in data ? job.reject(new Error(data.error)) : job.resolve(data.answer)))
+  started.onerror = ({ message }) => {
+    // The next request starts a new one, which knows no schema yet.
+    started.terminate()
+    worker = undefined
+    schemaIds.clear()
+    finish((job) => job.reject(new Error(message || "The editor's worker has failed.")))
+  }
+  return started
+}
+
+const maxSchemas = 16
+let lastSchemaId = 0
+/** The schemas that the worker holds, the least recently used first. */
+const schemaIds = new Map<JsonObject, number>()
+
+function messageOf({ operation, request }: Job): EngineRequest {
+  if (!isRecord(request) || !isRecord(request.schema)) return { operation, request }
+  const { schema, ...rest } = request
+  const known = schemaIds.get(schema)
+  const schemaId = known ?? ++lastSchemaId
+  schemaIds.delete(schema)
+  schemaIds.set(schema, schemaId)
+  if (known !== undefined) return { operation, request: rest, schemaId }
+  const [oldest, forgetSchema] = schemaIds.size > maxSchemas ? schemaIds.entries().next().value! : []
+  if (oldest) schemaIds.delete(oldest)
+  return { operation, request: rest, schemaId, newSchema: schema, forgetSchema }
 }
