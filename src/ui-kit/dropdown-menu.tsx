@@ -1,0 +1,80 @@
+import { Menu } from '@ark-ui/react/menu'
+import { Check } from 'lucide-react'
+import type { ReactElement, ReactNode } from 'react'
+import { classNames } from './class-names'
+import type { Placement } from './placement'
+import './menu-surface.css'
+
+export interface DropdownMenuItem {
+  value: string
+  label: ReactNode
+  icon?: ReactNode
+  title?: string
+  disabled?: boolean
+}
+
+export interface DropdownMenuProps {
+  trigger: ReactElement
+  items: readonly DropdownMenuItem[]
+  /** Marks the entry with this value as the current one. */
+  value?: string
+  onSelect?: (value: string) => void
+  ariaLabel?: string
+  placement?: Placement
+  showCheck?: boolean
+  minWidth?: number
+  className?: string
+}
+
+export function DropdownMenu({
+  trigger,
+  items,
+  value,
+  onSelect,
+  ariaLabel,
+  placement = 'bottom-start',
+  showCheck = true,
+  minWidth = 180,
+  className,
+}: DropdownMenuProps) {
+  return (
+    <Menu.Root
+      aria-label={ariaLabel}
+      onSelect={(details) => onSelect?.(details.value)}
+      positioning={{ placement, gutter: 4, strategy: 'fixed' }}
+      lazyMount
+      unmountOnExit
+    >
+      <Menu.Trigger asChild>{trigger}</Menu.Trigger>
+      <Menu.Positioner>
+        <Menu.Content
+          className={classNames('kr-menu-surface kr-dropdown-menu', className)}
+          style={{ minWidth }}
+        >
+          {items.map((item) => {
+            const selected = value !== undefined && item.value === value
+            return (
+              <Menu.Item
+                key={item.value}
+                value={item.value}
+                disabled={item.disabled}
+                title={item.title}
+                className="kr-menu-row"
+                data-selected={selected || undefined}
+                {...(value !== undefined && { role: 'menuitemradio', 'aria-checked': selected })}
+              >
+                {item.icon && (
+                  <span className="kr-menu-icon" aria-hidden="true">
+                    {item.icon}
+                  </span>
+                )}
+                <span className="kr-menu-label">{item.label}</span>
+                {selected && showCheck && <Check aria-hidden="true" />}
+              </Menu.Item>
+            )
+          })}
+        </Menu.Content>
+      </Menu.Positioner>
+    </Menu.Root>
+  )
+}

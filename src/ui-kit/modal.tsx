@@ -1,0 +1,100 @@
+import { Dialog } from '@ark-ui/react/dialog'
+import { TriangleAlert, X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { classNames } from './class-names'
+import { IconButton } from './icon-button'
+import './modal.css'
+
+export interface ModalProps {
+  open: boolean
+  /** Asked for by Escape, a click outside or the close button; the caller then sets `open`. */
+  onClose: () => void
+  title: ReactNode
+  description?: ReactNode
+  headerActions?: ReactNode
+  footer?: ReactNode
+  children?: ReactNode
+  size?: 'sm' | 'md' | 'lg' | 'xl'
+  /** False: the body doesn't scroll but lays its children out in a column. */
+  scroll?: boolean
+  role?: 'dialog' | 'alertdialog'
+  closeOnInteractOutside?: boolean
+  closeOnEscape?: boolean
+  initialFocusEl?: () => HTMLElement | null
+  finalFocusEl?: () => HTMLElement | null
+  closeLabel?: string
+  hideClose?: boolean
+  bodyClassName?: string
+}
+
+export function Modal({
+  open,
+  onClose,
+  title,
+  description,
+  headerActions,
+  footer,
+  children,
+  size = 'md',
+  scroll = true,
+  role = 'dialog',
+  closeOnInteractOutside = role === 'dialog',
+  closeOnEscape = true,
+  initialFocusEl,
+  finalFocusEl,
+  closeLabel,
+  hideClose = false,
+  bodyClassName,
+}: ModalProps) {
+  const { t } = useTranslation()
+  return (
+    <Dialog.Root
+      open={open}
+      onOpenChange={(details) => !details.open && onClose()}
+      role={role}
+      closeOnInteractOutside={closeOnInteractOutside}
+      closeOnEscape={closeOnEscape}
+      initialFocusEl={initialFocusEl}
+      finalFocusEl={finalFocusEl}
+      lazyMount
+      unmountOnExit
+    >
+      {createPortal(
+        <>
+          <Dialog.Backdrop className="kr-modal-backdrop" />
+          <Dialog.Positioner className="kr-modal-positioner">
+            <Dialog.Content className="kr-modal" data-size={size} data-role={role} data-closable={!hideClose}>
+              <header className="kr-modal-header">
+                {role === 'alertdialog' && <TriangleAlert className="kr-modal-alert" aria-hidden="true" />}
+                <div className="kr-modal-heading">
+                  <Dialog.Title className="kr-modal-title">{title}</Dialog.Title>
+                  {description && (
+                    <Dialog.Description className="kr-modal-description">{description}</Dialog.Description>
+                  )}
+                </div>
+                {headerActions}
+              </header>
+              <div className={classNames('kr-modal-body', bodyClassName)} data-scroll={scroll}>
+                {children}
+              </div>
+              {footer && <footer className="kr-modal-footer">{footer}</footer>}
+              {/* Last, so that an opening dialog focuses its first field and not this. */}
+              {!hideClose && (
+                <Dialog.CloseTrigger asChild>
+                  <IconButton
+                    icon={<X />}
+                    className="kr-modal-close"
+                    label={closeLabel ?? t('common.close')}
+                  />
+                </Dialog.CloseTrigger>
+              )}
+            </Dialog.Content>
+          </Dialog.Positioner>
+        </>,
+        document.body,
+      )}
+    </Dialog.Root>
+  )
+}
