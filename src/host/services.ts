@@ -1,9 +1,12 @@
 import { serveAccount } from './account/serve-account'
 import { serveAiTools } from './ai-tools'
+import { serveConversations } from './conversations/serve-conversations'
+import { serveDocuments } from './documents/serve-documents'
 import { serveFolders } from './folders'
 import type { Host } from './host'
 import { serveSettings } from './settings/serve-settings'
 import { serveUpdates } from './updates/serve-updates'
+import { serveVariables } from './variables/serve-variables'
 import { serveWindow } from './window'
 
 /** Every service of the host. A service registers the channels that it answers. */
@@ -13,5 +16,8 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   serveAiTools(host)
+  serveDocuments(host)
+  serveVariables(host)
+  serveConversations(host)
   await serveUpdates(host)
 }

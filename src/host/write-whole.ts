@@ -1,13 +1,25 @@
 import { randomBytes } from 'node:crypto'
-import { chmod, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import { renameSync } from 'node:fs'
+import { chmod, open, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 
+interface WriteOptions {
+  /** Of a new file; an existing one keeps its own. */
+  mode?: number
+  /** Asked last, with nothing between the answer and the rename. False leaves the file as it is. */
+  mayReplace?: () => boolean
+}
+
 /**
- * Writes a file whole or not at all. The text is written beside it and renamed last, so a crash before that leaves
- * the old file as it was. Links stay links, and an existing file keeps its mode; a new one is the user's alone
- * unless `mode` says otherwise.
+ * Writes a file whole or not at all: false when it may not be replaced any more. The text is written beside it and
+ * renamed last, so a crash before that leaves the old file as it was. Links stay links, and an existing file keeps
+ * its mode; a new one is the user's alone unless `mode` says otherwise.
  */
-export async function writeWhole(path: string, data: string | Uint8Array, mode = 0o600): Promise<void> {
+export async function writeWhole(
+  path: string,
+  data: string | Uint8Array,
+  { mode = 0o600, mayReplace = () => true }: WriteOptions = {},
+): Promise<boolean> {
   const target = await realpath(path).catch(() => path)
   const old = await stat(target).catch(() => null)
   const draft = join(
@@ -23,7 +35,10 @@ export async function writeWhole(path: string, data: string | Uint8Array, mode =
       await file.close()
     }
     if (old) await chmod(draft, old.mode & 0o7777)
-    await rename(draft, target)
+    const replaced = mayReplace()
+    if (replaced) renameSync(draft, target)
+    else await rm(draft)
+    return replaced
   } catch (error) {
     await rm(draft, { force: true })
     throw error

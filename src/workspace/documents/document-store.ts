@@ -179,10 +179,12 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         }
       }
 
-      const ownChoice = draftOf(stored.activeId ?? '')
-      const wanted = ownChoice && !ownChoice.path ? ownChoice.id : (listed.activeId ?? stored.activeId)
+      const unsaved = documents.find(({ id, path }) => id === stored.activeId && !path)
+      const wanted = [unsaved?.id, listed.activeId, stored.activeId].find((wish) =>
+        documents.some(({ id }) => id === wish),
+      )
       say(trouble)
-      set({ documents, activeId: documents.some(({ id }) => id === wanted) ? wanted : null })
+      set({ documents, activeId: wanted ?? null })
 
       // Files that changed while nobody watched, under edits that were never saved.
       for (const record of listed.documents) {
@@ -190,7 +192,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         if (!draft?.dirty || (draft.hash === record.hash && !draft.recoveryBodyMissing)) continue
         const answer = await answered(host.loadDocument(record.id))
         const { path = record.path, value = null, hash = null } = answer.document ?? {}
-        const missing = answer.code === 'not_found'
+        const missing = answer.code === 'missing'
         get().diskChanged({ id: record.id, path: path ?? '', value, hash, missing })
       }
     }

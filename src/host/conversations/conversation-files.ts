@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '../../base/record'
+import type { TextMap } from '../../bridge/answers'
+import { writeWhole } from '../write-whole'
+
+/** By conversation: its title and the file that holds its record. */
+type Index = Map<string, { title: string; file: string }>
+
+export interface ConversationChanges {
+  upserts: Record<string, unknown>
+  removed: string[]
+}
+
+/**
+ * One file for each conversation, behind an index. A change writes new files first, then the index that names them,
+ * and removes the old ones last, so it happens as a whole or not at all.
+ */
+export class ConversationFiles {
+  readonly #folder: string
+  readonly #indexPath: string
+  #opened: Promise<Index> | undefined
+  #changing: Promise<unknown> = Promise.resolve()
+
+  constructor(folder: string) {
+    this.#folder = join(folder, 'conversations')
+    this.#indexPath = join(this.#folder, 'index.json')
+  }
+
+  async titles(): Promise<TextMap> {
+    return Object.fromEntries([...(await this.#index())].map(([id, { title }]) => [id, title]))
+  }
+
+  /** Null when there is no such conversation; throws when it can't be read. */
+  async read(id: string): Promise<unknown> {
+    const entry = (await this.#index()).get(id)
+    if (!entry) return null
+    return (await readRecord(join(this.#folder, entry.file))).session
+  }
+
+  async readAll(): Promise<Record<string, unknown>> {
+    const ids = [...(await this.#index()).keys()]
+    return Object.fromEntries(await Promise.all(ids.map(async (id) => [id, await this.read(id)])))
+  }
+
+  change({ upserts, removed }: ConversationChanges): Promise<void> {
+    const changed = this.#changing.then(async () => {
+      const index = await this.#index()
+      const next: Index = new Map(index)
+      for (const id of removed) next.delete(id)
+      await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+      for (const [id, session] of Object.entries(upserts)) {
+        const file = `${randomUUID()}.json`
+        await writeWhole(join(this.#folder, file), JSON.stringify({ id, session }))
+        next.set(id, { title: titleOf(session), file })
+      }
+      await writeWhole(this.#indexPath, JSON.stringify(Object.fromEntries(next)))
+      this.#opened = Promise.resolve(next)
+      await this.#removeAllBut(next)
+    })
+    this.#changing = changed.catch(() => {})
+    return changed
+  }
+
+  async replaceAll(sessions: Record<string, unknown>): Promise<void> {
+    const removed = [...(await this.#index()).keys()].filter((id) => !Object.hasOwn(sessions, id))
+    await this.change({ upserts: sessions, removed })
+  }
+
+  #index(): Promise<Index> {
+    this.#opened ??= this.#readIndex().catch((error) => {
+      this.#opened = undefined
+      throw error
+    })
+    return this.#opened
+  }
+
+  async #readIndex(): Promise<Index> {
+    const text = await readFile(this.#indexPath, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return '{}'
+      throw error
+    })
+    try {
+      return new Map(Object.entries(JSON.parse(text) as Record<string, { title: string; file: string }>))
+    } catch {
+      console.error('[conversations] The index is damaged; it is made again from the conversations.')
+      await rename(this.#indexPath, join(this.#folder, `index.damaged-${Date.now()}`))
+      return this.#indexFromFiles()
+    }
+  }
+
+  async #indexFromFiles(): Promise<Index> {
+    const index: Index = new Map()
+    for (const file of await this.#files()) {
+      const path = join(this.#folder, file)
+      try {
+        const { id, session } = await readRecord(path)
+        index.set(id, { title: titleOf(session), file })
+      } catch {
+        await rename(path, `${path}.damaged`)
+      }
+    }
+    return index
+  }
+
+  /** Also what an interrupted change has left behind. */
+  async #removeAllBut(index: Index) {
+    const used = new Set([...index.values()].map(({ file }) => file))
+    for (const file of await this.#files()) {
+      if (!used.has(file)) await rm(join(this.#folder, file), { force: true })
+    }
+  }
+
+  async #files(): Promise<string[]> {
+    return (await readdir(this.#folder)).filter((name) => name.endsWith('.json') && name !== 'index.json')
+  }
+}
+
+async function readRecord(path: string): Promise<{ id: string; session: unknown }> {
+  return JSON.parse(await readFile(path, 'utf8'))
+}
+
+/** The first thing that the user said. */
+function titleOf(session: unknown): string {
+  const messages = isRecord(session) && Array.isArray(session.messages) ? session.messages : []
+  const first = messages.find(
+    (message) => message?.role === 'user' && typeof message.content === 'string' && message.content.trim(),
+  )
+  return first ? first.content.replace(/\s+/g, ' ').trim().slice(0, 120) : ''
+}

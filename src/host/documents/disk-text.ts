@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+
+const byteOrderMark = Buffer.from([0xef, 0xbb, 0xbf])
+
+/** What stands on the disk under a path. */
+export type DiskText =
+  | { kind: 'text'; value: string; hash: string; bytes: Buffer }
+  | { kind: 'missing'; error: string }
+  | { kind: 'unreadable'; error: string }
+
+/** Depends on the content alone: the same in every run, and after a change there and back. */
+const hashOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+export async function readDiskText(path: string): Promise<DiskText> {
+  try {
+    if (!(await stat(path)).isFile()) return { kind: 'unreadable', error: 'This is not a file.' }
+    const bytes = await readFile(path)
+    return { kind: 'text', value: decode(bytes), hash: hashOf(bytes), bytes }
+  } catch (error) {
+    return explain(error)
+  }
+}
+
+/** Without the byte-order mark, which no reader of JSON or YAML expects. */
+function decode(bytes: Buffer): string {
+  return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+}
+
+/** The bytes of an edited text; a file that begins with a byte-order mark keeps it. */
+export function encode(value: string, before?: Buffer): Buffer {
+  const text = Buffer.from(value, 'utf8')
+  return before?.subarray(0, 3).equals(byteOrderMark) ? Buffer.concat([byteOrderMark, text]) : text
+}
+
+/** Blocks the program for the moment of reading, so that what follows in the same breath can rely on it. */
+export function stillStands(path: string, before: DiskText): boolean {
+  try {
+    const bytes = readFileSync(path)
+    return before.kind === 'text' && bytes.equals(before.bytes)
+  } catch (error) {
+    return before.kind === explain(error).kind
+  }
+}
+
+function explain(error: unknown): Extract<DiskText, { error: string }> {
+  const { code, message } = error as NodeJS.ErrnoException
+  switch (code) {
+    case 'ENOENT':
+    case 'ENOTDIR':
+      return { kind: 'missing', error: 'The file does not exist any more.' }
+    case 'EACCES':
+    case 'EPERM':
+      return { kind: 'unreadable', error: 'You have no permission to read this file.' }
+    case 'ERR_ENCODING_INVALID_ENCODED_DATA':
+      return {
+        kind: 'unreadable',
+        error: 'This file is not valid UTF-8 text. It was left as it is.',
+      }
+    default:
+      return { kind: 'unreadable', error: `The file could not be read. ${message}` }
+  }
+}

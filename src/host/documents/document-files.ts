@@ -1,0 +1,297 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { access, mkdir, realpath } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join } from 'node:path'
+import type { Reply } from '../../bridge/contract'
+import type { DiskChange, OpenFailure, WorkspaceDocument } from '../../bridge/documents'
+import { writeWhole } from '../write-whole'
+import { type DiskText, encode, readDiskText, stillStands } from './disk-text'
+import { watchFile } from './watch-file'
+import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
+
+interface OpenDocument {
+  id: string
+  /** Null until the document is saved for the first time; its text is with the page until then. */
+  path: string | null
+  /** The state of the file that the page has heard of: anything else is news. */
+  known?: string
+  /** Reads and writes of one document wait for each other. */
+  turn: Promise<unknown>
+  stopWatching?: () => void
+}
+
+type Saved = Reply<'workspace:save-document'>
+
+const stateOf = (disk: DiskText) => (disk.kind === 'text' ? disk.hash : disk.kind)
+
+/** The files of the open documents: which they are, their texts, and what other programs do to them. */
+export class DocumentFiles {
+  readonly indexPath: string
+  readonly #onChange: (change: DiskChange) => void
+  #opened: Promise<Map<string, OpenDocument>> | undefined
+  #activeId: string | null = null
+  #indexWritten: Promise<unknown> = Promise.resolve()
+
+  constructor(folder: string, onChange: (change: DiskChange) => void) {
+    this.indexPath = join(folder, 'workspace.yaml')
+    this.#onChange = onChange
+  }
+
+  async list(): Promise<{ documents: WorkspaceDocument[]; activeId: string | null }> {
+    const files = [...(await this.#documents()).values()].filter(({ path }) => path)
+    const documents = await Promise.all(
+      files.map(async (document) => ({ ...(await this.#read(document)).record, value: '', loaded: false })),
+    )
+    return { documents, activeId: this.#activeId }
+  }
+
+  async load(id: string): Promise<Reply<'workspace:load-document'>> {
+    const document = (await this.#documents()).get(id)
+    if (!document?.path) return unknownDocument
+    const { disk, record } = await this.#read(document)
+    return disk.kind === 'text'
+      ? { success: true, document: record }
+      : { success: false, code: disk.kind, error: disk.error }
+  }
+
+  /** Knows from now on a document that has no file yet: a new one, or the page's draft of that id. */
+  async register(draftId?: string): Promise<WorkspaceDocument> {
+    const documents = await this.#documents()
+    const id = draftId ?? randomUUID()
+    const document = documents.get(id) ?? { id, path: null, turn: Promise.resolve() }
+    documents.set(id, document)
+    if (!draftId) this.#activeId = id
+    return document.path
+      ? (await this.#read(document)).record
+      : { id, name: '', value: '', path: null, hash: null }
+  }
+
+  /** One file after the other, so that the answer keeps their order. */
+  async open(paths: string[]): Promise<{ documents: WorkspaceDocument[]; failures: OpenFailure[] }> {
+    const documents = await this.#documents()
+    const opened = new Map<string, WorkspaceDocument>()
+    const failures: OpenFailure[] = []
+    for (const path of paths) {
+      if (!isAbsolute(path)) {
+        failures.push({ path, error: 'The path of a file must be absolute.' })
+        continue
+      }
+      const document = (await this.#findByPath(path)) ?? {
+        id: await this.#idFor(path),
+        path,
+        turn: Promise.resolve(),
+      }
+      const { disk, record } = await this.#read(document)
+      if (disk.kind !== 'text') {
+        failures.push({ path, error: disk.error, code: disk.kind })
+        continue
+      }
+      documents.set(document.id, document)
+      this.#watch(document)
+      opened.set(document.id, record)
+    }
+    const [first] = opened.keys()
+    if (first) {
+      this.#activeId = first
+      await this.#writeIndex()
+    }
+    return { documents: [...opened.values()], failures }
+  }
+
+  async pathOf(id: string): Promise<string | null> {
+    return (await this.#documents()).get(id)?.path ?? null
+  }
+
+  async save(id: string, value: string, hash: string | null): Promise<Saved> {
+    const document = (await this.#documents()).get(id)
+    const path = document?.path
+    return path ? this.#inTurn(document, () => this.#write(document, path, value, hash)) : unknownDocument
+  }
+
+  /** The first save of a document, to a file that the user has chosen. */
+  async saveAs(id: string, value: string, path: string): Promise<Saved> {
+    const documents = await this.#documents()
+    if (await this.#findByPath(path)) {
+      return {
+        success: false,
+        code: 'document_already_open',
+        error: 'This file is already open in another document.',
+      }
+    }
+    const document = documents.get(id) ?? { id, path: null, turn: Promise.resolve() }
+    return this.#inTurn(document, async () => {
+      const before = await readDiskText(path)
+      const current = before.kind === 'text' ? before.hash : null
+      const answer = await this.#write(document, path, value, current)
+      if (!answer.success || !answer.document) return answer
+      document.path = path
+      documents.set(id, document)
+      this.#watch(document)
+      await this.#writeIndex()
+      return answer
+    })
+  }
+
+  /** Forgets a document; its file stays. */
+  async remove(id: string): Promise<Reply<'workspace:remove-document'>> {
+    const documents = await this.#documents()
+    const document = documents.get(id)
+    if (!document) return unknownDocument
+    document.stopWatching?.()
+    documents.delete(id)
+    if (this.#activeId === id) this.#activeId = null
+    await this.#writeIndex()
+    return { success: true }
+  }
+
+  async select(id: string): Promise<void> {
+    await this.#documents()
+    if (this.#activeId === id) return
+    this.#activeId = id
+    await this.#writeIndex()
+  }
+
+  async updateBaseline(id: string, hash: string | null): Promise<void> {
+    const document = (await this.#documents()).get(id)
+    if (document && hash) document.known = hash
+  }
+
+  async files(): Promise<{ id: string; path: string }[]> {
+    return this.#index(await this.#documents()).documents
+  }
+
+  async indexText(): Promise<string> {
+    return indexText(this.#index(await this.#documents()))
+  }
+
+  async close(): Promise<void> {
+    const documents = await this.#opened?.catch(() => undefined)
+    for (const document of documents?.values() ?? []) document.stopWatching?.()
+    await this.#indexWritten
+  }
+
+  #documents(): Promise<Map<string, OpenDocument>> {
+    this.#opened ??= readIndex(this.indexPath).then(
+      ({ documents, activeId }) => {
+        this.#activeId = activeId
+        const opened = documents.map(({ id, path }): OpenDocument => ({ id, path, turn: Promise.resolve() }))
+        for (const document of opened) this.#watch(document)
+        return new Map(opened.map((document) => [document.id, document]))
+      },
+      (error) => {
+        this.#opened = undefined
+        throw error
+      },
+    )
+    return this.#opened
+  }
+
+  #inTurn<Result>(document: OpenDocument, work: () => Promise<Result>): Promise<Result> {
+    const result = document.turn.then(work)
+    document.turn = result.catch(() => {})
+    return result
+  }
+
+  #read(document: OpenDocument): Promise<{ disk: DiskText; record: WorkspaceDocument }> {
+    return this.#inTurn(document, async () => {
+      const { id, path } = document as { id: string; path: string }
+      const disk = await readDiskText(path)
+      document.known ??= stateOf(disk)
+      const record = { id, name: basename(path), path }
+      return disk.kind === 'text'
+        ? { disk, record: { ...record, value: disk.value, hash: disk.hash } }
+        : { disk, record: { ...record, value: '', hash: null, loaded: false, error: disk.error } }
+    })
+  }
+
+  #watch(document: OpenDocument) {
+    document.stopWatching ??= watchFile(document.path!, () => {
+      void this.#inTurn(document, async () => {
+        const disk = await readDiskText(document.path!)
+        if (stateOf(disk) === document.known) return
+        document.known = stateOf(disk)
+        this.#onChange(changeTo(document, disk))
+      })
+    })
+  }
+
+  /** Writes over the state that the text is based on, and over no other. */
+  async #write(document: OpenDocument, path: string, value: string, hash: string | null): Promise<Saved> {
+    const before = await readDiskText(path)
+    const saved = (newHash: string): Saved => {
+      document.known = newHash
+      return { success: true, document: { path, hash: newHash, name: basename(path) } }
+    }
+    switch (before.kind) {
+      case 'unreadable':
+        return { success: false, error: before.error }
+      case 'text':
+        if (before.value === value) return saved(before.hash)
+        break
+      case 'missing':
+    }
+    if ((before.kind === 'text' ? before.hash : null) !== hash) {
+      document.known = stateOf(before)
+      return { success: true, conflict: changeTo({ ...document, path }, before) }
+    }
+
+    const bytes = encode(value, before.kind === 'text' ? before.bytes : undefined)
+    // A rename would also replace a file that its owner has protected from writing.
+    if (before.kind === 'text') await access(path, constants.W_OK)
+    else await mkdir(dirname(path), { recursive: true })
+    const mayReplace = () => stillStands(path, before)
+    return (await writeWhole(path, bytes, { mode: 0o666, mayReplace }))
+      ? saved(createHash('sha256').update(bytes).digest('hex'))
+      : this.#write(document, path, value, hash)
+  }
+
+  async #findByPath(path: string): Promise<OpenDocument | undefined> {
+    const wanted = await whereabouts(path)
+    for (const document of (await this.#documents()).values()) {
+      if (document.path && (await whereabouts(document.path)) === wanted) return document
+    }
+    return undefined
+  }
+
+  /** Made from the path: a file that is closed and opened again finds its tabs and conversations. */
+  async #idFor(path: string): Promise<string> {
+    const id = createHash('sha256')
+      .update(await whereabouts(path))
+      .digest('hex')
+      .slice(0, 32)
+    return (await this.#documents()).has(id) ? randomUUID() : id
+  }
+
+  #index(documents: Map<string, OpenDocument>): WorkspaceIndex {
+    const files = [...documents.values()].flatMap(({ id, path }) => (path ? [{ id, path }] : []))
+    return { documents: files, activeId: this.#activeId }
+  }
+
+  #writeIndex(): Promise<unknown> {
+    const written = this.#indexWritten.then(async () =>
+      writeIndex(this.indexPath, this.#index(await this.#documents())),
+    )
+    this.#indexWritten = written.catch(() => {})
+    return written
+  }
+}
+
+const unknownDocument = {
+  success: false,
+  code: 'not_found',
+  error: 'This document is not open any more.',
+} as const
+
+function changeTo({ id, path }: Pick<OpenDocument, 'id' | 'path'>, disk: DiskText): DiskChange {
+  const { value, hash } = disk.kind === 'text' ? disk : { value: null, hash: null }
+  return { id, path: path ?? '', value, hash, missing: disk.kind === 'missing' }
+}
+
+/** The same file has the same whereabouts, whatever links lead to it. */
+async function whereabouts(path: string): Promise<string> {
+  try {
+    return await realpath(path)
+  } catch {
+    return path
+  }
+}

@@ -1,0 +1,161 @@
+import { readdir, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { errorText } from '../../base/error-text'
+import type { Failure } from '../../bridge/answers'
+import { newSpecSkeleton } from '../../workspace/model/new-spec-skeleton'
+import type { Caller, Host } from '../host'
+import { DocumentFiles } from './document-files'
+
+const filters = [{ name: 'OpenAPI documents', extensions: ['yaml', 'yml', 'json'] }]
+
+export function serveDocuments(host: Host): DocumentFiles {
+  const files = new DocumentFiles(host.folder, (change) =>
+    host.broadcast('workspace:document-changed', change),
+  )
+  host.onShutdown(() => files.close())
+
+  host.handle('workspace:list-documents', () => answer(() => files.list()))
+  host.handle('workspace:load-document', ({ id }) => guarded(() => files.load(id)))
+  host.handle('workspace:create-document', ({ title, id }) =>
+    answer(async () => {
+      const document = await files.register(id)
+      if (id) return { document }
+      return { document: { ...document, name: title ?? '', value: newSpecSkeleton(title ?? '') } }
+    }),
+  )
+  host.handle('workspace:import-document', ({ name, value }) =>
+    answer(async () => ({ document: { ...(await files.register()), name, value } })),
+  )
+
+  host.handle('workspace:open-documents', (_, caller) =>
+    guarded(async () => {
+      const paths = await host.ask(caller, {
+        kind: 'open-files',
+        title: 'Open API documents',
+        filters,
+        multiple: true,
+        folder: await usualFolder(),
+      })
+      return { success: true, ...(await files.open(paths ?? [])) }
+    }),
+  )
+  host.handle('workspace:open-paths', ({ paths }) => answer(() => files.open(paths)))
+
+  host.handle('workspace:save-document', ({ id, value, hash, name = '' }, caller) =>
+    guarded(async () => {
+      if (await files.pathOf(id)) return files.save(id, value, hash)
+      const path = await askForFile(caller, name)
+      return path ? files.saveAs(id, value, path) : { success: true, canceled: true }
+    }),
+  )
+  async function askForFile(caller: Caller, name: string): Promise<string | undefined> {
+    const proposal = name.replace(/[\\/:*?"<>|]+/g, '-').trim() || 'openapi'
+    const paths = await host.ask(caller, {
+      kind: 'save-file',
+      title: 'Save API document',
+      filters,
+      name: /\.(ya?ml|json)$/i.test(proposal) ? proposal : `${proposal}.yaml`,
+      folder: await usualFolder(),
+    })
+    return paths?.[0]
+  }
+  /** People keep their documents together. */
+  async function usualFolder(): Promise<string | undefined> {
+    const last = (await files.files()).at(-1)
+    return last && dirname(last.path)
+  }
+
+  host.handle('workspace:remove-document', ({ id }) => guarded(() => files.remove(id)))
+  host.handle('workspace:select-document', ({ id }) => answer(() => files.select(id)))
+  host.handle('workspace:update-baseline', ({ id, hash }) => answer(() => files.updateBaseline(id, hash)))
+
+  host.handle('workspace:get-file-path', () => ({ success: true, path: files.indexPath }))
+  host.handle('workspace:get-workspace-spec', () => answer(async () => ({ spec: await files.indexText() })))
+  host.handle('workspace:reveal-file', () => reveal(files.indexPath))
+  host.handle('workspace:locate-document', ({ id }) =>
+    answer(async () => {
+      const path = await existingPath(id)
+      return { path, dir: dirname(path) }
+    }),
+  )
+  host.handle('workspace:reveal-document', ({ id }) => guarded(async () => reveal(await existingPath(id))))
+  async function existingPath(id: string): Promise<string> {
+    const path = await files.pathOf(id)
+    if (!path) throw new Error('This document has no file yet.')
+    return path
+  }
+  async function reveal(path: string) {
+    return (await host.shell.revealPath(path))
+      ? { success: true as const }
+      : { success: false as const, error: 'The file manager could not be opened.' }
+  }
+
+  host.handle('workspace:get-storage-info', () =>
+    answer(async () => {
+      const workspaceYaml = { path: files.indexPath, sizeBytes: (await sizeOf(files.indexPath)) ?? 0 }
+      const documents = await Promise.all(
+        (await files.files()).map(async ({ id, path }) => {
+          const size = await sizeOf(path)
+          return { id, name: basename(path), path, exists: size !== null, sizeBytes: size ?? 0 }
+        }),
+      )
+      const personalFiles = await Promise.all(
+        Object.entries(personalFileNames).map(async ([key, name]) => {
+          const path = join(host.folder, name)
+          const size = await sizeOf(path)
+          return { key, path, exists: size !== null, sizeBytes: size ?? 0 }
+        }),
+      )
+      const totalBytes = [workspaceYaml, ...documents, ...personalFiles].reduce(
+        (total, { sizeBytes }) => total + sizeBytes,
+        0,
+      )
+      return { workspaceYaml, documents, personalFiles, totalBytes }
+    }),
+  )
+  return files
+}
+
+const personalFileNames = {
+  appSettings: 'settings.json',
+  aiConfig: 'ai.json',
+  chatSessions: 'conversations',
+  databaseProfiles: 'databases.json',
+}
+
+/** Of a file, or of the files in a folder; null when there is none. */
+async function sizeOf(path: string): Promise<number | null> {
+  try {
+    const found = await stat(path)
+    if (!found.isDirectory()) return found.size
+    const sizes = await Promise.all((await readdir(path)).map((name) => sizeOf(join(path, name))))
+    return sizes.reduce<number>((total, size) => total + (size ?? 0), 0)
+  } catch {
+    return null
+  }
+}
+
+/** What goes wrong becomes an answer that the page can show. */
+async function guarded<Reply>(work: () => Promise<Reply>): Promise<Reply | Failure> {
+  try {
+    return await work()
+  } catch (error) {
+    return { success: false, error: reason(error) }
+  }
+}
+
+const answer = <Fields>(work: () => Promise<Fields>) =>
+  guarded(async () => ({ success: true as const, ...(await work()) }))
+
+function reason(error: unknown): string {
+  switch ((error as NodeJS.ErrnoException).code) {
+    case 'ENOSPC':
+      return 'The disk is full. Your edits have been retained.'
+    case 'EACCES':
+    case 'EPERM':
+    case 'EROFS':
+      return 'You have no permission to write this file. Your edits have been retained.'
+    default:
+      return errorText(error)
+  }
+}

@@ -1,0 +1,41 @@
+import { readFile, rename } from 'node:fs/promises'
+import { dump, load } from 'js-yaml'
+import { isRecord } from '../../base/record'
+import { writeWhole } from '../write-whole'
+
+export interface WorkspaceIndex {
+  /** Files in the order in which they were opened. */
+  documents: { id: string; path: string }[]
+  activeId: string | null
+}
+
+const explanation = '# The documents that Korrindal has open. Written by the program.\n'
+
+export const indexText = ({ documents, activeId }: WorkspaceIndex): string =>
+  explanation + dump({ version: 1, activeId, documents }, { lineWidth: -1 })
+
+/** Throws when the file is there and can't be read now: that is no empty workspace. */
+export async function readIndex(path: string): Promise<WorkspaceIndex> {
+  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null
+    throw error
+  })
+  if (text === null) return { documents: [], activeId: null }
+  try {
+    const { documents, activeId } = load(text) as { documents: unknown[]; activeId: unknown }
+    return {
+      documents: documents.filter(isEntry).map(({ id, path }) => ({ id, path })),
+      activeId: typeof activeId === 'string' ? activeId : null,
+    }
+  } catch (error) {
+    const aside = path.replace('.yaml', `.damaged-${Date.now()}.yaml`)
+    console.error(`[documents] The workspace index is damaged and was set aside as ${aside}.`, error)
+    await rename(path, aside)
+    return { documents: [], activeId: null }
+  }
+}
+
+const isEntry = (value: unknown): value is { id: string; path: string } =>
+  isRecord(value) && typeof value.id === 'string' && typeof value.path === 'string'
+
+export const writeIndex = (path: string, index: WorkspaceIndex) => writeWhole(path, indexText(index))
