@@ -1,0 +1,6 @@
+import type { ComponentProps } from 'react'
+import logo from './app-logo.svg'
+
+export function AppLogo(props: ComponentProps<'img'>) {
+  return <img src={logo} alt="" width={24} height={24} draggable={false} {...props} />
+}

@@ -1,0 +1,33 @@
+import { Toast, Toaster } from '@ark-ui/react/toast'
+import { CircleX, X } from 'lucide-react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { appToaster } from './app-toaster'
+import { IconButton } from './icon-button'
+import './error-toaster.css'
+
+/** Shows the notifications of `appToaster`; the root renders it once. */
+export function ErrorToaster() {
+  const { t } = useTranslation()
+  return createPortal(
+    <div className="kr-toast-layer">
+      <Toaster toaster={appToaster}>
+        {(toast) => (
+          <Toast.Root className="kr-toast">
+            <CircleX className="kr-toast-icon" aria-hidden="true" />
+            <div className="kr-toast-text">
+              <Toast.Title className="kr-toast-title">{toast.title}</Toast.Title>
+              {toast.description && (
+                <Toast.Description className="kr-toast-description">{toast.description}</Toast.Description>
+              )}
+            </div>
+            <Toast.CloseTrigger asChild>
+              <IconButton icon={<X />} label={t('common.close')} />
+            </Toast.CloseTrigger>
+          </Toast.Root>
+        )}
+      </Toaster>
+    </div>,
+    document.body,
+  )
+}
