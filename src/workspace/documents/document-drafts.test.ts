@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createDocumentDrafts } from './document-drafts'
+import { crashingDatabase } from './test/crashing-database'
+import type { WorkspaceDocument } from './workspace-document'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const draft = (id: string, value: string, more: Partial<WorkspaceDocument> = {}): WorkspaceDocument => ({
+  ...{ id, value, name: id, path: null, hash: null, dirty: true, closed: false },
+  ...more,
+})
+const long = Array.from({ length: 20_000 }, (_, line) => `line ${line}: ü\n`).join('')
+
+function start({ isShared = false } = {}, storage = crashingDatabase()) {
+  const { database, crash } = storage.connect()
+  const written = vi.fn()
+  const write = vi.spyOn(database, 'write')
+  const drafts = createDocumentDrafts({
+    database,
+    needsText: ({ path, dirty }) => !path || dirty,
+    isShared: async () => isShared,
+    onWritten: written,
+  })
+  const keep = (...documents: WorkspaceDocument[]) =>
+    drafts.keep({ documents, activeId: documents[0]?.id ?? null })
+  const restored = async () => {
+    const { documents, activeId } = await start({}, storage).drafts.restore()
+    return { texts: Object.fromEntries(documents.map(({ id, value }) => [id, value])), activeId, documents }
+  }
+  /** How many characters of texts went to the disk with each batch. */
+  const volumes = () =>
+    write.mock.calls.map(([changes]) =>
+      [...changes.values()].reduce<number>(
+        (sum, value) => sum + (typeof value === 'string' ? value.length : 0),
+        0,
+      ),
+    )
+  return { drafts, keep, restored, storage, crash, written, write, volumes }
+}
+
+test('what was typed survives a crash, but for the last moment', async () => {
+  const { keep, crash, restored } = start()
+  for (let key = 1; key <= 20; key++) {
+    keep(draft('a', 'x'.repeat(key)), draft('b', 'still'))
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  crash()
+  const { texts, activeId } = await restored()
+  expect(texts.b).toBe('still')
+  expect(texts.a!.length).toBeGreaterThanOrEqual(20 - 4)
+  expect(activeId).toBe('a')
+})
+
+test('a key press in a long text writes only what lies around it', async () => {
+  const { keep, drafts, restored, volumes, storage } = start()
+  const texts = [
+    long,
+    `${long}z`,
+    `${long.slice(0, 100_000)}typed${long.slice(100_000)}z`,
+    `#${long.slice(0, 100_000)}typed${long.slice(100_010)}`,
+    long.slice(150_000),
+    '',
+    long,
+  ]
+  for (const text of texts) {
+    keep(draft('a', text))
+    await drafts.flush()
+    expect((await restored()).texts.a === text).toBe(true)
+  }
+  expect(volumes()[0]).toBe(long.length)
+  for (const volume of volumes().slice(1, 3)) expect(volume).toBeLessThan(40_000)
+
+  for (let key = 1; key < 200; key++) {
+    keep(draft('a', `${long.slice(0, 50_000)}${'x'.repeat(key)}${long.slice(50_000)}`))
+    await drafts.flush()
+  }
+  expect(storage.entries.size).toBeLessThan(20)
+  keep()
+  await drafts.flush()
+  expect([...storage.entries.keys()]).toEqual(['list'])
+})
+
+test('texts that lie on the disk are not stored again', async () => {
+  const { keep, drafts, restored, storage } = start()
+  keep(draft('a', 'saved', { path: '/a.yaml', hash: 'h', dirty: false, pinned: true }))
+  await drafts.flush()
+  expect(JSON.stringify([...storage.entries])).not.toContain('saved')
+  expect((await restored()).documents).toMatchObject([{ id: 'a', value: '', loaded: false, pinned: true }])
+})
+
+test('a refused write is told, and made up for by the next one', async () => {
+  const { keep, drafts, restored, write, written } = start()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  keep(draft('a', long))
+  write.mockRejectedValueOnce(new Error('The disk is full'))
+  expect(await drafts.flush()).toBe(false)
+  keep(draft('a', `${long}more`))
+  expect(await drafts.flush()).toBe(true)
+  expect(written.mock.calls).toEqual([[false], [true]])
+  expect((await restored()).texts.a === `${long}more`).toBe(true)
+})
+
+test('a page that goes in the middle of a write loses nothing, undone edits included', async () => {
+  const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
+  const { keep, drafts, restored } = start({}, slow)
+  keep(draft('a', long))
+  void drafts.flush()
+  await vi.advanceTimersByTimeAsync(100)
+  keep(draft('a', `${long}typed`))
+  void drafts.flush()
+  await vi.advanceTimersByTimeAsync(10)
+  keep(draft('a', long))
+  drafts.leave()
+  await vi.advanceTimersByTimeAsync(200)
+  expect((await restored()).texts.a === long).toBe(true)
+})
+
+test('a lost piece makes a placeholder, not a shorter text', async () => {
+  const { keep, drafts, restored, storage } = start()
+  keep(draft('a', long), draft('b', 'whole'))
+  await drafts.flush()
+  const piece = [...storage.entries.keys()].find((key) => key.startsWith('piece/'))!
+  storage.entries.delete(piece)
+  const { documents } = await restored()
+  expect(documents[0]).toMatchObject({ value: '', loaded: false, recoveryBodyMissing: true })
+  expect(documents[0]!.error).toContain('Document recovery body is missing.')
+  expect(documents[1]).toMatchObject({ value: 'whole' })
+})
+
+test('two browser tabs keep out of the way of each other', async () => {
+  const first = start()
+  first.keep(draft('a', long), draft('b', 'b'))
+  await first.drafts.flush()
+
+  const second = start({ isShared: true }, first.storage)
+  const { documents } = await second.drafts.restore()
+  second.keep(...documents, draft('c', 'from the second'))
+  await second.drafts.flush()
+  first.keep(draft('a', `${long}first`))
+  await first.drafts.flush()
+  second.keep({ ...documents[0]!, value: `#${long}` }, draft('c', 'from the second'))
+  await second.drafts.flush()
+
+  const { texts } = await first.restored()
+  expect(Object.keys(texts)).toEqual(['a', 'c'])
+  expect(texts.a === `#${long}`).toBe(true)
+})
