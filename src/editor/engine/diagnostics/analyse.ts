@@ -1,6 +1,18 @@
-import type { EditorMode } from '../editor-mode'
+import { errorText } from '../../../base/error-text'
+import { displayPath } from '../document-path'
+import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
+import { JsonDocumentModel } from '../json-document-model'
+import { fixEdits } from '../quick-fixes'
+import { validateAgainstSchema } from '../schema/check'
 import type { JsonSchema } from '../schema/json-schema'
+import { TextLines } from '../text-lines'
+import type { Position, TextRange } from '../text-range'
+import { load } from '../yaml/read'
+import { YamlError } from '../yaml/yaml-error'
 import type { EditorDiagnostic } from './diagnostic'
+import { diagnosticRange } from './diagnostic-range'
+import { lintMappingColons } from './lint-mapping-colons'
+import { explainJsonError, explainYamlError, type SyntaxFault } from './syntax-error'
 
 export interface AnalyseRequest {
   text: string
@@ -23,6 +35,77 @@ export interface Analysis {
 }
 
 /** One pass of the editor's diagnostics. */
-export function analyse(_request: AnalyseRequest): Analysis {
-  throw new Error('Under construction')
+export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis {
+  if (mode === 'javascript') return { status: 'Language diagnostics', diagnostics: [] }
+  if (text.length > maxAnalysedLength) {
+    return { status: 'Validation paused: large document', diagnostics: [] }
+  }
+  const notation = notationOf(text, mode)
+  const warnings = notation === 'yaml' ? colonWarnings(text) : []
+  const parsed = notation === 'json' ? parseJson(text, mode) : parseYaml(text)
+  if ('offset' in parsed) {
+    const { message, offset } = parsed
+    const range = oneColumn(new TextLines(text).positionAt(offset))
+    return {
+      status: 'Checked',
+      diagnostics: [{ ...range, message, severity: 'error', source: notation, path: [] }, ...warnings],
+    }
+  }
+  if (check === 'syntax' || schema === undefined) return { status: 'Syntax checked', diagnostics: warnings }
+  try {
+    const findings = validateAgainstSchema(parsed.value, schema).map(
+      ({ path, ...finding }): EditorDiagnostic => ({
+        ...finding,
+        ...diagnosticRange(path, text, notation),
+        path: displayPath(path),
+        semanticPath: path,
+        edits:
+          notation === 'json'
+            ? fixEdits({ ...finding, path }, JsonDocumentModel.of(text), schema)
+            : undefined,
+      }),
+    )
+    return { status: 'Checked', diagnostics: [...findings, ...warnings] }
+  } catch {
+    return { status: 'Validation unavailable', diagnostics: [] }
+  }
 }
+
+type Parsed = { value: unknown } | SyntaxFault
+
+function parseJson(text: string, mode: EditorMode): Parsed {
+  try {
+    return { value: JSON.parse(text) }
+  } catch (error) {
+    // In the YAML editor a text in brackets may also be YAML.
+    const yaml = mode === 'yaml' ? parseYaml(text) : undefined
+    return yaml && 'value' in yaml ? yaml : explainJsonError(text, errorText(error))
+  }
+}
+
+function parseYaml(text: string): Parsed {
+  try {
+    return { value: load(text) }
+  } catch (error) {
+    return error instanceof YamlError
+      ? explainYamlError(error, text)
+      : { message: errorText(error), offset: 0 }
+  }
+}
+
+const colonWarnings = (text: string): EditorDiagnostic[] =>
+  lintMappingColons(text).map(({ line, column, message, fix }) => ({
+    ...oneColumn({ line, column }),
+    message,
+    fix,
+    severity: 'warning',
+    source: 'yaml',
+    path: [],
+  }))
+
+const oneColumn = ({ line, column }: Position): TextRange => ({
+  line,
+  column,
+  endLine: line,
+  endColumn: column + 1,
+})

@@ -1,3 +1,13 @@
-import type { JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject } from '../../../base/record'
 
 export type JsonSchema = JsonObject | boolean
+
+/** True when the schema says anything about the keyword, null included. */
+export const has = (schema: JsonObject, keyword: string): boolean => schema[keyword] !== undefined
+
+export const without = (schema: JsonObject, ...keywords: string[]): JsonObject =>
+  Object.fromEntries(Object.entries(schema).filter(([keyword]) => !keywords.includes(keyword)))
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+export const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})

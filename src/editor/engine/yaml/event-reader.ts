@@ -501,7 +501,7 @@ class EventReader {
           this.fail(`unexpected end of the document within ${kind}`, opening)
         }
         const first = this.at(this.position)
-        if (!isGap(first) && this.lineIndent < flowIndent) this.fail('deficient indentation')
+        if (!isGap(first) && this.lineIndent < flowIndent) this.fail('deficient indentation', opening)
       } else if (char === end) {
         this.fail(`unexpected end of the stream within ${kind}`, opening)
       } else if (char < space && char !== tab) {

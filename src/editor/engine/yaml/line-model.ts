@@ -71,7 +71,7 @@ export class YamlLineModel {
   readonly lines: YamlLineRecord[] = []
   readonly scopes: YamlScope[] = []
   readonly nodes: YamlKeyNode[] = []
-  private nodesByPath: Map<string, YamlKeyNode> | undefined
+  private index: { nodes: Map<string, YamlKeyNode>; items: Map<string, YamlLineRecord> } | undefined
 
   private readonly open: Container[] = [
     { kind: 'object', path: [], indent: 0, indentResolved: false, count: 0, startLine: 1 },
@@ -116,14 +116,12 @@ export class YamlLineModel {
 
   /** The first key at this path. */
   findNode(path: DocumentPath): YamlKeyNode | undefined {
-    if (!this.nodesByPath) {
-      this.nodesByPath = new Map()
-      for (const node of this.nodes) {
-        const key = pathKey(node.path)
-        if (!this.nodesByPath.has(key)) this.nodesByPath.set(key, node)
-      }
-    }
-    return this.nodesByPath.get(pathKey(path))
+    return this.byPath.nodes.get(pathKey(path))
+  }
+
+  /** The line on which the list item at this path begins. */
+  findItem(path: DocumentPath): YamlLineRecord | undefined {
+    return this.byPath.items.get(pathKey(path))
   }
 
   /** The key at this path or at the nearest one above. */
@@ -133,6 +131,17 @@ export class YamlLineModel {
       if (node) return node
     }
     return undefined
+  }
+
+  private get byPath() {
+    if (this.index) return this.index
+    const nodes = new Map(this.nodes.toReversed().map((node) => [pathKey(node.path), node]))
+    const entries = this.lines.filter(({ isSequence }) => isSequence)
+    const items = new Map(
+      entries.map((line) => [pathKey(line.key === undefined ? line.path : line.parentPath), line]),
+    )
+    this.index = { nodes, items }
+    return this.index
   }
 
   private get top(): Container {

@@ -12,7 +12,7 @@ export class YamlError extends Error {
     /** What is wrong, without the place. */
     readonly reason: string,
     text: string,
-    offset: number,
+    readonly offset: number,
   ) {
     const mark = markAt(text, offset)
     super(`${reason} (${mark.line + 1}:${mark.column + 1})\n\n${excerpt(text, mark)}`)

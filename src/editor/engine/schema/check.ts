@@ -1,0 +1,75 @@
+import Ajv, { type ErrorObject, type Options, type ValidateFunction } from 'ajv'
+import Ajv2020 from 'ajv/dist/2020'
+import AjvDraft04 from 'ajv-draft-04'
+import addFormats from 'ajv-formats'
+import { errorText } from '../../../base/error-text'
+import { isRecord, type JsonObject } from '../../../base/record'
+import type { Finding } from '../diagnostics/diagnostic'
+import { describeValidatorError } from '../diagnostics/validator-message'
+
+const options: Options = { allErrors: true, strict: false, allowUnionTypes: true, logger: false }
+
+/** Compiling a large schema takes far longer than a check. */
+const compiled = new WeakMap<JsonObject, ValidateFunction | { error: string }>()
+
+function compile(schema: JsonObject): ValidateFunction | { error: string } {
+  // The draft chooses the validator; the keyword itself would only make it look for a meta-schema it may not have.
+  const { $schema, ...rules } = schema
+  const draft = /draft-0([4-7])/.exec(typeof $schema === 'string' ? $schema : '')?.[1]
+  const Validator = draft === '4' ? AjvDraft04 : draft ? Ajv : Ajv2020
+  try {
+    const validator = new Validator(options)
+    addFormats(validator)
+    validator.addFormat('media-range', true)
+    return validator.compile(rules)
+  } catch (error) {
+    return { error: errorText(error) || 'The JSON Schema could not be compiled.' }
+  }
+}
+
+/** Keywords that only say that something inside does not fit. */
+const summaries = new Set(['oneOf', 'anyOf', 'if'])
+
+export function validateAgainstSchema(
+  value: unknown,
+  schema: unknown,
+  { maxSchemaErrors = 100 }: { maxSchemaErrors?: number } = {},
+): Finding[] {
+  const finding: Omit<Finding, 'message'> = { path: [], severity: 'error', source: 'json-schema' }
+  if (schema === false) return [{ ...finding, message: 'The schema does not allow any value.' }]
+  if (!isRecord(schema)) return []
+
+  const check = compiled.get(schema) ?? compile(schema)
+  compiled.set(schema, check)
+  if ('error' in check) {
+    return [
+      {
+        ...finding,
+        message: `The JSON Schema could not be compiled: ${check.error}`,
+        severity: 'warning',
+        fix: 'Check the schema supplied to the editor.',
+      },
+    ]
+  }
+
+  let errors: ErrorObject[]
+  try {
+    errors = check(value) ? [] : check.errors!
+  } catch (error) {
+    return [{ ...finding, message: errorText(error) || 'Schema validation failed.' }]
+  }
+  // The check is kept: it must not hold on to the last document through its errors.
+  check.errors = null
+
+  const explained = new Set(
+    errors.filter(({ keyword }) => !summaries.has(keyword)).map(({ instancePath }) => instancePath),
+  )
+  const findings = new Map<string, Finding>()
+  for (const error of errors.slice(0, maxSchemaErrors)) {
+    if (summaries.has(error.keyword) && explained.has(error.instancePath)) continue
+    const description = describeValidatorError(error, value)
+    const key = JSON.stringify([description.path, description.message])
+    if (!findings.has(key)) findings.set(key, { ...finding, ...description })
+  }
+  return [...findings.values()]
+}

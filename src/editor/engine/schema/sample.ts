@@ -1,0 +1,109 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import { listOf, recordOf } from './json-schema'
+import { inferSchemaTypes, type Kind } from './kinds'
+import { itemSchemas } from './members'
+import { rememberPerSchema } from './remember'
+import { resolveSchemaVariants } from './resolve'
+
+const textSamples: Record<string, string> = {
+  date: '2025-01-01',
+  'date-time': '2025-01-01T00:00:00Z',
+  time: '00:00:00Z',
+  email: 'user@example.com',
+  uri: 'https://example.com',
+  url: 'https://example.com',
+  'uri-reference': 'https://example.com',
+  uuid: '00000000-0000-0000-0000-000000000000',
+  hostname: 'example.com',
+  ipv4: '192.0.2.1',
+  ipv6: '2001:db8::1',
+}
+
+export function primitiveSample(kind: Kind, { format, minimum }: JsonObject): unknown {
+  switch (kind) {
+    case 'string':
+      return textSamples[String(format)] ?? 'string'
+    case 'number':
+    case 'integer':
+      return minimum ?? 0
+    case 'boolean':
+      return false
+    case 'null':
+      return null
+    default:
+      return ''
+  }
+}
+
+/** The value that the schema's author names: a constant, a default, an example or an allowed value. */
+export const givenValue = (schema: JsonObject): unknown =>
+  [schema.const, schema.default, listOf(schema.examples)[0], listOf(schema.enum)[0]].find(
+    (value) => value !== undefined,
+  )
+
+/** How many optional properties fill up an object's sample. */
+const enoughProperties = 3
+
+/** A plausible value, or undefined. `depth` counts nested values and followed references alike. */
+export function buildSample(schema: unknown, root: JsonObject, depth: number, maxDepth: number): unknown {
+  const given = isRecord(schema) ? givenValue(schema) : undefined
+  if (given !== undefined) return given
+  if (depth > maxDepth) return undefined
+  const variant = resolveSchemaVariants(schema, root)[0]
+  if (!variant) return undefined
+  if (variant !== schema) return buildSample(variant, root, depth + 1, maxDepth)
+
+  const kind = inferSchemaTypes(variant)[0] ?? 'object'
+  const inner = (member: unknown) =>
+    buildSample(resolveSchemaVariants(member, root)[0] ?? {}, root, depth + 1, maxDepth)
+  switch (kind) {
+    case 'array': {
+      const item = depth < maxDepth && itemSchemas([variant], 0, root)[0]
+      return item ? [inner(item)] : []
+    }
+    case 'object':
+      return depth < maxDepth ? objectSample(variant, root, inner) : {}
+    default:
+      return primitiveSample(kind, variant)
+  }
+}
+
+function objectSample(schema: JsonObject, root: JsonObject, inner: (member: unknown) => unknown): JsonObject {
+  const required = listOf(schema.required)
+  const sample: JsonObject = {}
+  let taken = 0
+  for (const [name, member] of Object.entries(recordOf(schema.properties))) {
+    if (!required.includes(name) && taken >= enoughProperties) continue
+    if (resolveSchemaVariants(member, root).length === 0) continue
+    sample[name] = inner(member)
+    taken++
+  }
+  const { additionalProperties } = schema
+  if (taken === 0 && additionalProperties !== undefined && additionalProperties !== false) {
+    sample[sampleKey(recordOf(schema.propertyNames).pattern)] = inner(additionalProperties)
+  }
+  return sample
+}
+
+function sampleKey(pattern: unknown): string {
+  if (typeof pattern !== 'string') return 'key'
+  if (pattern.startsWith('^/') || pattern.includes('\\/')) return '/path'
+  return pattern.includes('x-') || pattern.includes('^x') ? 'x-extension' : 'key'
+}
+
+const defaultSampleDepth = 5
+const samplesByDepth = rememberPerSchema(() => new Map<number, unknown>())
+
+/** A plausible value for a schema: always the same one. */
+export function sampleFromSchema(
+  schema: JsonObject,
+  root: JsonObject,
+  { maxSampleDepth = defaultSampleDepth }: { maxSampleDepth?: number } = {},
+): unknown {
+  const depth = Number.isFinite(maxSampleDepth)
+    ? Math.min(10, Math.max(0, Math.floor(maxSampleDepth)))
+    : defaultSampleDepth
+  const samples = samplesByDepth(schema, root)
+  if (!samples.has(depth)) samples.set(depth, buildSample(schema, root, 0, depth))
+  return samples.get(depth)
+}
