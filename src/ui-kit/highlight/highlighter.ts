@@ -1,0 +1,111 @@
+import type { HighlighterCore } from 'shiki/core'
+import { type Grammar, grammarOf, grammars } from './grammars'
+
+export interface CodeToken {
+  content: string
+  /** A CSS colour that follows the theme by itself. */
+  color?: string
+}
+
+const longestTokenizedCode = 300_000
+
+/** Every colour is written as `light-dark(…)`: a change of the theme highlights nothing anew. */
+const colors = {
+  themes: { light: 'github-light', dark: 'github-dark' },
+  defaultColor: 'light-dark()',
+  // Names in the one and comments in the other are too faint to read on our surfaces.
+  colorReplacements: { 'github-light': { '#e36209': '#a94400' }, 'github-dark': { '#6a737d': '#8b949e' } },
+} as const
+
+let core: Promise<HighlighterCore | null> | undefined
+const loads = new Map<Grammar, Promise<HighlighterCore | null>>()
+const ready = new Map<Grammar, HighlighterCore>()
+const listeners = new Set<() => void>()
+
+async function createCore(): Promise<HighlighterCore> {
+  const [{ createHighlighterCore }, { createJavaScriptRegexEngine }, light, dark] = await Promise.all([
+    import('shiki/core'),
+    import('shiki/engine/javascript'),
+    import('shiki/themes/github-light.mjs'),
+    import('shiki/themes/github-dark.mjs'),
+  ])
+  return createHighlighterCore({
+    themes: [light.default, dark.default],
+    langs: [],
+    engine: createJavaScriptRegexEngine({ forgiving: true }),
+  })
+}
+
+async function loadGrammar(grammar: Grammar): Promise<HighlighterCore | null> {
+  core ??= createCore().catch(() => null)
+  const highlighter = await core
+  await highlighter?.loadLanguage(grammars[grammar])
+  if (highlighter) ready.set(grammar, highlighter)
+  for (const listener of listeners) listener()
+  return highlighter
+}
+
+/** The highlighter with that grammar; null when either can't be had. A grammar that failed is tried again. */
+function highlighterFor(grammar: Grammar): Promise<HighlighterCore | null> {
+  let load = loads.get(grammar)
+  if (!load) {
+    load = loadGrammar(grammar).catch(() => {
+      loads.delete(grammar)
+      return null
+    })
+    loads.set(grammar, load)
+  }
+  return load
+}
+
+function toHtml(highlighter: HighlighterCore, code: string, lang: Grammar): string | null {
+  try {
+    return highlighter.codeToHtml(code, { lang, ...colors, transformers: [{ pre: leavePlain }] })
+  } catch {
+    return null
+  }
+}
+
+/** Background and text colour are the page's own. */
+function leavePlain(pre: { properties: Record<string, unknown> }) {
+  pre.properties.style = undefined
+}
+
+/** The code as escaped, coloured HTML (a `pre` element); null without a grammar or after a failure. */
+export async function highlightHtml(code: string, language: string): Promise<string | null> {
+  const grammar = grammarOf(language)
+  const highlighter = grammar && (await highlighterFor(grammar))
+  return highlighter ? toHtml(highlighter, code, grammar) : null
+}
+
+/** The same at once; null also while the grammar is on its way, which `onGrammarLoaded` tells. */
+export function highlightHtmlNow(code: string, language: string): string | null {
+  const grammar = grammarOf(language)
+  if (!grammar) return null
+  const highlighter = ready.get(grammar)
+  if (highlighter) return toHtml(highlighter, code, grammar)
+  void highlighterFor(grammar)
+  return null
+}
+
+export function onGrammarLoaded(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+/** How many grammars are there: changes whenever code can be shown better than before. */
+export const loadedGrammars = (): number => ready.size
+
+/** One list of tokens per line of code; null without a grammar, for very long code and after a failure. */
+export async function highlightTokens(code: string, language: string): Promise<CodeToken[][] | null> {
+  const grammar = grammarOf(language)
+  if (!grammar || code.length > longestTokenizedCode) return null
+  const highlighter = await highlighterFor(grammar)
+  if (!highlighter) return null
+  try {
+    const { tokens } = highlighter.codeToTokens(code, { lang: grammar, ...colors })
+    return tokens.map((line) => line.map(({ content, htmlStyle }) => ({ content, color: htmlStyle?.color })))
+  } catch {
+    return null
+  }
+}

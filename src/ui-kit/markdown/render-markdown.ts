@@ -1,0 +1,45 @@
+import { Marked } from 'marked'
+import { highlightHtmlNow } from '../highlight/highlighter'
+import { onlyFormatting, safeHtml, slot } from './safe-html'
+import { texExtensions } from './tex'
+
+export interface MarkdownOptions {
+  /** TeX between dollar signs, `\(…\)` or `\[…\]`. */
+  math?: boolean
+  /** Colours code in the grammars that are loaded; asks for a missing one, for the next time. */
+  codeHighlight?: boolean
+}
+
+const tip = /^<p>\[!(note|tip|important|warning|caution)\]\s*/i
+
+/**
+ * GitHub-flavoured Markdown as HTML that is safe to insert, whoever wrote the text. It suits both themes.
+ * `Markdown` shows it; whoever inserts it alone gives the element the class "kr-markdown".
+ */
+export function renderMarkdown(
+  text: string,
+  { math = false, codeHighlight = false }: MarkdownOptions = {},
+): string {
+  const ownHtml: string[] = []
+  const keep = (html: string) => slot(ownHtml.push(html) - 1)
+
+  const marked = new Marked({
+    gfm: true,
+    extensions: math ? texExtensions(keep) : [],
+    renderer: {
+      html: ({ text }) => onlyFormatting(text),
+      code({ text, lang = '' }) {
+        const html = codeHighlight && highlightHtmlNow(text, lang.split(/[\s{]/, 1)[0]!)
+        return html ? keep(html) : false
+      },
+      blockquote({ tokens }) {
+        const body = this.parser.parse(tokens)
+        const kind = tip.exec(body)?.[1]
+        return kind
+          ? `<blockquote data-tip="${kind.toLowerCase()}">${body.replace(tip, '<p>')}</blockquote>`
+          : false
+      },
+    },
+  })
+  return safeHtml(marked.parse(text, { async: false }), ownHtml)
+}

@@ -1,0 +1,55 @@
+import createDOMPurify, { type DOMPurify } from 'dompurify'
+
+/** Elements that a text may use for its own formatting. Any other tag is shown as the text that it is. */
+const formatting = new Set(
+  (
+    'a abbr b blockquote br code dd del details div dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li mark ol p pre ' +
+    'q s samp small span strong sub summary sup table tbody td tfoot th thead tr u ul var'
+  ).split(' '),
+)
+const attributes =
+  'align alt checked colspan data-tip dir disabled height href lang open rowspan src start title type width'.split(
+    ' ',
+  )
+
+/** Stands for HTML of our own making, which goes in after everything else was cleaned. */
+const slotTag = 'kr-slot'
+export const slot = (index: number): string => `<${slotTag}>${index}</${slotTag}>`
+const slots = new RegExp(`<${slotTag}>(\\d+)</${slotTag}>`, 'g')
+
+/** Raw HTML with every tag that is no formatting turned into text; comments stay, to be removed. */
+export const onlyFormatting = (html: string): string =>
+  html.replace(/<(?!!--)(\/?)([\w:-]*)/g, (tag, slash: string, name: string) =>
+    formatting.has(name.toLowerCase()) ? tag : `&lt;${slash}${name}`,
+  )
+
+let purifier: DOMPurify | undefined
+
+function createPurifier(): DOMPurify {
+  const purify = createDOMPurify(window)
+  purify.setConfig({
+    ALLOWED_TAGS: [...formatting, 'input', slotTag],
+    ALLOWED_ATTR: attributes,
+    ALLOWED_URI_REGEXP: /^(?:(?:https?|mailto):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+    ALLOW_DATA_ATTR: false,
+    ALLOW_ARIA_ATTR: false,
+  })
+  purify.addHook('afterSanitizeAttributes', (element) => {
+    const address = element.tagName === 'A' ? element.getAttribute('href') : null
+    if (address && !address.startsWith('#')) {
+      element.setAttribute('target', '_blank')
+      element.setAttribute('rel', 'noopener noreferrer')
+    }
+    if (element.tagName === 'IMG') {
+      element.setAttribute('loading', 'lazy')
+      element.setAttribute('referrerpolicy', 'no-referrer')
+    }
+  })
+  return purify
+}
+
+/** No scripts, styles, ids, classes or forms; addresses are http, https, mailto or relative ones. */
+export function safeHtml(html: string, ownHtml: string[]): string {
+  purifier ??= createPurifier()
+  return purifier.sanitize(html).replace(slots, (_, index: string) => ownHtml[Number(index)] ?? '')
+}
