@@ -27,3 +27,7 @@ export function valueAt(root: unknown, keys: readonly string[]): unknown {
   }
   return value
 }
+
+/** The fragment of an address that points to the keys. */
+export const fragmentTo = (keys: readonly string[]): string =>
+  encodeURI(pointerTo(keys)).replaceAll('#', '%23')

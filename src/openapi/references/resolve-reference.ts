@@ -1,0 +1,44 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { fragmentKeys, valueAt } from '../json-pointer'
+import { OpenApiErrorTexts, type ValidationIssue } from '../validate/issue'
+
+/** Nobody chains more references than this: a longer chain is a circle. */
+const maxHops = 20
+
+export type Resolution = { target: unknown } | { issue: ValidationIssue }
+
+const issue = (
+  code: 'INVALID_REFERENCE' | 'EXTERNAL_REFERENCE_NOT_FOUND' | 'SELF_REFERENCE',
+  subject: string,
+): Resolution => ({ issue: { code, message: OpenApiErrorTexts[code].replace('%s', () => subject) } })
+
+/** What a `$ref` leads to, references in between followed, or why it leads nowhere. Other files count as missing. */
+export function resolveReference(reference: unknown, document: JsonObject): Resolution {
+  let next = reference
+  for (let hop = 0; hop < maxHops; hop++) {
+    if (typeof next !== 'string') return issue('INVALID_REFERENCE', String(next))
+    const [file = '', fragment = ''] = next.split('#')
+    if (file !== '') return issue('EXTERNAL_REFERENCE_NOT_FOUND', file)
+    const isPointer = fragment === '' || fragment.startsWith('/')
+    const target = isPointer ? valueAt(document, fragmentKeys(fragment)) : undefined
+    if (target === undefined) return issue('INVALID_REFERENCE', next)
+    if (!isRecord(target) || typeof target.$ref !== 'string') return { target }
+    next = target.$ref
+  }
+  return issue('SELF_REFERENCE', String(reference))
+}
+
+/** What the value's `$ref` leads to; the value itself when it has none, or one that leads nowhere. */
+export function targetOf(value: unknown, document: JsonObject): unknown {
+  if (!isRecord(value) || !Object.hasOwn(value, '$ref')) return value
+  const resolution = resolveReference(value.$ref, document)
+  return 'issue' in resolution ? value : resolution.target
+}
+
+/** What a value reads as: its target, with the members that stand beside `$ref` before the target's own. */
+export function dereference(value: unknown, document: JsonObject): unknown {
+  const target = targetOf(value, document)
+  if (target === value || !isRecord(target)) return target
+  const { $ref, ...members } = value as JsonObject
+  return { ...target, ...members }
+}

@@ -1,0 +1,39 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { PROTOCOLS } from '../operation-protocol'
+import type { ReferenceContext } from '../references/context'
+import { mapObjects } from './map-objects'
+import { upgradeSchema } from './schema-30-to-31'
+
+export function upgradeFrom30To31(document: JsonObject): JsonObject {
+  if (typeof document.openapi !== 'string' || !document.openapi.startsWith('3.0')) return document
+  const { 'x-webhooks': webhooks, ...standard } = document
+  const source = isRecord(webhooks) ? { ...standard, webhooks } : document
+  return { ...mapObjects(source, upgradeObject), openapi: '3.1.1' }
+}
+
+function upgradeObject(node: JsonObject, context: ReferenceContext, path: readonly string[]): JsonObject {
+  if (context === 'schema') return upgradeSchema(node, path)
+  if (context !== 'object') return node
+  // A parameter, header or media type: nothing else of these has an example.
+  const { example, ...rest } = node
+  const upgraded = 'example' in node ? { ...rest, examples: { default: { value: example } } } : node
+  return withProtocolSchemas(upgraded)
+}
+
+/** The settings that we keep for other protocols in an operation's extensions describe their messages by schemas. */
+function withProtocolSchemas(operation: JsonObject): JsonObject {
+  const upgraded = PROTOCOLS.map((protocol) => `x-${protocol}`)
+    .filter((key) => isRecord(operation[key]))
+    .map((key) => [key, upgradeSettings(operation[key])])
+  return upgraded.length > 0 ? { ...operation, ...Object.fromEntries(upgraded) } : operation
+}
+
+function upgradeSettings(settings: unknown): unknown {
+  if (!isRecord(settings)) return settings
+  const members = Object.entries(settings).map(([key, member]) => {
+    if (key === 'messages' && Array.isArray(member)) return [key, member.map(upgradeSettings)]
+    const isSchema = key.endsWith('Schema') && isRecord(member)
+    return [key, isSchema ? mapObjects(member, upgradeObject, 'schema') : member]
+  })
+  return Object.fromEntries(members)
+}

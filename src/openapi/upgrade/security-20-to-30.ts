@@ -1,0 +1,35 @@
+import type { JsonObject } from '../../base/record'
+import { present } from './members'
+
+const flowNames: Record<string, string> = {
+  implicit: 'implicit',
+  password: 'password',
+  application: 'clientCredentials',
+  accessCode: 'authorizationCode',
+}
+
+export function upgradeSecurityScheme(scheme: JsonObject): JsonObject {
+  switch (scheme.type) {
+    case 'basic':
+      return { ...scheme, type: 'http', scheme: 'basic' }
+    case 'oauth2': {
+      const { flow, authorizationUrl, tokenUrl, scopes = {}, ...rest } = scheme
+      return {
+        ...rest,
+        flows: { [flowNames[String(flow)]!]: present({ authorizationUrl, tokenUrl, scopes }) },
+      }
+    }
+    default:
+      return scheme
+  }
+}
+
+/** The requirements of a document or an operation, with the schemes' new names. */
+export const upgradeSecurity = (security: unknown, schemeNames: Map<string, string>): unknown =>
+  Array.isArray(security)
+    ? security.map((requirement) =>
+        Object.fromEntries(
+          Object.entries(requirement).map(([name, scopes]) => [schemeNames.get(name) ?? name, scopes]),
+        ),
+      )
+    : undefined

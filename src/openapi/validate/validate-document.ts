@@ -1,0 +1,53 @@
+import { errorText } from '../../base/error-text'
+import { isRecord, type JsonObject } from '../../base/record'
+import { readDocument } from '../read-document'
+import { referenceIssues } from '../references/reference-issues'
+import { detectVersion, type OpenApiVersion } from '../version'
+import { cookieParameterIssues } from './cookie-parameters'
+import { OpenApiErrorTexts, type ValidationIssue, withoutRepeats } from './issue'
+import { pathParameterIssues } from './path-parameters'
+
+export interface OpenApiValidationResult {
+  valid: boolean
+  errors: ValidationIssue[]
+  version?: OpenApiVersion
+  /** The document that was checked, with a text as `info.version`. */
+  specification?: JsonObject
+}
+
+/** The full check of a document of any version, parsed or as text: its schema, its references, its parameters. */
+export async function validateOpenApiDocument(input: unknown): Promise<OpenApiValidationResult> {
+  let specification: JsonObject
+  try {
+    const document = readDocument(input)
+    if (!document) return refusal(OpenApiErrorTexts.EMPTY_OR_INVALID)
+    specification = withVersionText(document)
+  } catch (error) {
+    // The YAML reader adds an excerpt of the text below its message.
+    return refusal(errorText(error).split('\n', 1)[0]!)
+  }
+  const version = detectVersion(specification)
+  if (!version) return { ...refusal(OpenApiErrorTexts.OPENAPI_VERSION_NOT_SUPPORTED), specification }
+
+  // The validator and the schemas are large: they load with the first check.
+  const { schemaIssues } = await import('./schema-check')
+  let errors = schemaIssues(specification, version)
+  if (errors.length === 0) {
+    errors = withoutRepeats([
+      ...referenceIssues(specification),
+      ...pathParameterIssues(specification),
+      ...cookieParameterIssues(specification),
+    ])
+  }
+  return { valid: errors.length === 0, errors, version, specification }
+}
+
+const refusal = (message: string): OpenApiValidationResult => ({ valid: false, errors: [{ message }] })
+
+/** Many documents say `version: 1.0` and mean a text, or leave the version out. */
+function withVersionText(document: JsonObject): JsonObject {
+  const { info } = document
+  if (!isRecord(info) || typeof info.version === 'string') return document
+  const version = typeof info.version === 'number' ? String(info.version) : '0.1.0'
+  return { ...document, info: { ...info, version } }
+}
