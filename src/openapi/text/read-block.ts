@@ -11,15 +11,17 @@ export function readBlock(text: string, first: number, end: number, indent: numb
   const kind = isItem(first) ? 'list' : 'map'
   const entries: Entry[] = []
   let entry: Entry | undefined
-  // Blank lines below a text under "|+" or ">+" belong to it, until a line is not indented deeper than its header.
+  // Blank lines may be text under "|" and always are under "|+", so some belong to the entry above them.
+  let mayContinue = false
   let keeper = -1
   let pos = first
   let column = indent
-  while (pos < end) {
+  // At the end of a slot an empty line still counts, at the end of the text there is none.
+  while (pos < end || (pos === end && end < text.length)) {
     let next = Math.min(lineEnd(text, pos), end)
     const stop = beforeReturn(text, next)
     if (pos >= stop) {
-      if (entry && keeper >= 0) entry.end = stop
+      if (entry && mayContinue && (column > 0 || keeper >= 0)) entry.end = stop
     } else if (column > indent || text[pos] !== '#') {
       if (column === 0 && text.startsWith('...', pos)) break
       const continues = column > indent || /[\]}]/.test(text.charAt(pos)) || (kind === 'map' && isItem(pos))
@@ -32,9 +34,10 @@ export function readBlock(text: string, first: number, end: number, indent: numb
         if (/["'[{]/.test(text.charAt(value))) next = Math.min(lineEnd(text, closingEnd(text, value)), end)
       }
       entry!.end = beforeReturn(text, next)
+      mayContinue = true
       if (text[stop - 1] === '+' && /[|>]\d?\+$/.test(text.slice(pos, stop))) keeper = column
       else if (column <= keeper) keeper = -1
-    }
+    } else mayContinue = false
     pos = next + 1
     for (column = 0; text[pos] === ' '; column++) pos++
   }

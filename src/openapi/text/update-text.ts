@@ -90,14 +90,19 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   const leftAbove = (index: number): string => {
     let comments = ''
     for (; next < index; next++) {
-      if (!flow && !kept.has(next)) comments += /^.*#.*?\r?\n[ \t]*(?=\r?\n)/s.exec(gap(next))?.[0] ?? ''
+      if (!flow && !kept.has(next)) comments += /^.*#.*?\r?\n(?=[ \t]*\r?\n)/s.exec(gap(next))?.[0] ?? ''
     }
     return comments
   }
 
   let result = text.slice(place.start, start)
+  let previous = -1
   parts.forEach(({ index, key, before, after }, position) => {
-    result += leftAbove(index ?? 0) + gapAbove(index, position === 0)
+    const left = leftAbove(index ?? 0)
+    const above = left + (left && position === 0 && !alike ? indent : gapAbove(index, position === 0))
+    // Below another entry than before, a comment that is indented deeper could become part of its text.
+    result += index === previous + 1 ? above : above.replace(/\n[ \t]+#/g, `\n${indent}#`)
+    previous = index ?? entries.length
     if (index === undefined) result += writeEntry(notation, { indent, layout }, key, after)
     else {
       const { start, value, end } = entries[index]!
