@@ -4,6 +4,7 @@ import type { Finding } from './diagnostics/diagnostic'
 import type { JsonDocumentModel } from './json-document-model'
 import { propertyValueSchemas, schemasAtPath } from './schema/members'
 import { sampleFromSchema } from './schema/sample'
+import { lineStartAt } from './text-lines'
 import type { TextEdit } from './text-range'
 
 /** What mends a finding in a JSON text; undefined when nothing safely does. */
@@ -34,8 +35,7 @@ function insertMember(text: string, object: Node, key: string, value: unknown): 
   const lineBreak = text.includes('\r\n') ? '\r\n' : '\n'
   const last = object.children?.at(-1)
   const neighbour = last ?? object
-  const lineStart =
-    Math.max(text.lastIndexOf('\n', neighbour.offset), text.lastIndexOf('\r', neighbour.offset)) + 1
+  const lineStart = lineStartAt(text, neighbour.offset)
   const lineIndent = /^[ \t]*/.exec(text.slice(lineStart, neighbour.offset))![0]
   const written = (indent: string, space?: string) =>
     `${JSON.stringify(key)}: ${JSON.stringify(value, null, space).replaceAll('\n', lineBreak + indent)}`

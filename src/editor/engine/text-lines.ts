@@ -26,3 +26,7 @@ export class TextLines {
     return Math.min(start + column - 1, this.text.length)
   }
 }
+
+/** The offset at which the line of `offset` starts. */
+export const lineStartAt = (text: string, offset: number): number =>
+  offset === 0 ? 0 : Math.max(text.lastIndexOf('\n', offset - 1), text.lastIndexOf('\r', offset - 1)) + 1

@@ -1,4 +1,5 @@
 import { type ParseErrorCode, printParseErrorCode, visit } from 'jsonc-parser'
+import { lineStartAt } from '../text-lines'
 import type { YamlError } from '../yaml/yaml-error'
 
 /** Where a text stops making sense, and why, in words that need no knowledge of the grammar. */
@@ -86,7 +87,7 @@ export function explainYamlError({ reason, offset }: YamlError, text: string): S
     const match = pattern.exec(reason)
     if (match) return { message: message.replace('$1', match[1] ?? ''), offset }
   }
-  const lineStart = Math.max(text.lastIndexOf('\n', offset - 1), text.lastIndexOf('\r', offset - 1)) + 1
+  const lineStart = lineStartAt(text, offset)
   const before = text.slice(lineStart, offset).trim()
   const rest = /^.*/.exec(text.slice(offset))![0].trim()
   if (noKey.includes(reason)) {

@@ -1,0 +1,109 @@
+import type { JsonObject } from '../../../base/record'
+import type { DocumentPath } from '../document-path'
+import { accepting, itemSchemas, propertyValueSchemas, schemasAtPath } from '../schema/members'
+import { resolveSchemaVariants } from '../schema/resolve'
+import type { Position } from '../text-range'
+import { YamlLineModel, type YamlLineRecord } from '../yaml/line-model'
+import { mappingColon } from '../yaml/line-rules'
+import { documentWord, wordStart } from './word'
+
+export interface YamlCompletionContext {
+  /** 'text': inside a block text, where nothing is to be offered. */
+  kind: 'empty-document' | 'key' | 'value' | 'sequence-item' | 'text'
+  line: YamlLineRecord
+  prefix: string
+  path: DocumentPath
+  parentPath: DocumentPath
+  containerSchemas: JsonObject[]
+  valueSchemas: JsonObject[]
+  existingKeys: Set<string>
+  /** The column at which the key or item stands that the cursor is on. */
+  indent: number
+  inSequenceItem: boolean
+  /** One-based. */
+  cursorColumn: number
+}
+
+export function yamlCompletionContext(
+  text: string,
+  { line: lineNumber, column }: Position,
+  schema: JsonObject,
+): YamlCompletionContext {
+  const model = YamlLineModel.of(text)
+  const line = model.lineAt(lineNumber)
+  const cursor = Math.min(column - 1, line.raw.length)
+  const context: YamlCompletionContext = {
+    kind: 'key',
+    line,
+    prefix: '',
+    path: line.path,
+    parentPath: [],
+    containerSchemas: [],
+    valueSchemas: [],
+    existingKeys: new Set(),
+    indent: line.isBlank ? cursor : line.contentIndent,
+    inSequenceItem: false,
+    cursorColumn: column,
+  }
+  if (text.trim() === '') {
+    const containerSchemas = resolveSchemaVariants(schema, schema)
+    return { ...context, kind: 'empty-document', containerSchemas, indent: 0 }
+  }
+  if (line.blockTextIndent !== undefined && context.indent > line.blockTextIndent) {
+    return { ...context, kind: 'text' }
+  }
+
+  const isItem = line.isSequence && line.key === undefined
+  const parentPath = line.isBlank ? containerAt(model, lineNumber, context.indent) : line.parentPath
+  context.parentPath = parentPath
+  context.containerSchemas = accepting(schemasAtPath(schema, parentPath), isItem ? 'array' : 'object')
+  const contentStart = Math.min(cursor, line.contentIndent)
+  context.prefix = line.raw.slice(Math.max(contentStart, wordStart(line.raw, cursor, documentWord)), cursor)
+
+  if (isItem) {
+    const valueSchemas = itemSchemas(context.containerSchemas, line.sequenceIndex!, schema)
+    return { ...context, kind: 'sequence-item', valueSchemas, inSequenceItem: true }
+  }
+  const colon = line.hasColon ? line.contentIndent + mappingColon(line.raw.slice(line.contentIndent)) : -1
+  if (colon !== -1 && cursor > colon) {
+    return {
+      ...context,
+      kind: 'value',
+      prefix: line.raw.slice(colon + 1, cursor).trimStart(),
+      valueSchemas: propertyValueSchemas(context.containerSchemas, line.key!, schema),
+    }
+  }
+  context.existingKeys = keysBelow(model, parentPath)
+  return context
+}
+
+/** The object that a new key would belong to on a blank line. */
+function containerAt(model: YamlLineModel, lineNumber: number, indent: number): DocumentPath {
+  let above = model.lineAt(lineNumber - 1)
+  while (above.isBlank && above.line > 1) above = model.lineAt(above.line - 1)
+  const opens = above.key !== undefined && above.value === undefined
+  if (opens && indent >= above.childIndent) return above.path
+  if (above.isSequence && above.key === undefined && above.value === undefined && indent > above.indent) {
+    return above.path
+  }
+  if (above.isSequence && above.key !== undefined && indent >= above.contentIndent) return above.parentPath
+  const around = model.scopes.filter(
+    (scope) => scope.startLine <= lineNumber && scope.endLine >= lineNumber && scope.indent <= indent,
+  )
+  return around.reduce<DocumentPath>(
+    (deepest, { path }) => (path.length > deepest.length ? path : deepest),
+    [],
+  )
+}
+
+function keysBelow(model: YamlLineModel, parentPath: DocumentPath): Set<string> {
+  const depth = parentPath.length
+  return new Set(
+    model.nodes
+      .filter(
+        ({ path }) =>
+          path.length === depth + 1 && parentPath.every((segment, index) => segment === path[index]),
+      )
+      .map(({ key }) => key),
+  )
+}
