@@ -6,14 +6,23 @@ import { prepare, root } from './setup.mjs'
 
 prepare()
 await build()
-const { runnerImport } = await import('vite')
+const { createServer } = await import('vite')
+// Only imports modules, also those that the code under test loads when it needs them.
+const loader = await createServer({
+  root,
+  configFile: false,
+  appType: 'custom',
+  logLevel: 'error',
+  server: { middlewareMode: true, watch: null, hmr: false, ws: false },
+  optimizeDeps: { noDiscovery: true },
+})
 const only = process.argv[2] ?? ''
 for (const file of readdirSync(join(root, 'bench')).sort()) {
   if (!file.endsWith('.bench.ts') || !file.includes(only)) continue
   console.log(`\n${file.replace('.bench.ts', '')}`)
   try {
-    const { module } = await runnerImport(join(root, 'bench', file))
-    for (const { name, ms, ratio, note } of await module.run()) {
+    const { run } = await loader.ssrLoadModule(join(root, 'bench', file))
+    for (const { name, ms, ratio, note } of await run()) {
       const times = ratio === undefined ? '' : `${ratio.toFixed(2)}x`
       console.log(`  ${name.padEnd(64)} ${ms.toFixed(1).padStart(9)} ms ${times.padStart(9)}  ${note ?? ''}`)
     }

@@ -5,7 +5,7 @@ import { upgradeToOpenApi32 } from './upgrade-to-32'
 
 const packages = join(import.meta.dirname, '../../../node_modules')
 
-/** Documents of all versions that others wrote; a few big ones of the first package suffice. */
+/** Documents of all versions that others wrote. */
 const published = [
   '@octokit/openapi/generated/api.github.com.json',
   ...['@netlify/open-api', '@figma/rest-api-spec', 'rclone-openapi', '@readme/oas-examples'].flatMap((name) =>
