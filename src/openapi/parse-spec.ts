@@ -26,12 +26,13 @@ export function rememberSpec(spec: SpecText): SpecText {
 
 export const recallSpec = (text: string): SpecText | undefined => recent.find((spec) => spec.text === text)
 
-export const readSpec = (text: string): SpecText => recallSpec(text) ?? rememberSpec(parse(text))
+export const readSpec = (text: string): SpecText => recallSpec(text) ?? rememberSpec(parseSpec(text))
 
 /** The document of a JSON or YAML text. Read-only: everyone who asks for this text gets the same objects. */
 export const parseSpecCached = (text: string): unknown => readSpec(text).document
 
-function parse(text: string): SpecText {
+/** Reads a text anew: objects of the caller's own. */
+export function parseSpec(text: string): SpecText {
   let document: unknown
   let json = true
   try {

@@ -10,15 +10,15 @@ const maxRepeated = 20_000_000
  */
 export function assertTree(root: unknown, textLength = 0): void {
   let left = textLength + maxRepeated
-  const visit = (value: unknown, depth: number) => {
+  const visit = (value: object, depth: number) => {
     if (depth > maxDepth)
       throw new Error(`The document contains itself or is nested over ${maxDepth} levels deep.`)
-    for (const key in value as object) {
+    for (const key in value) {
       const member = (value as Record<string, unknown>)[key]
       left -= typeof member === 'string' ? key.length + member.length : key.length + 1
       if (left < 0) throw new Error('The aliases of the document expand to too much data.')
       if (typeof member === 'object' && member !== null) visit(member, depth + 1)
     }
   }
-  visit(root, 1)
+  if (typeof root === 'object' && root !== null) visit(root, 1)
 }

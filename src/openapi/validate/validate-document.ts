@@ -1,7 +1,8 @@
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
-import { readDocument } from '../read-document'
+import { parseSpec } from '../parse-spec'
 import { referenceIssues } from '../references/reference-issues'
+import { assertTree } from '../tree-limits'
 import { detectVersion, type OpenApiVersion } from '../version'
 import { cookieParameterIssues } from './cookie-parameters'
 import { OpenApiErrorTexts, type ValidationIssue, withoutRepeats } from './issue'
@@ -15,12 +16,16 @@ export interface OpenApiValidationResult {
   specification?: JsonObject
 }
 
+/** Length of the text that a parsed document may come from: it is not known, and the largest published have 30 MB. */
+const assumedLength = 30_000_000
+
 /** The full check of a document of any version, parsed or as text: its schema, its references, its parameters. */
 export async function validateOpenApiDocument(input: unknown): Promise<OpenApiValidationResult> {
   let specification: JsonObject
   try {
-    const document = readDocument(input)
-    if (!document) return refusal(OpenApiErrorTexts.EMPTY_OR_INVALID)
+    const document = typeof input === 'string' ? parseSpec(input).document : input
+    if (!isRecord(document)) return refusal(OpenApiErrorTexts.EMPTY_OR_INVALID)
+    if (document === input) assertTree(document, assumedLength)
     specification = withVersionText(document)
   } catch (error) {
     // The YAML reader adds an excerpt of the text below its message.
