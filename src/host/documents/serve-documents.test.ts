@@ -1,4 +1,15 @@
-import { chmod, lstat, mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { DiskChange } from '../../bridge/documents'
@@ -9,56 +20,213 @@ function start(folder?: string) {
   const { host, ask, folder: home } = hostForTests(folder)
   serveDocuments(host)
   const changes: DiskChange[] = []
-  let choice: string[] | null = null
-  const proposals: unknown[] = []
-  const window = host.connect((message) => {
-    if ('event' in message && message.event === 'workspace:document-changed') {
-      changes.push(message.payload as DiskChange)
-    }
+  host.connect((message) => {
+    if ('event' in message) changes.push(message.payload as DiskChange)
   })
-  host.ask = async (_, question) => {
-    proposals.push(question)
-    return choice
+  const answerOfUser = vi.spyOn(host, 'ask')
+  const open = async (name: string, text: string | Uint8Array) => {
+    const path = join(home, name)
+    await writeFile(path, text)
+    const { documents, failures } = await ask('workspace:open-paths', { paths: [path] })
+    expect(failures).toEqual([])
+    return { ...documents![0]!, path }
   }
-  return { host, ask, home, changes, window, proposals, choose: (paths: string[] | null) => (choice = paths) }
+  return { host, ask, home, changes, answerOfUser, open }
 }
-type App = ReturnType<typeof start>
 
-async function openFile(app: App, name: string, text: string | Uint8Array) {
-  const path = join(app.home, name)
-  await writeFile(path, text)
-  const { documents, failures } = await app.ask('workspace:open-paths', { paths: [path] })
-  expect(failures).toEqual([])
-  return documents![0]!
-}
-const settle = () => new Promise((resolve) => setTimeout(resolve, 450))
+/** Long enough for a change to be told, were there one. */
+const settle = () => new Promise((resolve) => setTimeout(resolve, 500))
 
 test.each([
-  ['line ends and no last one', 'a: 1\r\nb: 2', 'a: 1\r\nb: 3'],
+  ['line ends and a missing last one', 'a: 1\r\nb: 2', 'a: 1\r\nb: 3'],
   ['a byte-order mark', '\uFEFFa: ü', '\uFEFFa: é'],
-])('a save keeps %s', async (_, before, after) => {
-  const app = start()
-  const { id, path, value, hash } = await openFile(app, 'pets.yaml', before)
+])("a save keeps %s and the file's mode, and is no news", async (_, before, after) => {
+  const { ask, open, changes } = start()
+  const { id, path, value, hash } = await open('pets.yaml', before)
   expect(value).toBe(before.replace('\uFEFF', ''))
-  await chmod(path!, 0o640)
-  const answer = await app.ask('workspace:save-document', { id, value: after.replace('\uFEFF', ''), hash })
+  await chmod(path, 0o640)
+  const edited = after.replace('\uFEFF', '')
+  const answer = await ask('workspace:save-document', { id, value: edited, hash })
   expect(answer).toMatchObject({ success: true, document: { path, name: 'pets.yaml' } })
-  expect(await readFile(path!, 'utf8')).toBe(after)
-  expect((await stat(path!)).mode & 0o777).toBe(0o640)
+  expect(await readFile(path, 'utf8')).toBe(after)
+  expect((await stat(path)).mode & 0o777).toBe(0o640)
+  expect(await ask('workspace:load-document', { id })).toMatchObject({
+    document: { value: edited, hash: answer.document!.hash },
+  })
   await settle()
-  expect(app.changes).toEqual([])
+  expect(changes).toEqual([])
 })
 
 test('a save goes through a link and leaves nothing beside the file', async () => {
-  const app = start()
-  await mkdir(join(app.home, 'real'))
-  await writeFile(join(app.home, 'real/pets.yaml'), 'a: 1')
-  const link = join(app.home, 'link.yaml')
-  await symlink(join(app.home, 'real/pets.yaml'), link)
-  const { documents } = await app.ask('workspace:open-paths', { paths: [link] })
+  const { ask, home } = start()
+  await mkdir(join(home, 'real'))
+  await writeFile(join(home, 'real/pets.yaml'), 'one')
+  await symlink(join(home, 'real/pets.yaml'), join(home, 'link.yaml'))
+  const { documents } = await ask('workspace:open-paths', { paths: [join(home, 'link.yaml')] })
   const { id, hash } = documents![0]!
-  await app.ask('workspace:save-document', { id, value: 'a: 2', hash })
-  expect((await lstat(link)).isSymbolicLink()).toBe(true)
-  expect(await readFile(join(app.home, 'real/pets.yaml'), 'utf8')).toBe('a: 2')
-  expect(await readdir(join(app.home, 'real'))).toEqual(['pets.yaml'])
+  await ask('workspace:save-document', { id, value: 'two', hash })
+  expect((await lstat(join(home, 'link.yaml'))).isSymbolicLink()).toBe(true)
+  expect(await readFile(join(home, 'real/pets.yaml'), 'utf8')).toBe('two')
+  expect(await readdir(join(home, 'real'))).toEqual(['pets.yaml'])
+})
+
+test('a save replaces only the text that the edits began with', async () => {
+  const { ask, open } = start()
+  const { id, path, hash } = await open('pets.yaml', 'one')
+  const save = (value: string, base: string | null) =>
+    ask('workspace:save-document', { id, value, hash: base })
+
+  await writeFile(path, 'theirs')
+  const { conflict } = await save('mine', hash)
+  expect(conflict).toMatchObject({ id, path, value: 'theirs', missing: false })
+  expect(await readFile(path, 'utf8')).toBe('theirs')
+  expect(await save('theirs', hash)).toMatchObject({ document: { hash: conflict!.hash } })
+  expect(await save('mine', conflict!.hash)).toMatchObject({ document: { path } })
+
+  await rm(path)
+  expect(await save('mine', conflict!.hash)).toMatchObject({ conflict: { missing: true, hash: null } })
+  await writeFile(path, 'back again')
+  expect(await save('mine', null)).toMatchObject({ conflict: { value: 'back again' } })
+  await rm(path)
+  expect(await save('mine', null)).toMatchObject({ document: { path } })
+  expect(await readFile(path, 'utf8')).toBe('mine')
+})
+
+test.each<[string, (path: string) => Promise<unknown>, Partial<DiskChange>]>([
+  ['written in place', (path) => writeFile(path, 'theirs'), { value: 'theirs', missing: false }],
+  [
+    'deleted and renamed into place',
+    async (path) => {
+      await writeFile(`${path}~`, 'theirs')
+      await rm(path)
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      await rename(`${path}~`, path)
+    },
+    { value: 'theirs', missing: false },
+  ],
+  ['deleted', (path) => rm(path), { value: null, hash: null, missing: true }],
+  [
+    'garbled',
+    (path) => writeFile(path, Buffer.from([0x61, 0xff])),
+    { value: null, hash: null, missing: false },
+  ],
+])('a file %s by another program is told once', async (_, work, expected) => {
+  const { open, changes } = start()
+  const { id, path } = await open('pets.yaml', 'one')
+  await work(path)
+  await vi.waitFor(() => expect(changes).toHaveLength(1), 5000)
+  expect(changes[0]).toMatchObject({ id, path, ...expected })
+  await settle()
+  expect(changes).toHaveLength(1)
+})
+
+test('a checkout that replaces whole folders is followed, and so is what comes after it', async () => {
+  const { ask, home, changes } = start()
+  const folder = join(home, 'project/api')
+  const write = async (text: string) => {
+    await mkdir(folder, { recursive: true })
+    for (let file = 0; file < 10; file++) await writeFile(join(folder, `${file}.yaml`), `${text} ${file}`)
+  }
+  await write('one')
+  const paths = Array.from({ length: 10 }, (_, file) => join(folder, `${file}.yaml`))
+  await ask('workspace:open-paths', { paths })
+  await rm(join(home, 'project'), { recursive: true })
+  await write('two')
+  await vi.waitFor(() => expect(changes).toHaveLength(10), 5000)
+  expect(changes.map(({ value }) => value).sort()).toEqual(paths.map((_, file) => `two ${file}`))
+  await write('three')
+  await vi.waitFor(() => expect(changes).toHaveLength(20), 5000)
+})
+
+test('one bad file keeps no other from opening, and stays as it is', async () => {
+  const { ask, home, host } = start()
+  const latin = Buffer.from('title: Caf\xe9', 'latin1')
+  const path = (name: string) => join(home, name)
+  await writeFile(path('good.yaml'), 'good')
+  await writeFile(path('latin.yaml'), latin)
+  const wanted = [path('latin.yaml'), path('gone.yaml'), home, 'relative.yaml', path('good.yaml')]
+  const { documents, failures } = await ask('workspace:open-paths', { paths: wanted })
+  expect(documents).toMatchObject([{ name: 'good.yaml', value: 'good' }])
+  expect(failures!.map(({ error }) => error)).toEqual([
+    'This file is not valid UTF-8 text. It was left as it is.',
+    'The file does not exist any more.',
+    'This is not a file.',
+    'The path of a file must be absolute.',
+  ])
+
+  // The same happens to a file that was opened in better days.
+  const { id } = documents![0]!
+  await writeFile(path('good.yaml'), latin)
+  expect(await ask('workspace:list-documents')).toMatchObject({
+    success: true,
+    documents: [{ id, hash: null, loaded: false, error: expect.stringContaining('UTF-8') }],
+  })
+  expect(await ask('workspace:load-document', { id })).toMatchObject({ success: false, code: 'unreadable' })
+  const save = await ask('workspace:save-document', { id, value: 'mine', hash: null })
+  expect(save).toMatchObject({ success: false, error: expect.stringContaining('UTF-8') })
+  expect(await readFile(path('good.yaml'))).toEqual(latin)
+  await host.shutdown()
+})
+
+test('documents keep their ids, order and choice from run to run', async () => {
+  const first = start()
+  const a = await first.open('a.yaml', 'a')
+  const b = await first.open('b.yaml', 'b')
+  expect((await first.ask('workspace:open-paths', { paths: [a.path] })).documents![0]!.id).toBe(a.id)
+  await first.ask('workspace:select-document', { id: a.id })
+  await first.host.shutdown()
+
+  const second = start(first.home)
+  const listed = await second.ask('workspace:list-documents')
+  expect(listed).toEqual({
+    success: true,
+    activeId: a.id,
+    documents: [
+      { ...a, value: '', loaded: false },
+      { ...b, value: '', loaded: false },
+    ],
+  })
+  expect(await second.ask('workspace:remove-document', { id: a.id })).toEqual({ success: true })
+  expect(await second.ask('workspace:remove-document', { id: a.id })).toMatchObject({ code: 'not_found' })
+  expect(await readFile(a.path, 'utf8')).toBe('a')
+  expect((await second.open('a.yaml', 'a')).id).toBe(a.id)
+})
+
+test('the first save asks for a file, and never takes one that is open', async () => {
+  const { ask, open, answerOfUser, home } = start()
+  const { path: taken } = await open('taken.yaml', 'taken')
+  const { document } = await ask('workspace:create-document', { title: 'Pets / Shop' })
+  expect(document).toMatchObject({
+    path: null,
+    hash: null,
+    value: expect.stringContaining('title: Pets / Shop'),
+  })
+  const save = () =>
+    ask('workspace:save-document', { id: document!.id, value: 'mine', hash: null, name: 'Pets / Shop' })
+
+  answerOfUser.mockResolvedValueOnce(null)
+  expect(await save()).toEqual({ success: true, canceled: true })
+  expect(answerOfUser.mock.calls[0]![1]).toMatchObject({ name: 'Pets - Shop.yaml', folder: home })
+  answerOfUser.mockResolvedValueOnce([taken])
+  expect(await save()).toMatchObject({ success: false, code: 'document_already_open' })
+  expect(await readFile(taken, 'utf8')).toBe('taken')
+
+  const path = join(home, 'new.yaml')
+  answerOfUser.mockResolvedValueOnce([path])
+  expect(await save()).toMatchObject({ document: { path, name: 'new.yaml' } })
+  expect(await readFile(path, 'utf8')).toBe('mine')
+  expect((await stat(path)).mode & 0o444).toBe(0o444)
+  expect((await ask('workspace:list-documents')).documents).toHaveLength(2)
+})
+
+test('a damaged index is set aside, an unreadable one is no empty workspace', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const damaged = start()
+  await writeFile(join(damaged.home, 'workspace.yaml'), 'documents: [')
+  expect(await damaged.ask('workspace:list-documents')).toMatchObject({ success: true, documents: [] })
+  expect((await readdir(damaged.home)).join()).toMatch(/workspace\.damaged-\d+\.yaml/)
+
+  const locked = start()
+  await mkdir(join(locked.home, 'workspace.yaml'))
+  expect(await locked.ask('workspace:list-documents')).toMatchObject({ success: false })
 })

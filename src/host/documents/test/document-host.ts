@@ -1,0 +1,12 @@
+// A host of its own process, so that a test can kill it: `node document-host.js <data folder>`.
+import type { FromWindow } from '../../../bridge/line'
+import { Host } from '../../host'
+import type { Shell } from '../../shell'
+import { serveDocuments } from '../serve-documents'
+
+const host = new Host(process.argv[2]!, {} as Shell)
+serveDocuments(host)
+const window = host.connect((message) => process.send!(message))
+process.on('message', (message) => void window.receive(message as FromWindow))
+process.on('disconnect', () => process.exit())
+process.send!('ready')
