@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../base/record'
 import type { TextMap } from '../../bridge/answers'
@@ -55,7 +55,7 @@ export class ConversationFiles {
         await writeWhole(join(this.#folder, file), JSON.stringify({ id, session }))
         next.set(id, { title: titleOf(session), file })
       }
-      await writeWhole(this.#indexPath, JSON.stringify(Object.fromEntries(next)))
+      await this.#writeIndex(next)
       this.#opened = Promise.resolve(next)
       await this.#removeAllBut(next)
     })
@@ -85,9 +85,15 @@ export class ConversationFiles {
       return new Map(Object.entries(JSON.parse(text) as Record<string, { title: string; file: string }>))
     } catch {
       console.error('[conversations] The index is damaged; it is made again from the conversations.')
-      await rename(this.#indexPath, join(this.#folder, `index.damaged-${Date.now()}`))
-      return this.#indexFromFiles()
+      await copyFile(this.#indexPath, join(this.#folder, `index.damaged-${Date.now()}`))
+      const index = await this.#indexFromFiles()
+      await this.#writeIndex(index)
+      return index
     }
+  }
+
+  #writeIndex(index: Index) {
+    return writeWhole(this.#indexPath, JSON.stringify(Object.fromEntries(index)))
   }
 
   async #indexFromFiles(): Promise<Index> {

@@ -1,0 +1,75 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { hostForTests } from '../test/host-for-tests'
+import { serveConversations } from './serve-conversations'
+
+function start(folder?: string) {
+  const { host, ask, folder: home } = hostForTests(folder)
+  serveConversations(host)
+  return { ask, home, folder: join(home, 'conversations') }
+}
+const session = (text: string) => ({
+  messages: [
+    { role: 'assistant', content: 'Hi' },
+    { role: 'user', content: text },
+  ],
+})
+
+test('conversations come back as they were, behind their titles', async () => {
+  const { ask, home, folder } = start()
+  const pets = session(`  Add\n a pet ${'x'.repeat(200)}`)
+  const upserts = { 'doc:chat:1': pets, 'global-chat': { messages: [], odd: [null] }, gone: session('bye') }
+  expect(await ask('chat-sessions:patch', { upserts, removed: [] })).toEqual({ success: true })
+  expect(await ask('chat-sessions:patch', { upserts: {}, removed: ['gone', 'unknown'] })).toEqual({
+    success: true,
+  })
+
+  const again = start(home)
+  expect(await again.ask('chat-sessions:titles')).toEqual({
+    success: true,
+    titles: { 'doc:chat:1': `Add a pet ${'x'.repeat(110)}`, 'global-chat': '' },
+  })
+  expect(await again.ask('chat-sessions:read-session', { id: 'doc:chat:1' })).toEqual({
+    success: true,
+    session: pets,
+  })
+  expect(await again.ask('chat-sessions:read-session', { id: 'gone' })).toEqual({
+    success: true,
+    session: null,
+  })
+  expect(await readdir(folder)).toHaveLength(3)
+
+  await again.ask('chat-sessions:write', { sessions: { only: pets } })
+  expect(await again.ask('chat-sessions:read')).toEqual({ success: true, sessions: { only: pets } })
+})
+
+test('a patch that fails half-way changes nothing', async () => {
+  const { ask, home } = start()
+  await ask('chat-sessions:patch', { upserts: { a: session('old') }, removed: [] })
+  const unwritable = {
+    toJSON: () => {
+      throw new Error('no')
+    },
+  }
+  const upserts = { a: session('new'), b: unwritable }
+  expect(await ask('chat-sessions:patch', { upserts, removed: [] })).toMatchObject({ success: false })
+  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('old') })
+})
+
+test('a damaged index is made again from the conversations that can be read', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { ask, home, folder } = start()
+  const upserts = { a: session('first'), b: session('second'), c: session('third') }
+  await ask('chat-sessions:patch', { upserts, removed: [] })
+  const { c } = JSON.parse(await readFile(join(folder, 'index.json'), 'utf8'))
+  await writeFile(join(folder, c.file), '{"id": "c", "sess')
+  expect(await start(home).ask('chat-sessions:read')).toMatchObject({ success: false })
+
+  await writeFile(join(folder, 'index.json'), '{"a": {')
+  for (let run = 0; run < 2; run++) {
+    expect((await start(home).ask('chat-sessions:titles')).titles).toEqual({ a: 'first', b: 'second' })
+  }
+  await start(home).ask('chat-sessions:patch', { upserts: {}, removed: ['a'] })
+  expect(await readdir(folder)).toContain(`${c.file}.damaged`)
+})
