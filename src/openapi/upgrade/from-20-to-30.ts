@@ -34,13 +34,14 @@ export function upgradeFrom20To30(document: JsonObject): JsonObject {
 function upgradeComponents(source: Source): JsonObject {
   const { document, places } = source
   const components: Record<string, JsonObject> = {}
-  const move = (from: string, upgrade: (member: JsonObject) => [section: string, upgraded: unknown]) => {
+  const move = (from: string, upgrade: (member: JsonObject) => [section: string, upgraded: JsonObject]) => {
     const names = componentNames(document[from])
     for (const [name, member] of Object.entries(document[from] ?? {})) {
       const [section, upgraded] = upgrade(member)
       const newName = names.get(name)!
+      const isRenamedSchema = section === 'schemas' && newName !== name
       components[section] ??= {}
-      setMember(components[section], newName, upgraded)
+      setMember(components[section], newName, isRenamedSchema ? { title: name, ...upgraded } : upgraded)
       places.set(member, fragmentTo(['components', section, newName]))
     }
   }
@@ -49,7 +50,7 @@ function upgradeComponents(source: Source): JsonObject {
   move('parameters', (parameter) => {
     const mediaTypes = mediaTypesOf(undefined, document.consumes)
     return isInBody(parameter)
-      ? ['requestBodies', splitOperationParameters([parameter], mediaTypes).requestBody]
+      ? ['requestBodies', splitOperationParameters([parameter], mediaTypes).requestBody!]
       : ['parameters', parameterWithSchema(parameter)]
   })
   move('securityDefinitions', (scheme) => ['securitySchemes', upgradeSecurityScheme(scheme)])

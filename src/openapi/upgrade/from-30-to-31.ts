@@ -20,12 +20,13 @@ function upgradeObject(node: JsonObject, context: ReferenceContext, path: readon
   return withProtocolSchemas(upgraded)
 }
 
+const protocolSettings = PROTOCOLS.map((protocol) => `x-${protocol}`)
+
 /** The settings that we keep for other protocols in an operation's extensions describe their messages by schemas. */
 function withProtocolSchemas(operation: JsonObject): JsonObject {
-  const upgraded = PROTOCOLS.map((protocol) => `x-${protocol}`)
-    .filter((key) => isRecord(operation[key]))
-    .map((key) => [key, upgradeSettings(operation[key])])
-  return upgraded.length > 0 ? { ...operation, ...Object.fromEntries(upgraded) } : operation
+  const present = protocolSettings.filter((key) => isRecord(operation[key]))
+  if (present.length === 0) return operation
+  return { ...operation, ...Object.fromEntries(present.map((key) => [key, upgradeSettings(operation[key])])) }
 }
 
 function upgradeSettings(settings: unknown): unknown {

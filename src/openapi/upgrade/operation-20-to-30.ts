@@ -39,9 +39,13 @@ function upgradeOperation(operation: JsonObject, inherited: Listed[], source: So
         other.parameter.in === parameter.in &&
         (parameter.in === 'body' || other.parameter.name === parameter.name),
     )
+  const { host, schemes: sharedSchemes } = source.document
   return present({
     ...rest,
-    servers: schemes && serversOf(source.document, schemes),
+    servers:
+      host && schemes && String(schemes) !== String(sharedSchemes)
+        ? serversOf(source.document, schemes)
+        : undefined,
     security: upgradeSecurity(security, source.schemeNames),
     ...upgradeRequest([...inherited.filter((parameter) => !isReplaced(parameter)), ...own], consumes, source),
     responses: mapMembers(responses, (response, status) =>

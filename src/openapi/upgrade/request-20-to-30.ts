@@ -99,16 +99,7 @@ function formContent(fields: JsonObject[]): JsonObject {
   const properties: JsonObject = {}
   const encoding: JsonObject = {}
   for (const field of fields) {
-    const {
-      schema,
-      name,
-      in: _,
-      required,
-      allowEmptyValue,
-      style,
-      explode,
-      ...rest
-    } = parameterWithSchema(field)
+    const { schema, name, in: _, required, allowEmptyValue, ...rest } = parameterWithSchema(field)
     setMember(properties, String(name), { ...(schema as JsonObject), ...rest })
     const how = styleOf(field, QUERY_COLLECTION_FORMATS)
     if (how) setMember(encoding, String(name), how)

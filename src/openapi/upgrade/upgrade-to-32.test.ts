@@ -47,9 +47,9 @@ test('component names that later versions refuse become unique ones', async () =
     },
   })
   expect(components?.schemas).toEqual({
-    component: {},
-    component_2: { items: { $ref: '#/components/schemas/component' } },
-    A_b_2: {},
+    component: { title: '用户' },
+    component_2: { title: '订单', items: { $ref: '#/components/schemas/component' } },
+    A_b_2: { title: 'A b' },
     A_b: {},
   })
 })
