@@ -174,6 +174,20 @@ test('what is pending arrives when the system closes the window', async () => {
   expect(existsSync(join(app.home, 'written'))).toBe(true)
 })
 
+test('a page that hangs does not keep the program alive', async () => {
+  const app = await openApp()
+  const exited = new Promise((done) => app.process.once('exit', done))
+  await app.page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }, 50),
+  )
+  await new Promise((done) => setTimeout(done, 200))
+  app.process.kill('SIGTERM')
+  expect(await exited).toBe(0)
+})
+
 test('neither process outlives the other', async () => {
   const first = await openApp()
   const { pid } = await processOf(first.home)

@@ -173,6 +173,9 @@ export class AppWindow {
   /** Ends the browser the gentle way, so that it writes its local storage. */
   async close(): Promise<void> {
     this.#closing = true
+    // A page that hangs would keep its browser, and with it us.
+    const impatient = setTimeout(() => this.browser.process()?.kill('SIGKILL'), 5000)
     await this.browser.close().catch(() => {})
+    clearTimeout(impatient)
   }
 }

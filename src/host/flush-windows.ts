@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Caller, Host } from './host'
 
 /** A page that hangs must not keep the program alive for ever. */
-const patienceMs = 15_000
+const patienceMs = 10_000
 
 /**
  * Asks each window to write what is pending and waits for its word. Answers the texts of those that could not;
