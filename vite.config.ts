@@ -1,12 +1,21 @@
 import { resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
+
+/** Nothing is painted before the page's script has set the theme: the other one would flash by. */
+const paintAfterScript: Plugin = {
+  name: 'paint-after-script',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html) => html.replaceAll('<script type="module"', '<script type="module" blocking="render"'),
+  },
+}
 
 // The page. The host and the window's script are bundled by scripts/build.mjs.
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src'),
   publicDir: false,
-  plugins: [react()],
+  plugins: [react(), paintAfterScript],
   worker: { format: 'es' },
   build: {
     outDir: resolve(import.meta.dirname, 'build/page'),

@@ -1,3 +1,7 @@
-import { createRoot } from 'react-dom/client'
+import '../ui-kit/theme/tokens.css'
+import '../ui-kit/theme/base.css'
+import { installResizeObserverBatching } from './resize-observer-batching'
+import { startUp } from './start-up'
 
-createRoot(document.getElementById('root')!).render(<main>Korrindal</main>)
+installResizeObserverBatching()
+void startUp()

@@ -1,0 +1,69 @@
+import { useEffect, useRef, useState } from 'react'
+import type { AccountSummary } from '../../bridge/application'
+import { NoServiceError, readAccount, signOut } from './service'
+
+const refreshEveryMs = 60_000
+const praiseMs = 3_000
+
+type Problem = 'loadError' | 'logoutError' | 'noService'
+
+/** The account's figures, kept fresh. A failed load leaves the last ones standing. */
+export function useAccount() {
+  const [summary, setSummary] = useState<AccountSummary>()
+  const [problem, setProblem] = useState<Problem>()
+  const [refreshing, setRefreshing] = useState(false)
+  const [upToDate, setUpToDate] = useState(false)
+  const loading = useRef(false)
+
+  async function load(byHand: boolean) {
+    if (loading.current) return
+    loading.current = true
+    if (byHand) {
+      setRefreshing(true)
+      setUpToDate(false)
+    }
+    try {
+      setSummary(await readAccount())
+      setProblem(undefined)
+      if (byHand) setUpToDate(true)
+    } catch (error) {
+      setProblem(error instanceof NoServiceError ? 'noService' : 'loadError')
+    }
+    loading.current = false
+    setRefreshing(false)
+  }
+
+  useEffect(() => {
+    const refresh = () => void load(false)
+    refresh()
+    const timer = setInterval(refresh, refreshEveryMs)
+    window.addEventListener('korrindal:credits-changed', refresh)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('korrindal:credits-changed', refresh)
+    }
+  }, [])
+
+  useEffect(() => {
+    if (!upToDate) return
+    const timer = setTimeout(() => setUpToDate(false), praiseMs)
+    return () => clearTimeout(timer)
+  }, [upToDate])
+
+  return {
+    summary,
+    problem,
+    refreshing,
+    upToDate,
+    refresh: () => load(true),
+    signOut: async () => {
+      try {
+        await signOut()
+        setSummary(undefined)
+        await load(false)
+      } catch {
+        setProblem('logoutError')
+      }
+    },
+  }
+}

@@ -1,0 +1,15 @@
+import type { ProxySettings } from '../app-settings'
+
+/** Whether requests can go out with these proxy settings; only a custom proxy can be wrong. */
+export function isValidProxyUrl({ mode, url }: Pick<ProxySettings, 'mode' | 'url'>): boolean {
+  if (mode !== 'custom') return true
+  if (!URL.canParse(url)) return false
+  const { protocol, hostname, pathname, search, hash } = new URL(url)
+  return (
+    ['http:', 'https:'].includes(protocol) &&
+    hostname !== '' &&
+    pathname === '/' &&
+    search === '' &&
+    hash === ''
+  )
+}

@@ -1,0 +1,27 @@
+import { Hammer } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { DesktopTitleBar } from '../platform/title-bar/desktop-title-bar'
+import { EmptyState } from '../ui-kit/empty-state'
+import { WorkModeToggle } from '../workspace/work-mode-toggle'
+
+/** Holds the place of the code review until it is built. */
+export function QualityPage() {
+  const { t } = useTranslation()
+  return (
+    <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
+      <DesktopTitleBar title={t('quality.title')} />
+      <div style={{ display: 'flex', flex: 1 }}>
+        <aside style={{ width: 232, padding: 12, background: 'var(--color-surface-subtle)' }}>
+          <WorkModeToggle />
+        </aside>
+        <main style={{ flex: 1, display: 'grid', placeItems: 'center' }}>
+          <EmptyState
+            icon={<Hammer />}
+            title="The code review is still being built"
+            description="Here you will review the changes of a local project."
+          />
+        </main>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
+import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
+import { ErrorToaster } from '../ui-kit/error-toaster'
+import { WorkspacePlaceholder } from '../ui-kit/placeholders'
+import { ImportDialogHost } from '../workspace/import/import-dialog-host'
+import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './document-attributes'
+import { HostQuestions } from './host-questions/host-questions'
+import { NewRequestShortcut } from './new-request-shortcut'
+import { QualityPage, StartPage, WorkspacePage, workspacePaths } from './pages'
+import { SettingsDialogHost } from './settings/settings-dialog-host'
+
+export function AppRoot() {
+  useThemeAttribute()
+  useLanguageAttributes()
+  useFocusNavigation()
+  return (
+    <HashRouter>
+      <ErrorToaster />
+      <ShortcutProvider>
+        <HostQuestions />
+        <SettingsDialogHost />
+        <ImportDialogHost />
+        <NewRequestShortcut />
+        <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>
+          <Routes>
+            <Route path="/" element={<StartPage />} />
+            <Route path="/quality" element={<QualityPage />} />
+            {/* One page for all of these: it stays as it is when the tool changes. */}
+            <Route element={<WorkspacePage />}>
+              {workspacePaths.map((path) => (
+                <Route key={path} path={path} />
+              ))}
+            </Route>
+            <Route path="*" element={<Navigate to="/" replace />} />
+          </Routes>
+        </ChunkErrorBoundary>
+      </ShortcutProvider>
+    </HashRouter>
+  )
+}

@@ -1,0 +1,34 @@
+import { comboFromEvent, isComboToken } from '../../platform/shortcuts/combo'
+import { setShortcutRecording } from '../../platform/shortcuts/use-shortcut'
+
+/**
+ * Takes every key press until one makes a combination that can be bound. Answers it, an empty text for "no keys",
+ * or null when the user gave up; returns the function that ends the recording without an answer.
+ */
+export function recordShortcut(onDone: (combo: string | null) => void): () => void {
+  function take(event: KeyboardEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.key === 'Escape') onDone(null)
+    else if (event.key === 'Backspace' || event.key === 'Delete') onDone('')
+    else {
+      const combo = comboFromEvent(event)
+      if (combo && isBindable(event, combo)) onDone(combo)
+    }
+  }
+  const giveUp = () => onDone(null)
+  setShortcutRecording(true)
+  window.addEventListener('keydown', take, { capture: true })
+  window.addEventListener('blur', giveUp)
+  return () => {
+    setShortcutRecording(false)
+    window.removeEventListener('keydown', take, { capture: true })
+    window.removeEventListener('blur', giveUp)
+  }
+}
+
+/** A bare character could never be typed again. */
+function isBindable({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, combo: string): boolean {
+  const types = key.length === 1 && !ctrlKey && !metaKey && !altKey
+  return !types && combo.split('+').every(isComboToken)
+}

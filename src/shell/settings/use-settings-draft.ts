@@ -1,0 +1,73 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { AppSettings } from '../../platform/settings/app-settings'
+import { isValidProxyUrl } from '../../platform/settings/forms/proxy-url'
+import type { SettingsSectionProps } from '../../platform/settings/forms/settings-controls'
+import { useAppSettingsStore } from '../../platform/settings/settings-store'
+
+export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error'
+
+const saveDelayMs = 450
+const store = useAppSettingsStore
+
+/**
+ * The settings as the user edits them. They save themselves a moment after the last change, and at once when the
+ * form goes; `onLost` hears when that last save fails. While the proxy's address is wrong nothing is saved.
+ */
+export function useSettingsDraft(
+  onLost: (error: unknown) => void,
+): SettingsSectionProps & { status: SaveStatus } {
+  const stored = store((state) => state.settings)
+  /** Null while there is nothing to save; the form then follows the store. */
+  const [draft, setDraft] = useState<AppSettings | null>(null)
+  const [status, setStatus] = useState<SaveStatus>('idle')
+  const waiting = useRef<AppSettings>(null)
+
+  useEffect(() => {
+    if (!draft) return
+    const saves = isValidProxyUrl(draft.proxy)
+    waiting.current = saves ? draft : null
+    setStatus(saves ? 'saving' : 'idle')
+    if (!saves) return
+
+    let newest = true
+    const timer = setTimeout(async () => {
+      waiting.current = null
+      const saved = await store
+        .getState()
+        .save(draft)
+        .then(
+          () => true,
+          () => false,
+        )
+      if (!newest) return
+      setStatus(saved ? 'saved' : 'error')
+      if (saved) setDraft(null)
+    }, saveDelayMs)
+    return () => {
+      newest = false
+      clearTimeout(timer)
+    }
+  }, [draft])
+
+  const lose = useEffectEvent(onLost)
+  useEffect(
+    () => () => {
+      if (waiting.current)
+        store
+          .getState()
+          .save(waiting.current)
+          .catch((error) => lose(error))
+    },
+    [],
+  )
+
+  const change = (next: (before: AppSettings) => AppSettings) =>
+    setDraft((before) => next(before ?? store.getState().settings))
+
+  return {
+    status,
+    settings: draft ?? stored,
+    update: (patch) => change((before) => ({ ...before, ...patch })),
+    updateNested: (key, patch) => change((before) => ({ ...before, [key]: { ...before[key], ...patch } })),
+  }
+}

@@ -1,0 +1,133 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import '../../locales/i18n'
+import { defaultSettings } from '../../platform/settings/app-settings'
+import { useAppSettingsStore } from '../../platform/settings/settings-store'
+import { ShortcutProvider } from '../../platform/shortcuts/shortcut-provider'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { WorkspaceSettings } from './workspace-settings'
+
+const save = vi.fn(async (settings) => useAppSettingsStore.setState({ settings }))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  window.matchMedia = (() => ({ matches: false })) as unknown as typeof matchMedia
+  useAppSettingsStore.setState({ settings: defaultSettings, save })
+  save.mockClear()
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+const field = (name: string) => screen.getByRole<HTMLInputElement>('spinbutton', { name })
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
+const status = () => document.querySelector('.kr-settings-status')!.textContent
+
+test('changes in quick succession are saved once, 450 ms after the last', async () => {
+  render(<WorkspaceSettings />)
+  for (const value of ['1', '10', '100']) {
+    type('Request timeout', value)
+    await pass(200)
+  }
+  expect(status()).toBe('Saving changes')
+  await pass(249)
+  expect(save).not.toHaveBeenCalled()
+  await pass(1)
+  expect(save.mock.calls).toEqual([[{ ...defaultSettings, requestTimeoutMs: 100 }]])
+  expect(status()).toBe('Changes saved')
+})
+
+test('closing the dialog saves at once', async () => {
+  const { unmount } = render(<WorkspaceSettings />)
+  type('Max redirects', '3')
+  await pass(100)
+  unmount()
+  expect(save.mock.calls).toEqual([[{ ...defaultSettings, maxRedirects: 3 }]])
+  await pass(1000)
+  expect(save).toHaveBeenCalledTimes(1)
+})
+
+test('a failed save says so, unless a newer change is on its way', async () => {
+  render(<WorkspaceSettings />)
+  save.mockRejectedValueOnce(new Error('disk full'))
+  type('Max redirects', '3')
+  await pass(450)
+  expect(status()).toBe('Could not save changes')
+
+  save.mockImplementationOnce(() => new Promise((_, reject) => setTimeout(reject, 100)))
+  type('Max redirects', '4')
+  await pass(450)
+  type('Max redirects', '5')
+  await pass(100)
+  expect(status()).toBe('Saving changes')
+  await pass(350)
+  expect(useAppSettingsStore.getState().settings.maxRedirects).toBe(5)
+})
+
+test('nothing is saved while the proxy address is wrong, then everything', async () => {
+  const proxy = { ...defaultSettings.proxy, mode: 'custom' as const, url: 'http://proxy:8080' }
+  useAppSettingsStore.setState({ settings: { ...defaultSettings, proxy } })
+  render(<WorkspaceSettings />)
+  const url = screen.getByRole('textbox', { name: 'Proxy URL' })
+  fireEvent.change(url, { target: { value: 'http://proxy/path' } })
+  type('Max redirects', '3')
+  await pass(1000)
+  expect(save).not.toHaveBeenCalled()
+  expect(screen.getByRole('alert').textContent).toMatch(/^Enter a valid HTTP/)
+
+  fireEvent.change(url, { target: { value: 'http://other:8080' } })
+  await pass(450)
+  expect(save.mock.calls).toEqual([
+    [{ ...defaultSettings, maxRedirects: 3, proxy: { ...proxy, url: 'http://other:8080' } }],
+  ])
+})
+
+test('numbers out of range never reach the settings', async () => {
+  render(<WorkspaceSettings />)
+  for (const value of ['700000', '1.5', '']) type('Request timeout', value)
+  fireEvent.blur(field('Request timeout'))
+  expect(field('Request timeout').value).toBe('30000')
+  await pass(1000)
+  expect(save).not.toHaveBeenCalled()
+})
+
+test('a shortcut takes the keys that the user presses, but no bare character', async () => {
+  const open = vi.fn(() => true)
+  const Screen = () => {
+    useShortcut('file.open', open)
+    return null
+  }
+  render(
+    <ShortcutProvider>
+      <Screen />
+      <WorkspaceSettings />
+    </ShortcutProvider>,
+  )
+  const binding = screen.getByRole('button', { name: 'Open file' })
+  const press = (init: KeyboardEventInit) => fireEvent.keyDown(document.body, init)
+  fireEvent.click(binding)
+  press({ key: 'o', ctrlKey: true, repeat: false, shiftKey: false, altKey: false, code: '', metaKey: false })
+  expect(open).not.toHaveBeenCalled()
+
+  fireEvent.click(binding)
+  for (const key of ['Shift', 'k', 'K', ' ']) press({ key })
+  press({ key: '=', ctrlKey: true })
+  expect(binding.textContent).toBe('Press keys…')
+  press({ key: 'k', ctrlKey: true })
+  expect(binding.textContent).toBe('Ctrl+K')
+  await pass(450)
+  press({ key: 'k', ctrlKey: true })
+  expect(open).toHaveBeenCalledTimes(1)
+
+  fireEvent.click(binding)
+  press({ key: 'Backspace' })
+  expect(binding.textContent).toBe('Not set')
+  fireEvent.click(binding)
+  press({ key: 'n', ctrlKey: true })
+  expect(binding.previousSibling!.textContent).toBe('Conflicts with: New request')
+  fireEvent.click(screen.getByRole('button', { name: 'Reset all' }))
+  expect(binding.textContent).toBe('Ctrl+O')
+})

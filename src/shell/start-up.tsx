@@ -1,0 +1,39 @@
+import { createRoot } from 'react-dom/client'
+import { i18nReady } from '../platform/texts-ready'
+import { WorkspacePlaceholder } from '../ui-kit/placeholders'
+import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
+import { useThemeStore } from '../ui-kit/theme/theme-store'
+import { flushDocumentStorage } from '../workspace/documents/document-storage'
+import { flushEnvironmentStorage, useVariablesStore } from '../workspace/variables/variables-store'
+import { AppRoot } from './app-root'
+
+/** The road from an empty page to the first usable screen. */
+export async function startUp() {
+  // Before anything is painted, so that nobody sees the other theme flash by.
+  document.documentElement.dataset.theme = useThemeStore.getState().currentTheme
+  const root = createRoot(document.getElementById('root')!)
+  root.render(<WorkspacePlaceholder />)
+
+  window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
+  try {
+    await Promise.all([i18nReady, variablesRead()])
+    root.render(<AppRoot />)
+  } catch (error) {
+    console.error('[korrindal-startup] boot failed', error)
+    root.render(<StartupFailureScreen failure={error} />)
+  }
+}
+
+/** The host asks for this before it quits; a failure keeps the window open and tells the user. */
+async function flushPendingWork() {
+  await flushEnvironmentStorage()
+  if (!(await flushDocumentStorage())) {
+    throw new Error('Document drafts could not be saved. Free storage space and retry before closing.')
+  }
+}
+
+/** Settles also when the variables can't be read: the rest of the application works without them. */
+async function variablesRead() {
+  const { persist } = useVariablesStore
+  if (!persist.hasHydrated()) await Promise.resolve(persist.rehydrate()).catch(() => {})
+}

@@ -1,0 +1,175 @@
+import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch, Settings } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Link, useNavigate } from 'react-router'
+import { errorText } from '../../base/error-text'
+import { AccountMenu } from '../../platform/account/account-menu'
+import { openSettings } from '../../platform/open-settings'
+import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { useQualityStore } from '../../review/quality-store'
+import { AppLogo } from '../../ui-kit/app-logo'
+import { Button } from '../../ui-kit/button'
+import { bootstrapWorkspace, useDocumentStore } from '../../workspace/documents/use-document-store'
+import { openImportDialog } from '../../workspace/import/open-import-dialog'
+import { WorkModeToggle } from '../../workspace/work-mode-toggle'
+import { readRecentProjects } from './recent-projects'
+import './start-page.css'
+
+const shownDocuments = 5
+
+export function StartPage() {
+  const { t } = useTranslation()
+  const navigate = useNavigate()
+  const [projects] = useState(readRecentProjects)
+  const documents = useDocumentStore((state) => state.documents)
+  const ready = useDocumentStore((state) => state.ready)
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+
+  useEffect(() => void bootstrapWorkspace(), [])
+
+  /** One thing at a time; it answers the place to go to, or nothing when the user stays. */
+  async function run(action: () => Promise<string | undefined>) {
+    setBusy(true)
+    setError('')
+    try {
+      const place = await action()
+      if (place) void navigate(place)
+    } catch (reason) {
+      setError(errorText(reason))
+    }
+    setBusy(false)
+  }
+
+  const chooseProject = (path?: string) =>
+    run(async () => {
+      const chosen = await useQualityStore.getState().choose(path)
+      const { error } = useQualityStore.getState()
+      if (error) throw new Error(error)
+      return chosen ? '/quality' : undefined
+    })
+
+  const openDocument = (id: string) =>
+    run(async () => {
+      await useDocumentStore.getState().select(id)
+      const { error, activeId } = useDocumentStore.getState()
+      if (error) throw new Error(error)
+      return activeId ? '/spec' : undefined
+    })
+
+  return (
+    <div className="kr-start">
+      <DesktopTitleBar title={t('start.home')} />
+      <div className="kr-start-body">
+        <aside>
+          <Link to="/" className="kr-start-brand">
+            <AppLogo width={25} height={25} />
+            Korrindal
+          </Link>
+          <WorkModeToggle />
+          <footer>
+            <Button variant="ghost" leadingIcon={<Settings />} onClick={openSettings}>
+              {t('settings.title')}
+            </Button>
+            <AccountMenu />
+          </footer>
+        </aside>
+        <main>
+          <p className="kr-start-eyebrow">KORRINDAL</p>
+          <h1>{t('start.title')}</h1>
+          <p className="kr-start-intro">{t('start.subtitle')}</p>
+          <div className="kr-start-choices">
+            <button type="button" disabled={busy || !ready} onClick={openImportDialog}>
+              <Choice
+                icon={<MessagesSquare />}
+                title={t('shell.sidebar.apiWorkspace')}
+                hint={t('shell.sidebar.apiWorkspaceHint')}
+              />
+            </button>
+            <Link to="/quality">
+              <Choice icon={<ScanSearch />} title={t('quality.title')} hint={t('shell.tools.quality.hint')} />
+            </Link>
+          </div>
+          <section>
+            <header>
+              <h2>{t('start.continue')}</h2>
+              <Button size="xs" variant="ghost" disabled={busy} onClick={openImportDialog}>
+                {t('shell.sidebar.importFile')}
+              </Button>
+              <Button size="xs" variant="ghost" disabled={busy} onClick={() => void chooseProject()}>
+                {t('quality.choose')}
+              </Button>
+            </header>
+            {(busy || !ready) && <p role="status">{t('common.loading')}</p>}
+            {error && (
+              <p role="alert" className="kr-start-error">
+                {error}
+              </p>
+            )}
+            {ready && projects.length + documents.length === 0 && (
+              <p className="kr-start-empty">{t('start.empty')}</p>
+            )}
+            <ul>
+              {projects.map(({ path }) => (
+                <Recent
+                  key={path}
+                  icon={<Folder />}
+                  title={`${path.slice(path.lastIndexOf('/') + 1)} · ${t('quality.title')}`}
+                  place={path}
+                  disabled={busy}
+                  onClick={() => void chooseProject(path)}
+                />
+              ))}
+              {documents.slice(0, shownDocuments).map(({ id, name, path }) => (
+                <Recent
+                  key={id}
+                  icon={<FileText />}
+                  title={name}
+                  place={path ?? t('shell.sidebar.currentDocument')}
+                  disabled={busy}
+                  onClick={() => void openDocument(id)}
+                />
+              ))}
+            </ul>
+          </section>
+        </main>
+      </div>
+    </div>
+  )
+}
+
+function Choice({ icon, title, hint }: { icon: ReactNode; title: string; hint: string }) {
+  return (
+    <>
+      <span className="kr-start-icon">{icon}</span>
+      <span>
+        <strong>{title}</strong>
+        <span>{hint}</span>
+      </span>
+      <ArrowRight className="kr-start-arrow" />
+    </>
+  )
+}
+
+interface RecentProps {
+  icon: ReactNode
+  title: string
+  place: string
+  disabled: boolean
+  onClick: () => void
+}
+
+function Recent({ icon, title, place, disabled, onClick }: RecentProps) {
+  return (
+    <li>
+      <button type="button" disabled={disabled} onClick={onClick}>
+        {icon}
+        <span>
+          <strong>{title}</strong>
+          <bdi>{place}</bdi>
+        </span>
+        <ArrowRight className="kr-start-arrow" />
+      </button>
+    </li>
+  )
+}

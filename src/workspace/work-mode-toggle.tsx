@@ -1,0 +1,101 @@
+import {
+  Bot,
+  Database,
+  FileText,
+  FlaskConical,
+  House,
+  MessagesSquare,
+  ScanSearch,
+  Server,
+} from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useLocation, useNavigate } from 'react-router'
+import { useTroubleshootStore } from './panels/troubleshoot-store'
+import { useRunningMockCount } from './running-mocks'
+import './work-mode-toggle.css'
+
+interface Place {
+  path: string
+  icon: ReactNode
+  labelKey: string
+  hintKey: string
+}
+
+const modes: Place[] = [
+  {
+    path: '/spec',
+    icon: <MessagesSquare />,
+    labelKey: 'shell.sidebar.apiWorkspace',
+    hintKey: 'shell.sidebar.apiWorkspaceHint',
+  },
+  { path: '/quality', icon: <ScanSearch />, labelKey: 'quality.title', hintKey: 'shell.tools.quality.hint' },
+  { path: '/', icon: <House />, labelKey: 'start.home', hintKey: 'start.home' },
+]
+
+const tool = (key: string, path: string, icon: ReactNode): Place => ({
+  path,
+  icon,
+  labelKey: `shell.tools.${key}.label`,
+  hintKey: `shell.tools.${key}.hint`,
+})
+const tools = [
+  tool('mcp', '/mcp', <Bot />),
+  tool('test', '/test', <FlaskConical />),
+  tool('docs', '/docs', <FileText />),
+  tool('mock', '/mock', <Server />),
+  tool('dataModel', '/models', <Database />),
+]
+
+export interface WorkModeToggleProps {
+  /** Shows the icons alone. */
+  collapsed?: boolean
+  /** Shows the data model in place of its page. */
+  onDataModel?: () => void
+}
+
+/** The ways to work and the tools, at the top of every sidebar. */
+export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggleProps) {
+  const { t } = useTranslation()
+  const { pathname } = useLocation()
+  const navigate = useNavigate()
+  const mocks = useRunningMockCount()
+  const openChat = useTroubleshootStore((state) => state.setOpen)
+
+  function go(path: string) {
+    if (path === '/models' && onDataModel) return onDataModel()
+    if (path === '/spec') openChat(true)
+    void navigate(path)
+  }
+
+  const button = ({ path, icon, labelKey, hintKey }: Place) => {
+    const label = t(labelKey)
+    const needsDesktop = path === '/mock' && !window.mockApi
+    return (
+      <button
+        key={path}
+        type="button"
+        aria-label={label}
+        title={needsDesktop ? `${label} · ${t('shell.tools.desktopOnlySuffix')}` : t(hintKey)}
+        aria-current={pathname === path ? 'page' : undefined}
+        onClick={() => go(path)}
+      >
+        {icon}
+        {!collapsed && <span>{label}</span>}
+        {path === '/mock' && mocks > 0 && (
+          <b role="img" aria-label={t('shell.tools.mockRunningAria', { count: mocks })}>
+            {mocks}
+          </b>
+        )}
+      </button>
+    )
+  }
+
+  return (
+    <nav className="kr-work-modes" data-collapsed={collapsed}>
+      {modes.map(button)}
+      {!collapsed && <h2>{t('shell.sidebar.tools')}</h2>}
+      {tools.map(button)}
+    </nav>
+  )
+}
