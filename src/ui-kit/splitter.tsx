@@ -1,12 +1,9 @@
 import { Splitter as ArkSplitter } from '@ark-ui/react/splitter'
-import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
-import { forgivingStorage } from './forgiving-storage'
+import { type PanelSizes, usePersistedSplit } from './use-persisted-split'
 import './splitter.css'
-
-/** Shares of the two panels in percent. */
-export type PanelSizes = [number, number]
 
 export interface PanelLimits {
   id: string
@@ -32,22 +29,6 @@ export interface SplitterProps {
   children: ReactNode
 }
 
-const isPanelSizes = (value: unknown): value is PanelSizes =>
-  Array.isArray(value) &&
-  value.length === 2 &&
-  value.every((size) => typeof size === 'number' && size >= 0 && size <= 100) &&
-  Math.abs(value[0] + value[1] - 100) < 0.1
-
-function storedSizes(key: string | undefined): PanelSizes | undefined {
-  if (!key) return
-  try {
-    const value: unknown = JSON.parse(forgivingStorage.getItem(key) ?? 'null')
-    return isPanelSizes(value) ? value : undefined
-  } catch {
-    // Not ours, or half written: the defaults serve.
-  }
-}
-
 export function Splitter({
   panels,
   defaultSizes = [50, 50],
@@ -59,35 +40,22 @@ export function Splitter({
   className,
   children,
 }: SplitterProps) {
-  const [defaults] = useState(defaultSizes)
-  const [own, setOwn] = useState(() => storedSizes(storageKey) ?? defaults)
+  const split = usePersistedSplit(storageKey, defaultSizes)
 
-  useEffect(() => {
-    if (!storageKey) return
-    const reset = () => {
-      setOwn(defaults)
-      forgivingStorage.removeItem(storageKey)
-    }
-    window.addEventListener('korrindal:reset-layout', reset)
-    return () => window.removeEventListener('korrindal:reset-layout', reset)
-  }, [storageKey, defaults])
-
-  function show(next: PanelSizes) {
-    if (!sizes) setOwn(next)
-    onResize?.(next)
+  function show(size: PanelSizes) {
+    split.handleResize({ size })
+    onResize?.(size)
   }
 
-  function settle(next: PanelSizes) {
-    if (!sizes) setOwn(next)
-    if (!isPanelSizes(next)) return
-    if (storageKey) forgivingStorage.setItem(storageKey, JSON.stringify(next))
-    onResizeEnd?.(next)
+  function settle(size: PanelSizes) {
+    split.handleResizeEnd({ size })
+    onResizeEnd?.(size)
   }
 
   function resetByHandle(event: MouseEvent) {
     if (!(event.target as Element).matches('.kr-splitter-handle')) return
-    show(defaults)
-    settle(defaults)
+    show(split.defaults)
+    settle(split.defaults)
   }
 
   return (
@@ -95,7 +63,7 @@ export function Splitter({
       className={classNames('kr-splitter', className)}
       panels={panels}
       orientation={orientation}
-      size={sizes ?? own}
+      size={sizes ?? split.sizes}
       onResize={({ size }) => show(size as PanelSizes)}
       onResizeEnd={({ size }) => settle(size as PanelSizes)}
       onDoubleClick={resetByHandle}

@@ -1,9 +1,10 @@
+import { isDesktop } from '../../platform/is-desktop'
 import { useDocumentStore } from '../documents/use-document-store'
 import { changeFolderCommand } from '../model/change-folder-command'
 import { useBottomPanelStore } from './bottom-panel-store'
 
 const hasPath = (id: string) =>
-  window.workspaceApi !== undefined &&
+  isDesktop() &&
   useDocumentStore.getState().documents.some((document) => document.id === id && Boolean(document.path))
 
 async function revealDocument(id: string): Promise<boolean> {
@@ -33,7 +34,7 @@ export function useDocumentLocation() {
   // Drawn anew when a document gets its first path.
   useDocumentStore((state) => state.documents.filter(({ path }) => path).length)
   return {
-    desktop: window.workspaceApi !== undefined,
+    desktop: isDesktop(),
     isLocationSupported: hasPath,
     revealDocument,
     openInTerminal,

@@ -1,0 +1,43 @@
+import { type ReactNode, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import { Modal } from '../../ui-kit/modal'
+
+export interface ConfirmActionDialogProps {
+  open: boolean
+  title: ReactNode
+  description: ReactNode
+  confirmLabel: string
+  /** The dialog stays until the caller clears `open`. */
+  onConfirm: () => void
+  onClose: () => void
+}
+
+/** Asks before something is destroyed; the focus begins on the way out. */
+export function ConfirmActionDialog(props: ConfirmActionDialogProps) {
+  const { open, title, description, confirmLabel, onConfirm, onClose } = props
+  const { t } = useTranslation()
+  const cancel = useRef<HTMLButtonElement>(null)
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      title={title}
+      size="sm"
+      hideClose
+      initialFocusEl={() => cancel.current}
+      footer={
+        <>
+          <Button ref={cancel} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="danger" onClick={onConfirm}>
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      {description}
+    </Modal>
+  )
+}
