@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import {
+  scopeValues,
+  substituteVariables,
+  type Variable,
+  type VariableScope,
+  variablesForServer,
+  withScriptScopes,
+} from './variables'
+
+const make = (scope: VariableScope, name: string, value: string, more: Partial<Variable> = {}): Variable => ({
+  ...{ id: `${scope} ${name}`, name, value, scope, enabled: true },
+  ...more,
+})
+const scopes = ['globals', 'collection', 'environment', 'local'] as const
+
+test.each([
+  [['globals', 'collection', 'environment', 'local'], '', 'local'],
+  [['globals', 'collection', 'environment'], '', 'environment'],
+  [['globals', 'collection'], '', 'collection'],
+  [['globals'], '', 'globals'],
+  [['globals', 'collection', 'environment'], 'http://given', 'http://given'],
+  [['globals', 'collection', 'environment', 'local'], 'http://given', 'local'],
+])('defined in %j with the base URL %j', (defined, baseUrl, value) => {
+  const variables = scopes
+    .filter((scope) => defined.includes(scope))
+    .map((scope) => make(scope, 'baseUrl', scope))
+  expect(substituteVariables('{{baseUrl}}/{{baseUrl}}', variables.reverse(), baseUrl)).toBe(
+    `${value}/${value}`,
+  )
+})
+
+test.each([
+  ['{{missing}}', 'Variable missing is not defined.'],
+  ['{{ a }}', 'Variable  a  is not defined.'],
+  ['{{off}}', 'Variable off is not defined.'],
+  ['{{constructor}}', 'Variable constructor is not defined.'],
+])('%s is an error that names it', (text, message) => {
+  const variables = [make('globals', ' a ', '$&'), make('globals', 'off', '1', { enabled: false })]
+  expect(substituteVariables('{a} {{a}} {{}}', variables)).toBe('{a} $& {{}}')
+  expect(() => substituteVariables(text, variables)).toThrow(message)
+})
+
+test('a variable bound to the active profile wins over one for all; two of a kind are an error', () => {
+  const variables = [
+    make('environment', 'a', 'bound', { serverId: 'A' }),
+    make('environment', 'a', 'for all'),
+    make('environment', 'a', 'elsewhere', { serverId: 'B' }),
+  ]
+  const valueFor = (server: string) => scopeValues(variablesForServer(variables, server), 'environment').a
+  expect([valueFor('A'), valueFor('B'), valueFor('')]).toEqual(['bound', 'elsewhere', 'for all'])
+  const twice = [make('collection', 'a', '1'), make('collection', ' a ', '2')]
+  expect(() => scopeValues(twice, 'collection')).toThrow('Duplicate variable "a" in scope "collection".')
+})
+
+test('what scripts changed is written back, unless the user changed it meanwhile', () => {
+  const seen = [
+    make('environment', 'kept', '1'),
+    make('environment', 'set', '1', { serverId: 'A' }),
+    make('environment', 'unset', '1'),
+    make('environment', 'edited', '1'),
+    make('globals', 'token', 'old'),
+  ]
+  const current = [
+    ...seen.filter(({ name }) => name !== 'edited'),
+    make('environment', 'edited', 'by the user'),
+    make('environment', 'set', 'an alternative', { enabled: false }),
+  ]
+  const report = {
+    prerequest: [{ environment: { set: 'too early' }, globals: { token: 'new' } }, null],
+    test: [{ environment: { kept: '1', set: 2, edited: 'by a script', apiKey: 'made' } }, { other: {} }],
+  }
+  const after = withScriptScopes(current, report, variablesForServer(seen, 'A'), 'A')
+  expect(after.map(({ name, value, secret, serverId }) => [name, value, secret, serverId])).toEqual([
+    ['kept', '1', undefined, undefined],
+    ['edited', 'by the user', undefined, undefined],
+    ['set', 'an alternative', undefined, undefined],
+    ['set', '2', false, 'A'],
+    ['apiKey', 'made', true, 'A'],
+    ['token', 'new', true, undefined],
+  ])
+})
