@@ -19,7 +19,13 @@ const appendErrors = (code: string): string =>
 
 function compileCheck(version: OpenApiVersion): ValidateFunction {
   const Ajv = version === '2.0' || version === '3.0' ? AjvDraft04 : Ajv2020
-  const ajv = new Ajv({ strict: false, allErrors: true, code: { process: appendErrors } })
+  const ajv = new Ajv({
+    strict: false,
+    allErrors: true,
+    // Both only cost time: the schemas are sound, and the engine optimises the code anyway.
+    validateSchema: false,
+    code: { optimize: false, process: appendErrors },
+  })
   addFormats(ajv)
   ajv.addFormat('media-range', true)
   return ajv.compile(publishedSchemas[version])
