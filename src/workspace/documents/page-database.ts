@@ -57,9 +57,14 @@ function writeTo(database: IDBDatabase, changes: Map<string, unknown>): Promise<
     transaction.oncomplete = () => resolve()
     transaction.onabort = () => reject(transaction.error)
     const entries = transaction.objectStore(storeName)
-    for (const [key, value] of changes) {
-      if (value === undefined) entries.delete(key)
-      else entries.put(value, key)
+    try {
+      for (const [key, value] of changes) {
+        if (value === undefined) entries.delete(key)
+        else entries.put(value, key)
+      }
+    } catch (error) {
+      transaction.abort()
+      throw error
     }
     // Says that nothing more will come: the browser completes the batch even when the page goes at this moment.
     transaction.commit()

@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest'
+import { openPageDatabase } from './page-database'
+
+test('batches of changes are there for the next page', async () => {
+  const first = openPageDatabase('batches')
+  await first.write(
+    new Map<string, unknown>([
+      ['a', 1],
+      ['b', { text: 'ü' }],
+      ['c', 'old'],
+    ]),
+  )
+  await first.write(
+    new Map<string, unknown>([
+      ['c', 'new'],
+      ['a', undefined],
+    ]),
+  )
+  expect(await openPageDatabase('batches').readAll()).toEqual(
+    new Map<string, unknown>([
+      ['b', { text: 'ü' }],
+      ['c', 'new'],
+    ]),
+  )
+})
+
+test('a batch that can not be written whole is not written at all', async () => {
+  const database = openPageDatabase('whole')
+  const changes = new Map<string, unknown>([
+    ['a', 1],
+    ['b', () => {}],
+  ])
+  await expect(database.write(changes)).rejects.toThrow()
+  expect(await database.readAll()).toEqual(new Map())
+})
