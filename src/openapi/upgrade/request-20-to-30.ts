@@ -102,7 +102,7 @@ function formContent(fields: JsonObject[]): JsonObject {
     const { schema, name, in: _, required, allowEmptyValue, ...rest } = parameterWithSchema(field)
     setMember(properties, String(name), { ...(schema as JsonObject), ...rest })
     const how = styleOf(field, QUERY_COLLECTION_FORMATS)
-    if (how) setMember(encoding, String(name), how)
+    if (how) setMember(encoding, String(name), { ...how })
   }
   const required = fields.filter((field) => field.required === true).map((field) => field.name)
   const schema = { type: 'object', properties, required }
