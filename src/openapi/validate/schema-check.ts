@@ -37,8 +37,6 @@ export function schemaIssues(document: unknown, version: OpenApiVersion): Valida
   checks.set(version, check)
   if (check(document)) return []
   const tree = buildErrorTree(check.errors!)
-  // The check is kept: it must not hold on to the last document through its errors.
-  check.errors = null
   pruneErrorTree(tree)
   return withoutRepeats(issuesOf(tree, document))
 }
