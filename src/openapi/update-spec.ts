@@ -15,8 +15,8 @@ export function updateSpecText(text: string, document: unknown): string {
 const quicklyRead = 1_000_000
 
 export function updateSpec(spec: SpecText, document: unknown): string {
+  if (sameValue(spec.document, document)) return spec.text
   const text = updateText(spec.text, spec.document, document)
-  if (text === spec.text) return text
   // YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
   if (spec.json || text.length > quicklyRead) rememberSpec({ text, document, json: spec.json })
   else if (!sameValue(readSpec(text).document, document, false)) {

@@ -20,8 +20,12 @@ export interface Collection extends Entries {
   anchor?: string
 }
 
-/** The mapping or list that stands in the slot. Nothing for scalars, aliases, and what is laid out too oddly. */
-export function readCollection(text: string, slot: Slot): Collection | undefined {
+/**
+ * The mapping or list that stands in the slot. Nothing for scalars, aliases, and what is laid out too oddly.
+ *
+ * @param trustsLines see `readFlow`
+ */
+export function readCollection(text: string, slot: Slot, trustsLines: boolean): Collection | undefined {
   let from = slot.start
   let pos = skipBlanks(text, from, slot.end)
   const anchor = text[pos] === '&' ? /[^\s,[\]{}]*/.exec(text.slice(pos + 1, slot.end))![0] : undefined
@@ -31,7 +35,7 @@ export function readCollection(text: string, slot: Slot): Collection | undefined
   }
   if (pos === slot.end) return undefined
   if (/[{[]/.test(text.charAt(pos))) {
-    const found = readFlow(text, pos)
+    const found = readFlow(text, pos, trustsLines)
     return found && { ...found, flow: true, start: pos + 1, indent: 0, anchor }
   }
 

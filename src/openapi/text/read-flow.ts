@@ -92,8 +92,25 @@ export function closingEnd(text: string, pos: number): number {
   return pos
 }
 
+/**
+ * The same for a bracket of a JSON text, without reading all that lies between: in a text laid out in lines, it closes
+ * on the next line that is indented like its own. Nothing when the lines that follow don't bear that out.
+ */
+function closingLineEnd(text: string, pos: number): number | undefined {
+  if (!/^\r?\n/.test(text.slice(pos + 1, pos + 3))) return undefined
+  const margin = /[ \t]*/y
+  margin.lastIndex = text.lastIndexOf('\n', pos) + 1
+  const indent = margin.exec(text)![0]
+  const close = text.indexOf(`\n${indent}${text[pos] === '{' ? '}' : ']'}`, pos)
+  const after = /(,?)\r?\n([ \t]*)["{}[\]]/y
+  after.lastIndex = close + indent.length + 2
+  const [, comma, next] = (close > 0 && after.exec(text)) || []
+  const fits = comma ? next === indent : next !== undefined && next.length < indent.length
+  return fits ? close + indent.length + 2 : undefined
+}
+
 /** After the last character of the key or value that begins at `start` inside brackets. */
-function nodeEnd(text: string, start: number, isKey: boolean): number {
+function nodeEnd(text: string, start: number, isKey: boolean, trustsLines = false): number {
   const hasProperties = /[&!]/.test(text.charAt(start))
   let end = start
   let closed = false
@@ -108,14 +125,21 @@ function nodeEnd(text: string, start: number, isKey: boolean): number {
     if (isKey && char === COLON && (closed || /[\s,[\]{}]/.test(text.charAt(pos + 1)))) break
     const opens = pos === start || (hasProperties && isBlank(text.charCodeAt(pos - 1)))
     closed = char === OPEN_MAP || char === OPEN_LIST || (opens && (char === QUOTE || char === APOSTROPHE))
-    pos = closed ? closingEnd(text, pos) : pos + 1
+    if (closed) {
+      const bracket = char === OPEN_MAP || char === OPEN_LIST
+      pos = (trustsLines && bracket && closingLineEnd(text, pos)) || closingEnd(text, pos)
+    } else pos++
     end = pos
   }
   return end
 }
 
-/** The entries of the brackets that open at `open`. Nothing when a member has no value of its own, as in {a}. */
-export function readFlow(text: string, open: number): Entries | undefined {
+/**
+ * The entries of the brackets that open at `open`. Nothing when a member has no value of its own, as in {a}.
+ *
+ * @param trustsLines for JSON: much faster, but a text with misleading indentation gives wrong entries
+ */
+export function readFlow(text: string, open: number, trustsLines: boolean): Entries | undefined {
   const kind = text.charCodeAt(open) === OPEN_MAP ? 'map' : 'list'
   const entries: Entry[] = []
   for (let pos = open + 1; ; ) {
@@ -136,7 +160,7 @@ export function readFlow(text: string, open: number): Entries | undefined {
       entry.value = colon + 1
     }
     const content = skipBlanks(text, entry.value, text.length)
-    entry.end = Math.max(entry.value, nodeEnd(text, content, false))
+    entry.end = Math.max(entry.value, nodeEnd(text, content, false, trustsLines))
     if (entry.end === content) entry.end = entry.value
     entries.push(entry)
     pos = entry.end

@@ -55,9 +55,13 @@ function rewrite(job: Job, place: Place, before: unknown, after: unknown): strin
   const same = sameValue(before, after)
   const aliased = [...job.spelledOut].some((anchor) => source.includes(`*${anchor}`))
   if (same && !aliased) return source
-  const collection = readCollection(job.text, place)
-  const parts = collection && arrange(collection, before, after)
-  if (parts && parts.length > 0 && collection.entries.length > 0) {
+  let collection = readCollection(job.text, place, job.notation.json)
+  let parts = collection && arrange(collection, before, after)
+  if (!parts && job.notation.json) {
+    collection = readCollection(job.text, place, false)
+    parts = collection && arrange(collection, before, after)
+  }
+  if (collection && parts && parts.length > 0 && collection.entries.length > 0) {
     if (collection.anchor && !same) job.lost.add(collection.anchor)
     return assemble(job, place, collection, parts)
   }
@@ -145,7 +149,9 @@ function writeAnew({ text, notation }: Job, place: Place, value: unknown): strin
   }
   const quoted = inQuotesOf(old, value)
   if (layout !== 'block') {
-    return (above || ' ') + (quoted ?? writeFlow(value, notation, layout === 'lines' ? indent : undefined))
+    const blank = holder === 'member' && !notation.json ? ' ' : ''
+    const written = quoted ?? writeFlow(value, notation, layout === 'lines' ? indent : undefined)
+    return (above || blank) + written
   }
   const write = holder === 'member' ? writeMemberValue : writeItemValue
   const written = quoted ? ` ${quoted}` : write(value, notation, indent)
