@@ -73,7 +73,7 @@ export function yamlCompletionContext(
       valueSchemas: propertyValueSchemas(context.containerSchemas, line.key!, schema),
     }
   }
-  context.existingKeys = keysBelow(model, parentPath)
+  context.existingKeys = otherKeys(model, parentPath, lineNumber)
   return context
 }
 
@@ -96,14 +96,14 @@ function containerAt(model: YamlLineModel, lineNumber: number, indent: number): 
   )
 }
 
-function keysBelow(model: YamlLineModel, parentPath: DocumentPath): Set<string> {
+/** The keys that stand in this object, but for the one on the cursor's line. */
+function otherKeys(model: YamlLineModel, parentPath: DocumentPath, lineNumber: number): Set<string> {
   const depth = parentPath.length
-  return new Set(
-    model.nodes
-      .filter(
-        ({ path }) =>
-          path.length === depth + 1 && parentPath.every((segment, index) => segment === path[index]),
-      )
-      .map(({ key }) => key),
+  const siblings = model.nodes.filter(
+    ({ path, line }) =>
+      line !== lineNumber &&
+      path.length === depth + 1 &&
+      parentPath.every((segment, index) => segment === path[index]),
   )
+  return new Set(siblings.map(({ key }) => key))
 }

@@ -37,7 +37,7 @@ type Context = 'flow-in' | 'flow-out' | 'block-in' | 'block-out'
 
 const noProperties: NodeProperties = { anchorStart: -1, anchorEnd: -1, tagStart: -1, tagEnd: -1 }
 
-/** What a trial read leaves behind when it fails: nothing. */
+/** Where a trial read began: when it fails, it leaves no events behind. */
 interface Snapshot {
   position: number
   line: number
@@ -45,7 +45,6 @@ interface Snapshot {
   lineIndent: number
   firstTabInLine: number
   eventsLength: number
-  commentsLength: number
 }
 
 export interface YamlEvents {
@@ -108,7 +107,7 @@ class EventReader {
       directives,
     }
     this.events.push(start)
-    this.composeNode(this.lineIndent - 1, 'block-out', false, contentOnLaterLine)
+    this.composeNode(-1, 'block-out', false, contentOnLaterLine)
     this.skipSpace()
     if (this.atMarker('...')) {
       this.position += 3
@@ -119,7 +118,7 @@ class EventReader {
     } else if (!this.atMarker('---')) {
       this.expectDocumentEnd()
     }
-    this.events.push({ type: eventType.end })
+    this.events.push({ type: eventType.end, position: this.position })
   }
 
   private expectDocumentEnd(): void {
@@ -259,7 +258,7 @@ class EventReader {
         this.fail('bad indentation of a sequence entry')
       }
     }
-    this.events.push({ type: eventType.end })
+    this.events.push({ type: eventType.end, position: this.position })
     return true
   }
 
@@ -331,7 +330,7 @@ class EventReader {
     }
     if (!started) return 'none'
     if (pending) this.pushEmpty(noProperties)
-    this.events.push({ type: eventType.end })
+    this.events.push({ type: eventType.end, position: this.position })
     return 'mapping'
   }
 
@@ -364,7 +363,7 @@ class EventReader {
       if (entryAllowed) this.position++
     }
     this.position++
-    this.events.push({ type: eventType.end })
+    this.events.push({ type: eventType.end, position: this.position })
     return true
   }
 
@@ -398,7 +397,7 @@ class EventReader {
       this.skipSpace()
     }
     if (!hasColon || !this.composeNode(flowIndent, 'flow-in', false, false)) this.pushEmpty(noProperties)
-    if (!inMapping) this.events.push({ type: eventType.end })
+    if (!inMapping) this.events.push({ type: eventType.end, position: this.position })
   }
 
   private readBlockScalar(parentIndent: number, properties: NodeProperties): boolean {
@@ -674,7 +673,8 @@ class EventReader {
     if (this.position !== this.lineStart && !isBlank(this.at(this.position - 1))) return false
     const start = this.position
     while (!isBreak(this.at(this.position)) && this.at(this.position) !== end) this.position++
-    this.comments.push({ start, end: this.position })
+    // A trial read may have met it before.
+    if (start > (this.comments.at(-1)?.start ?? -1)) this.comments.push({ start, end: this.position })
     return true
   }
 
@@ -722,7 +722,6 @@ class EventReader {
       lineIndent,
       firstTabInLine,
       eventsLength: this.events.length,
-      commentsLength: this.comments.length,
     }
   }
 
@@ -737,7 +736,6 @@ class EventReader {
   private restore(snapshot: Snapshot): void {
     this.restorePlace(snapshot)
     this.events.length = snapshot.eventsLength
-    this.comments.length = snapshot.commentsLength
   }
 
   private checkPrintable(start: number, contentEnd: number): void {

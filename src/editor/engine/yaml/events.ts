@@ -69,6 +69,8 @@ export interface AliasEvent {
 /** Closes the innermost open document, sequence or mapping. */
 export interface EndEvent {
   type: typeof eventType.end
+  /** Behind the closing bracket of a flow collection; else where the next content begins. */
+  position: number
 }
 
 export type YamlEvent = DocumentStartEvent | CollectionStartEvent | ScalarEvent | AliasEvent | EndEvent

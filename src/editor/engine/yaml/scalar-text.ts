@@ -1,6 +1,6 @@
 import { chomping, type ScalarEvent, scalarStyle } from './events'
 
-const escapes: Record<string, string> = {
+export const escapes: Record<string, string> = {
   '0': '\0',
   a: '\x07',
   b: '\b',

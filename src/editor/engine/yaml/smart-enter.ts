@@ -1,4 +1,5 @@
 import type { Position } from '../text-range'
+import { analyzeYamlLine, indentationOf, isBlockScalarHeader } from './line-rules'
 
 /** What smart Enter reads of the editor's model: single lines, so that a keystroke costs the same in every document. */
 export interface LineSource {
@@ -6,6 +7,32 @@ export interface LineSource {
 }
 
 /** Columns to indent the new line by; undefined leaves Enter to the editor. */
-export function smartEnterIndent(_model: LineSource, _cursor: Position): number | undefined {
-  throw new Error('Under construction')
+export function smartEnterIndent(model: LineSource, { line, column }: Position): number | undefined {
+  const raw = model.getLineContent(line)
+  const indent = indentationOf(raw)
+  const { text, isSequence, hasColon, value, content, contentIndent } = analyzeYamlLine(raw)
+  if (text === '' || raw.slice(column - 1).trim() !== '') return undefined
+  if (isInBlockText(model, line, indent)) return indent
+  if (hasColon) return contentIndent + (opensBlock(value) ? 2 : 0)
+  return indent + (isSequence && opensBlock(content) ? 2 : 0)
+}
+
+/** Nothing, an anchor or tag for what follows, or the header of a block text. */
+const opensBlock = (value = ''): boolean => /^(?:[&!]\S*\s*)*$/.test(value) || isBlockScalarHeader(value)
+
+/** How far above its end a block text may begin for smart Enter to know it. */
+const farthest = 2000
+
+function isInBlockText(model: LineSource, line: number, indent: number): boolean {
+  let limit = indent
+  for (let above = line - 1; above > 0 && above >= line - farthest && limit > 0; above--) {
+    const raw = model.getLineContent(above)
+    const aboveIndent = indentationOf(raw)
+    if (aboveIndent === raw.length || aboveIndent >= limit) continue
+    const { hasColon, value, content, contentIndent } = analyzeYamlLine(raw)
+    const owner = hasColon ? contentIndent : aboveIndent
+    if (owner < limit && isBlockScalarHeader((hasColon ? value : content) ?? '')) return true
+    limit = aboveIndent
+  }
+  return false
 }

@@ -2,6 +2,7 @@ import {
   type CollectionStartEvent,
   type Directive,
   type DocumentStartEvent,
+  type EndEvent,
   eventType,
   type NodeProperties,
   type ScalarEvent,
@@ -25,12 +26,15 @@ export interface SourceScalar extends SourceProperties {
 export interface SourceSequence extends SourceProperties {
   kind: 'sequence'
   event: CollectionStartEvent
+  /** Behind the closing bracket; for block style where the next content begins. */
+  end: number
   items: SourceNode[]
 }
 
 export interface SourceMapping extends SourceProperties {
   kind: 'mapping'
   event: CollectionStartEvent
+  end: number
   items: { key: SourceNode; value: SourceNode }[]
 }
 
@@ -95,16 +99,30 @@ export function buildTree(input: string, events: YamlEvent[]): SourceDocument[] 
       }
       case eventType.sequenceStart: {
         const items: SourceNode[] = []
-        const node = named({ kind: 'sequence', event, items, anchor: anchorOf(event), tag: tagOf(event) })
+        const node = named({
+          kind: 'sequence',
+          event,
+          end: 0,
+          items,
+          anchor: anchorOf(event),
+          tag: tagOf(event),
+        })
         while (events[index]!.type !== eventType.end) items.push(readNode())
-        index++
+        node.end = (events[index++] as EndEvent).position
         return node
       }
       case eventType.mappingStart: {
         const items: SourceMapping['items'] = []
-        const node = named({ kind: 'mapping', event, items, anchor: anchorOf(event), tag: tagOf(event) })
+        const node = named({
+          kind: 'mapping',
+          event,
+          end: 0,
+          items,
+          anchor: anchorOf(event),
+          tag: tagOf(event),
+        })
         while (events[index]!.type !== eventType.end) items.push({ key: readNode(), value: readNode() })
-        index++
+        node.end = (events[index++] as EndEvent).position
         return node
       }
       default:
