@@ -1,0 +1,98 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { sortTreeNodes } from '../../base/tree'
+import type { NavigationMetadata, NavigationNode, NavigationSource, NavigationTree } from './node'
+import { collectOperations, groupByTag, type OperationRecord, operationNode } from './operations'
+import { readOrder, readText } from './read-members'
+import { schemaNodes } from './schemas'
+import { readTagGroups, type TagGroup } from './tag-groups'
+import { buildTagForest, readTags, type TagNode, type TagRecord, undeclaredTags } from './tags'
+
+export interface NavigationOptions {
+  showInternal?: boolean
+  showComponents?: boolean
+  showWebhooks?: boolean
+}
+
+/** The tree of the workspace's navigators and pickers: "APIs", "Webhooks" and "Components". */
+export function buildNavigationTree(
+  document: unknown,
+  { showInternal = false, showComponents = true, showWebhooks = true }: NavigationOptions = {},
+): NavigationTree {
+  const root = { id: 'root', name: 'OpenAPI', metadata: { kind: 'root' as const } }
+  if (!isRecord(document)) {
+    return { root: { ...root, children: [] }, warnings: ['Document is null or not an object.'] }
+  }
+  const warnings: string[] = []
+  const operations = collectOperations(document, 'paths', showInternal)
+  const untagged = operations
+    .filter(({ tags }) => tags.length === 0)
+    .map((operation) => operationNode(operation, 'root', 'fallback'))
+  const apis = [...groupOperations(document, groupByTag(operations), warnings), ...untagged]
+  const webhooks = showWebhooks ? collectOperations(document, 'webhooks', showInternal).map(webhookNode) : []
+  const schemas = showComponents ? schemaNodes(document, showInternal).map(([node]) => node) : []
+  const children = [
+    section('apis', 'APIs', 0, apis),
+    ...(webhooks.length > 0 ? [section('webhooks', 'Webhooks', Number.MAX_SAFE_INTEGER - 2, webhooks)] : []),
+    ...(schemas.length > 0
+      ? [section('components', 'Components', Number.MAX_SAFE_INTEGER - 1, schemas)]
+      : []),
+  ]
+  return { root: { ...root, children }, warnings }
+}
+
+const section = (
+  name: NonNullable<NavigationMetadata['section']>,
+  title: string,
+  order: number,
+  children: NavigationNode[],
+): NavigationNode => ({
+  id: `section:${name}`,
+  name: title,
+  order,
+  children: sortTreeNodes(children),
+  metadata: { kind: 'section', source: 'section', section: name },
+})
+
+/** By the tags' parents, else by "x-tagGroups", else one folder a tag. */
+function groupOperations(
+  document: JsonObject,
+  used: Map<string, OperationRecord[]>,
+  warnings: string[],
+): NavigationNode[] {
+  const declared = readTags(document)
+  const tags = [...declared, ...undeclaredTags(declared, used.keys())]
+  const tagNode = ({ name, displayName }: TagRecord, source: NavigationSource, order?: number): TagNode => ({
+    id: `tag:${name}`,
+    name: displayName,
+    order,
+    children: sortTreeNodes(
+      (used.get(name) ?? []).map((operation) => operationNode(operation, name, source)),
+    ),
+    metadata: { source, kind: 'tag' },
+  })
+  if (declared.some(({ parent }) => parent !== undefined)) {
+    return buildTagForest(tags, (tag) => tagNode(tag, 'oas32-parent', tag.order), warnings)
+  }
+
+  const groups = readTagGroups(document['x-tagGroups'], readText, warnings)
+  if (groups.length === 0) return tags.map((tag, index) => tagNode(tag, 'tag', tag.order ?? index))
+  const byName = new Map(tags.toReversed().map((tag) => [tag.name, tag]))
+  const groupNode = ({ name, tags, groups, entry, index }: TagGroup): NavigationNode => ({
+    id: `tag-group:${name}`,
+    name,
+    order: readOrder(entry) ?? index,
+    children: sortTreeNodes([
+      ...tags.filter((tag) => used.has(tag)).map((tag) => tagNode(byName.get(tag)!, 'tag-group')),
+      ...groups.map(groupNode),
+    ]),
+    metadata: { source: 'tag-group', kind: 'tag-group' },
+  })
+  return groups.map(groupNode)
+}
+
+const webhookNode = ({ name, order, metadata }: OperationRecord): NavigationNode => ({
+  id: `webhook:${metadata.path}:${metadata.method}`,
+  name,
+  order,
+  metadata: { ...metadata, source: 'tag', kind: 'webhook' },
+})

@@ -1,0 +1,76 @@
+import type { JsonObject } from '../../base/record'
+import { listOperations, operationKeyPath } from '../path-item'
+import type { NavigationNode, NavigationSource } from './node'
+import { encodePointer, isHidden, readOrder, readRecords, readText, readTexts } from './read-members'
+
+export interface OperationRecord {
+  id: string
+  name: string
+  tags: string[]
+  order?: number
+  operation: JsonObject
+  metadata: {
+    method: string
+    path: string
+    operationId?: string
+    deprecated: boolean
+    summary?: string
+    pointer: string
+  }
+}
+
+/** The operations of `paths` or `webhooks` in the order of the document. */
+export function collectOperations(
+  document: JsonObject,
+  section: 'paths' | 'webhooks',
+  showInternal: boolean,
+) {
+  const found: OperationRecord[] = []
+  for (const [path, pathItem] of readRecords(document[section])) {
+    for (const [method, operation] of listOperations(pathItem)) {
+      if (!showInternal && isHidden(operation)) continue
+      const summary = readText(operation.summary)
+      const operationId = readText(operation.operationId)
+      found.push({
+        id: operationId ?? `${method}:${path}`,
+        name: summary ?? operationId ?? `${method.toUpperCase()} ${path}`,
+        tags: [...new Set(readTexts(operation.tags))],
+        order: readOrder(operation),
+        operation,
+        metadata: {
+          method,
+          path,
+          operationId,
+          deprecated: operation.deprecated === true,
+          summary,
+          pointer: encodePointer(section, path, ...operationKeyPath(method, pathItem)),
+        },
+      })
+    }
+  }
+  return found
+}
+
+/** Each operation under every one of its tags, tags in order of first use. */
+export function groupByTag(operations: OperationRecord[]): Map<string, OperationRecord[]> {
+  const groups = new Map<string, OperationRecord[]>()
+  for (const operation of operations) {
+    for (const tag of operation.tags) {
+      const group = groups.get(tag)
+      if (group) group.push(operation)
+      else groups.set(tag, [operation])
+    }
+  }
+  return groups
+}
+
+export const operationNode = (
+  record: OperationRecord,
+  tag: string,
+  source: NavigationSource,
+): NavigationNode => ({
+  id: `op:${tag}:${record.id}`,
+  name: record.name,
+  order: record.order,
+  metadata: { ...record.metadata, source, kind: 'operation' },
+})
