@@ -1,0 +1,44 @@
+/** How one request is sent. */
+export interface RunnerSettings {
+  /** 0 waits for ever. */
+  timeoutMs: number
+  /** The longest run of an event stream. */
+  maxStreamMs: number
+  /** The most events that are kept of one run. */
+  maxEvents: number
+  /** In bytes. */
+  maxResponseSize: number
+  followRedirects: boolean
+  strictSSL: boolean
+  maxRedirects: number
+  disableCookies: boolean
+  protocolVersion: 'http1' | 'http2' | 'auto'
+}
+
+export const RunnerDefaults: RunnerSettings = {
+  timeoutMs: 30_000,
+  maxStreamMs: 60_000,
+  maxEvents: 500,
+  maxResponseSize: 2 * 1024 * 1024,
+  followRedirects: true,
+  strictSSL: true,
+  maxRedirects: 10,
+  disableCookies: false,
+  protocolVersion: 'http1',
+}
+
+/** The application's settings that every new request starts from. */
+export type SharedRequestSettings = { requestTimeoutMs: number } & Pick<
+  RunnerSettings,
+  'strictSSL' | 'followRedirects' | 'maxRedirects' | 'protocolVersion' | 'disableCookies'
+>
+
+export const runnerSettingsFrom = (settings: SharedRequestSettings): RunnerSettings => ({
+  ...RunnerDefaults,
+  timeoutMs: settings.requestTimeoutMs,
+  strictSSL: settings.strictSSL,
+  followRedirects: settings.followRedirects,
+  maxRedirects: settings.maxRedirects,
+  protocolVersion: settings.protocolVersion,
+  disableCookies: settings.disableCookies,
+})

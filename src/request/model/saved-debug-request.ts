@@ -1,0 +1,41 @@
+import type { Operation, Parameter } from '../../openapi/document'
+import type { RunnerSettings } from './runner-settings'
+
+export interface ParameterValue {
+  /** As typed; a generated value may be of any kind. */
+  value: unknown
+  enabled: boolean
+}
+
+/** By `parameterKey`. Keys that no parameter has are rows that the user added. */
+export type ParameterValues = Record<string, ParameterValue>
+
+export const parameterKey = (location: string, name: string): string => JSON.stringify([location, name])
+
+/** All that a user typed for one request, but for its authentication, which is kept apart. */
+export interface SavedDebugRequest {
+  /** Null follows the active environment, empty text leaves `url` as it is, other text names a server row. */
+  serverOverrideId: string | null
+  /** As typed: it may hold {{baseUrl}} and other references; for gRPC the address "host:port". */
+  url: string
+  /** Upper case. */
+  method: string
+  body: string
+  /** The media type. */
+  bodyType: string
+  /** JSON text of an object from header name to value. */
+  headers: string
+  values: ParameterValues
+  scripts: { before: string; after: string }
+  parameters: Parameter[]
+  settings: RunnerSettings
+}
+
+/** The operation member that carries a `SavedDebugRequest`. It never reaches a document. */
+export const debugRequestKey = 'x-korrindal-request'
+
+/** The operation as a document may hold it. */
+export function stripDebugRequest(operation: Operation): Operation {
+  const { [debugRequestKey]: _, externalUrl: __, ...rest } = operation
+  return rest
+}

@@ -1,0 +1,82 @@
+import { newId } from '../../base/id'
+import type { Operation } from '../../openapi/document'
+import type { Protocol } from '../../openapi/operation-protocol'
+import type { AuthConfig } from '../auth/auth-config'
+import type { MessageGroup } from './message-group'
+import { requestProtocols } from './request-protocols'
+import { RunnerDefaults, type RunnerSettings } from './runner-settings'
+import type { SavedDebugRequest } from './saved-debug-request'
+
+/** A request of a document that is not, or not yet, one of its operations. People know it as a quick request. */
+export interface ScratchRequest {
+  id: string
+  documentId: string
+  protocol: Protocol
+  method: string
+  /** Proposed when the request is added to the document. */
+  suggestedPath: string
+  title: string
+  operation: Operation
+  request: SavedDebugRequest
+  auth: AuthConfig
+  /** WebSocket and gRPC only. */
+  messages?: MessageGroup[]
+  /** False for a draft, which lives as long as its tab. */
+  saved: boolean
+  createdAt: number
+  updatedAt: number
+}
+
+export interface ScratchRequestOptions {
+  now?: number
+  id?: string
+  labels?: { summary?: string; messageName?: string }
+  settings?: Partial<RunnerSettings>
+}
+
+export function createScratchRequest(
+  documentId: string,
+  protocol: Protocol,
+  { now = Date.now(), id = newId(), labels = {}, settings }: ScratchRequestOptions = {},
+): ScratchRequest {
+  const { method, suggestedPath, url, config, body, messageType } = requestProtocols[protocol]
+  const summary = labels.summary ?? 'New request'
+  const bodyText = body?.(config ?? {}) ?? ''
+  const response = {
+    description: 'Successful response',
+    ...(protocol === 'sse' && { content: { 'text/event-stream': { itemSchema: { type: 'object' } } } }),
+  }
+  return {
+    id,
+    documentId,
+    protocol,
+    method,
+    suggestedPath,
+    title: summary,
+    operation: {
+      summary,
+      ...(protocol !== 'http' && { 'x-protocol': protocol }),
+      ...(config && { [`x-${protocol}`]: { ...config } }),
+      responses: { 200: response },
+    },
+    request: {
+      serverOverrideId: null,
+      url,
+      method,
+      body: bodyText,
+      bodyType: protocol === 'websocket' ? 'text/plain' : 'application/json',
+      headers: '{}',
+      values: {},
+      scripts: { before: '', after: '' },
+      parameters: [],
+      settings: { ...RunnerDefaults, ...settings },
+    },
+    auth: { type: 'none' },
+    ...(messageType && {
+      messages: [{ id: newId(), name: labels.messageName ?? 'Message 1', type: messageType, body: bodyText }],
+    }),
+    saved: false,
+    createdAt: now,
+    updatedAt: now,
+  }
+}

@@ -1,0 +1,34 @@
+import { isRecord } from '../../base/record'
+import { parseSpecCached } from '../../openapi/parse-spec'
+import { resolveServerUrl } from '../../openapi/server-url'
+
+/** A base URL that a request may use. */
+export interface ServerRow {
+  id: string
+  name: string
+  url: string
+}
+
+/** A `servers` list as rows. Ids count every entry; one whose URL can't be filled in from defaults is left out. */
+export function serverRows(servers: unknown, idPrefix: 'doc-server-' | 'spec-server-'): ServerRow[] {
+  if (!Array.isArray(servers)) return []
+  return servers.flatMap((server: unknown, index) => {
+    if (!isRecord(server) || typeof server.url !== 'string') return []
+    try {
+      const name = typeof server.description === 'string' && server.description
+      return [{ id: idPrefix + index, name: name || `Server ${index + 1}`, url: resolveServerUrl(server) }]
+    } catch {
+      return []
+    }
+  })
+}
+
+/** The servers of a document's text, as the environment panel lists them. */
+export function documentServerRows(documentText: string): ServerRow[] {
+  try {
+    const document = parseSpecCached(documentText)
+    return isRecord(document) ? serverRows(document.servers, 'doc-server-') : []
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,73 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import type { Operation } from '../../openapi/document'
+import { PROTOCOLS } from '../../openapi/operation-protocol'
+import { isSecretName } from '../../workspace/model/variables'
+import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
+
+// What goes to local storage lies there in the clear. Bodies, messages and scripts are kept as they are.
+
+/** Nothing but references to variables, with the word that an Authorization header begins with. */
+const onlyReferences = /^\s*(?:(?:basic|bearer|token)\s+)?(?:\{\{[^{}]+\}\}\s*)+$/i
+
+const blankSecret = (name: string, value: unknown): unknown =>
+  isSecretName(name) && !(typeof value === 'string' && onlyReferences.test(value)) ? '' : value
+
+const blankSecrets = (values: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, blankSecret(name, value)]))
+
+/** Without user name and password, and with secret query parameters left empty. */
+const openUrl = (url: string): string =>
+  url
+    .replace(/^(\s*[a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i, '$1')
+    .replace(
+      /([?&])([^=&#]+)=([^&#]*)/g,
+      (_, sign, name, value) => `${sign}${name}=${blankSecret(name, value)}`,
+    )
+
+function openHeaders(headers: string): string {
+  try {
+    const values: unknown = JSON.parse(headers)
+    return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
+  } catch {
+    return '{}'
+  }
+}
+
+/** A cookie is a credential whatever its name. */
+const openValues = (values: ParameterValues): ParameterValues =>
+  Object.fromEntries(
+    Object.entries(values).map(([key, entry]) => [key, { ...entry, value: blankSecret(key, entry.value) }]),
+  )
+
+export function requestWithoutCredentials<Request extends Partial<SavedDebugRequest>>(
+  request: Request,
+): Request {
+  const { url, headers, values } = request
+  return {
+    ...request,
+    ...(url !== undefined && { url: openUrl(url) }),
+    ...(headers !== undefined && { headers: openHeaders(headers) }),
+    ...(values !== undefined && { values: openValues(values) }),
+  }
+}
+
+/** For an operation, or any record that holds "x-…" objects of protocols as an operation does. */
+export function protocolsWithoutCredentials<Holder extends Operation>(holder: Holder): Holder {
+  const open: Operation = { ...holder }
+  for (const protocol of PROTOCOLS) {
+    const config = holder[`x-${protocol}`]
+    if (isRecord(config)) open[`x-${protocol}`] = openConfig(config)
+  }
+  return open as Holder
+}
+
+function openConfig(config: JsonObject): JsonObject {
+  const open = { ...config }
+  for (const name of ['url', 'endpoint', 'address', 'agentCardUrl']) {
+    if (typeof open[name] === 'string') open[name] = openUrl(open[name])
+  }
+  for (const name of ['headers', 'env']) {
+    if (isRecord(open[name])) open[name] = blankSecrets(open[name])
+  }
+  return open
+}

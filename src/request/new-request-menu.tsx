@@ -1,0 +1,30 @@
+import { ChevronDown, Plus } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { PROTOCOLS, type Protocol } from '../openapi/operation-protocol'
+import { Button } from '../ui-kit/button'
+import { DropdownMenu } from '../ui-kit/dropdown-menu'
+import { renderProtocolIcon } from './protocol-icon'
+
+const items = PROTOCOLS.map((protocol) => ({
+  value: protocol,
+  label: protocol.toUpperCase(),
+  icon: renderProtocolIcon(protocol),
+}))
+
+/** Starts a quick request of the protocol that the user picks. */
+export function NewRequestMenu({ onNew }: { onNew: (protocol: Protocol) => void }) {
+  const { t } = useTranslation()
+  const label = t('apiNavigator.newRequest')
+  return (
+    <DropdownMenu
+      items={items}
+      onSelect={(protocol) => onNew(protocol as Protocol)}
+      trigger={
+        <Button aria-label={label} leadingIcon={<Plus size={14} />}>
+          {label}
+          <ChevronDown size={12} aria-hidden="true" />
+        </Button>
+      }
+    />
+  )
+}

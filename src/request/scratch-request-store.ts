@@ -1,0 +1,163 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { newId } from '../base/id'
+import { i18n } from '../locales/i18n'
+import type { Protocol } from '../openapi/operation-protocol'
+import { useAppSettingsStore } from '../platform/settings/settings-store'
+import { documentStorage } from '../workspace/documents/document-storage'
+import { sanitizeStoredAuth } from './auth/stored-auth'
+import type { MessageGroup } from './model/message-group'
+import { runnerSettingsFrom } from './model/runner-settings'
+import type { SavedDebugRequest } from './model/saved-debug-request'
+import { createScratchRequest, type ScratchRequest } from './model/scratch-request'
+import { protocolsWithoutCredentials, requestWithoutCredentials } from './model/without-credentials'
+
+type RequestLists = Record<string, ScratchRequest[]>
+
+/** Quick requests by the id of their document, in the order of their making. An id occurs once in both together. */
+export interface ScratchRequests {
+  byDocument: RequestLists
+  /** Not saved: they go when their tab is closed. */
+  drafts: RequestLists
+}
+
+export interface ScratchRequestStore extends ScratchRequests {
+  add: (documentId: string, protocol: Protocol) => ScratchRequest
+  addDraft: (documentId: string, protocol: Protocol) => ScratchRequest
+  addExisting: (documentId: string, request: ScratchRequest) => void
+  update: (id: string, patch: Partial<Omit<ScratchRequest, 'id' | 'documentId' | 'saved'>>) => void
+  updateRequest: (id: string, patch: Partial<SavedDebugRequest>) => void
+  setMessages: (id: string, messages: MessageGroup[]) => void
+  saveDraft: (id: string) => ScratchRequest | null
+  remove: (id: string) => void
+  duplicate: (documentId: string, id: string) => ScratchRequest | null
+  clearDocument: (documentId: string) => void
+}
+
+const findIn = (lists: RequestLists, id: string): ScratchRequest | undefined =>
+  Object.values(lists)
+    .flat()
+    .find((request) => request.id === id)
+
+export const findScratchRequest = (
+  { drafts, byDocument }: ScratchRequests,
+  id: string,
+): ScratchRequest | undefined => findIn(drafts, id) ?? findIn(byDocument, id)
+
+const append = (lists: RequestLists, request: ScratchRequest): RequestLists => ({
+  ...lists,
+  [request.documentId]: [...(lists[request.documentId] ?? []), request],
+})
+
+const without = (lists: RequestLists, { id, documentId }: ScratchRequest): RequestLists => ({
+  ...lists,
+  [documentId]: (lists[documentId] ?? []).filter((request) => request.id !== id),
+})
+
+const mapRequests = (lists: RequestLists, change: (request: ScratchRequest) => ScratchRequest) =>
+  Object.fromEntries(Object.entries(lists).map(([id, requests]) => [id, requests.map(change)]))
+
+const stored = (request: ScratchRequest): ScratchRequest => ({
+  ...request,
+  operation: protocolsWithoutCredentials(request.operation),
+  request: requestWithoutCredentials(request.request),
+  auth: sanitizeStoredAuth(request.auth),
+})
+
+function newRequest(documentId: string, protocol: Protocol): ScratchRequest {
+  return createScratchRequest(documentId, protocol, {
+    labels: { summary: i18n.t(`debug.newOperation.${protocol}`), messageName: i18n.t('debug.newMessage') },
+    settings: runnerSettingsFrom(useAppSettingsStore.getState().settings),
+  })
+}
+
+export const useScratchRequestStore = create<ScratchRequestStore>()(
+  persist(
+    (set, get) => {
+      const put = (request: ScratchRequest): ScratchRequest => {
+        const kind = request.saved ? 'byDocument' : 'drafts'
+        set((state) => ({ [kind]: append(state[kind], request) }))
+        return request
+      }
+
+      const change = (id: string, changed: (request: ScratchRequest) => Partial<ScratchRequest>) => {
+        const found = findScratchRequest(get(), id)
+        if (!found) return
+        const next = { ...found, ...changed(found), updatedAt: Date.now() }
+        const kind = found.saved ? 'byDocument' : 'drafts'
+        set((state) => ({
+          [kind]: {
+            ...state[kind],
+            [found.documentId]: state[kind][found.documentId]!.map((request) =>
+              request === found ? next : request,
+            ),
+          },
+        }))
+      }
+
+      return {
+        byDocument: {},
+        drafts: {},
+        add: (documentId, protocol) => put({ ...newRequest(documentId, protocol), saved: true }),
+        addDraft: (documentId, protocol) => put(newRequest(documentId, protocol)),
+        addExisting: (documentId, request) => {
+          if (!findScratchRequest(get(), request.id)) put({ ...request, documentId, saved: true })
+        },
+        update: (id, patch) => change(id, () => patch),
+        updateRequest: (id, patch) => change(id, ({ request }) => ({ request: { ...request, ...patch } })),
+        setMessages: (id, messages) => change(id, () => ({ messages })),
+        saveDraft: (id) => {
+          const found = findScratchRequest(get(), id)
+          if (!found || found.saved) return found ?? null
+          get().remove(id)
+          return put({ ...found, saved: true, updatedAt: Date.now() })
+        },
+        remove: (id) => {
+          const found = findScratchRequest(get(), id)
+          if (!found) return
+          const kind = found.saved ? 'byDocument' : 'drafts'
+          set((state) => ({ [kind]: without(state[kind], found) }))
+        },
+        duplicate: (documentId, id) => {
+          const found = findScratchRequest(get(), id)
+          if (found?.documentId !== documentId) return null
+          const title = i18n.t('debug.copyOf', { name: found.title })
+          const copy = structuredClone(found)
+          const now = Date.now()
+          // The title follows the operation's summary on the next edit.
+          copy.operation.summary = title
+          return put({ ...copy, id: newId(), title, createdAt: now, updatedAt: now })
+        },
+        clearDocument: (documentId) =>
+          set(
+            ({
+              byDocument: { [documentId]: _, ...byDocument },
+              drafts: { [documentId]: __, ...drafts },
+            }) => ({
+              byDocument,
+              drafts,
+            }),
+          ),
+      }
+    },
+    {
+      name: 'korrindal.scratch.v1',
+      version: 3,
+      storage: documentStorage<ScratchRequests>(),
+      partialize: ({ byDocument, drafts }) => ({
+        byDocument: mapRequests(byDocument, stored),
+        drafts: mapRequests(drafts, stored),
+      }),
+      migrate: (old, version) => {
+        const { byDocument = {}, drafts = {} } = old as Partial<ScratchRequests>
+        return {
+          // The first version kept no drafts.
+          byDocument: mapRequests(byDocument, (request) =>
+            stored({ ...request, saved: version < 2 || (request.saved ?? true) }),
+          ),
+          drafts: mapRequests(drafts, stored),
+        }
+      },
+    },
+  ),
+)
