@@ -131,7 +131,7 @@ function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps)
   return (
     <Menu.Root
       open={item.disabled ? false : undefined}
-      positioning={{ offset: { mainAxis: 4 }, strategy: 'fixed' }}
+      positioning={{ strategy: 'fixed' }}
       lazyMount
       unmountOnExit
     >
@@ -147,7 +147,7 @@ function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps)
       </Menu.TriggerItem>
       {createPortal(
         <Menu.Positioner>
-          <Menu.Content className="kr-menu-surface kr-context-menu">
+          <Menu.Content className="kr-menu-surface kr-context-menu kr-submenu">
             <Entries {...entries} />
           </Menu.Content>
         </Menu.Positioner>,

@@ -56,7 +56,8 @@ export function Modal({
       role={role}
       closeOnInteractOutside={closeOnInteractOutside}
       closeOnEscape={closeOnEscape}
-      initialFocusEl={initialFocusEl}
+      // Null: the first control. By itself an alert would begin on its close button.
+      initialFocusEl={initialFocusEl ?? (() => null)}
       finalFocusEl={finalFocusEl}
       lazyMount
       unmountOnExit

@@ -9,7 +9,7 @@ test.each([
   [
     'a task list',
     '- [x] done',
-    '<ul>\n<li><input checked="" disabled="" type="checkbox"> done</li>\n</ul>\n',
+    '<ul>\n<li><input checked="" disabled="" type="checkbox" aria-label="done"> done</li>\n</ul>\n',
   ],
   [
     'a tip',

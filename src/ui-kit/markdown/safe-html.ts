@@ -40,6 +40,10 @@ function createPurifier(): DOMPurify {
       element.setAttribute('target', '_blank')
       element.setAttribute('rel', 'noopener noreferrer')
     }
+    // The box of a task is named by the task.
+    if (element.tagName === 'INPUT') {
+      element.setAttribute('aria-label', element.nextSibling?.textContent?.trim() ?? '')
+    }
     if (element.tagName === 'IMG') {
       element.setAttribute('loading', 'lazy')
       element.setAttribute('referrerpolicy', 'no-referrer')

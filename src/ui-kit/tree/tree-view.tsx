@@ -308,6 +308,9 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
           onRefresh={showRefresh ? () => props.onRefresh?.() : undefined}
         />
       )}
+      {rows.length === 0 && (
+        <div className="kre-tree-emptyState">{expansion.isSearching ? labels.noResults : labels.noItems}</div>
+      )}
       <div
         ref={container}
         id={containerId}
@@ -330,11 +333,6 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
         }}
         {...dragHandlers}
       >
-        {rows.length === 0 && (
-          <div className="kre-tree-emptyState">
-            {expansion.isSearching ? labels.noResults : labels.noItems}
-          </div>
-        )}
         {isVirtual && <div style={{ height: start * rowHeight }} />}
         <div
           className="kre-tree-rows"

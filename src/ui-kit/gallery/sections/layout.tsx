@@ -52,13 +52,17 @@ export default function Layout() {
         </div>
       </Specimen>
       <Specimen title="Nothing to show">
-        <EmptyState
-          icon={<Inbox />}
-          title="No requests yet"
-          description="Requests that reach the mock server appear here."
-          action={<Button size="xs">Start the server</Button>}
-        />
-        <EmptyState tone="danger" icon={<FileSearch />} title="The document can’t be read" size="compact" />
+        <div className="gallery-frame" style={{ ...frame, height: 240 }}>
+          <EmptyState
+            icon={<Inbox />}
+            title="No requests yet"
+            description="Requests that reach the mock server appear here."
+            action={<Button size="xs">Start the server</Button>}
+          />
+        </div>
+        <div className="gallery-frame" style={{ width: 320 }}>
+          <EmptyState tone="danger" icon={<FileSearch />} title="The document can’t be read" size="compact" />
+        </div>
       </Specimen>
     </>
   )
