@@ -1,6 +1,6 @@
 import { Select as ArkSelect, createListCollection } from '@ark-ui/react/select'
 import { Check, ChevronDown } from 'lucide-react'
-import { type ReactNode, useMemo, useRef } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { ControlSize } from './control-size'
 import './menu-surface.css'
@@ -48,7 +48,8 @@ export function Select({
   disabled,
   ariaLabel,
 }: SelectProps) {
-  const root = useRef<HTMLDivElement>(null)
+  /** In a dialog the list belongs to the dialog: the page outside is inert. */
+  const [layer, setLayer] = useState<Element>(document.body)
   const collection = useMemo(
     () =>
       createListCollection({
@@ -63,7 +64,9 @@ export function Select({
 
   return (
     <ArkSelect.Root
-      ref={root}
+      ref={(root) => {
+        if (root) setLayer(root.closest('[role="dialog"], [role="alertdialog"]') ?? document.body)
+      }}
       className="kr-select"
       data-size={variant === 'ghost' ? 'xs' : size}
       data-variant={variant}
@@ -110,8 +113,7 @@ export function Select({
             ))}
           </ArkSelect.Content>
         </ArkSelect.Positioner>,
-        // In a dialog the list belongs to the dialog: the page outside is inert.
-        root.current?.closest('[role="dialog"], [role="alertdialog"]') ?? document.body,
+        layer,
       )}
     </ArkSelect.Root>
   )
