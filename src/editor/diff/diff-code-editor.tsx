@@ -1,0 +1,112 @@
+import { memo, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { classNames } from '../../ui-kit/class-names'
+import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { createModel } from '../monaco/create-model'
+import '../monaco/environment'
+import { followSize } from '../monaco/follow-size'
+import '../monaco/languages'
+import '../monaco/monaco.css'
+import { editor } from '../monaco/monaco'
+import { commonOptions } from '../monaco/options'
+import { applyEditorTheme } from '../monaco/theme'
+import './diff.css'
+import { translateHiddenRegions } from './hidden-region-texts'
+
+export interface DiffCodeEditorProps {
+  original: string
+  modified: string
+  /** A language of the code editor component. */
+  language?: string
+  height?: number | string
+  /** Keep the object while nothing in it changes. */
+  options?: editor.IDiffEditorOptions
+  onMount?: (instance: editor.IStandaloneDiffEditor) => void
+  className?: string
+  ariaLabel?: string
+}
+
+const baseOptions: editor.IStandaloneDiffEditorConstructionOptions = {
+  ...commonOptions,
+  readOnly: true,
+  originalEditable: false,
+  renderSideBySide: true,
+  // In YAML an indentation is a change like any other.
+  ignoreTrimWhitespace: false,
+  renderOverviewRuler: false,
+  renderMarginRevertIcon: false,
+  renderGutterMenu: false,
+}
+
+/** Two versions of a text, read-only. */
+export const DiffCodeEditor = memo(function DiffCodeEditor(props: DiffCodeEditorProps) {
+  const { t, i18n } = useTranslation()
+  translateHiddenRegions(t)
+  // The component reads its texts only when it starts.
+  return <DiffView key={i18n.resolvedLanguage} {...props} />
+})
+
+export default DiffCodeEditor
+
+function DiffView({
+  original,
+  modified,
+  language = 'plaintext',
+  height = '100%',
+  options,
+  onMount,
+  className,
+  ariaLabel,
+}: DiffCodeEditorProps) {
+  const { t } = useTranslation()
+  const theme = useThemeStore((state) => state.currentTheme)
+  const box = useRef<HTMLDivElement>(null)
+  const instance = useRef<editor.IStandaloneDiffEditor>(null)
+
+  const create = useEffectEvent((parent: HTMLElement) => {
+    applyEditorTheme(theme)
+    const created = editor.createDiffEditor(parent, { ...baseOptions, ...options })
+    const models = {
+      original: createModel(original, language),
+      modified: createModel(modified, language),
+    }
+    created.setModel(models)
+    instance.current = created
+    onMount?.(created)
+    return { created, models }
+  })
+  useLayoutEffect(() => {
+    const { created, models } = create(box.current!)
+    const stopFollowing = followSize(box.current!, created)
+    return () => {
+      stopFollowing()
+      instance.current = null
+      created.dispose()
+      models.original.dispose()
+      models.modified.dispose()
+    }
+  }, [])
+
+  useLayoutEffect(() => applyEditorTheme(theme), [theme])
+  useLayoutEffect(() => instance.current?.updateOptions({ ...baseOptions, ...options }), [options])
+  useLayoutEffect(() => {
+    const models = instance.current?.getModel()
+    if (!models) return
+    for (const [model, text] of [
+      [models.original, original],
+      [models.modified, modified],
+    ] as const) {
+      if (model.getValue() !== text) model.setValue(text)
+      if (model.getLanguageId() !== language) editor.setModelLanguage(model, language)
+    }
+  }, [original, modified, language])
+
+  return (
+    <section
+      ref={box}
+      className={classNames('kr-diff-editor', className)}
+      style={{ height }}
+      aria-label={ariaLabel ?? t('codeEditor.diffEditor')}
+    />
+  )
+}

@@ -1,0 +1,5 @@
+export type { CodeEditorProps } from './code-editor'
+export { LazyCodeEditor } from './lazy-code-editor'
+// Put each of these into a `ChunkErrorBoundary` with a `loading` placeholder.
+export { DiffCodeEditor, OpenApiSchemaEditor, PatchDiffPane, SpecDiffView } from './lazy-views'
+export { flushEdits } from './pending-edits'

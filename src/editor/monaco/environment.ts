@@ -1,0 +1,7 @@
+import EditorWorker from 'monaco-editor/editor/editor.worker?worker'
+import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker'
+
+// JSON and YAML have an engine of their own; the component's workers compare texts and know scripts.
+self.MonacoEnvironment = {
+  getWorker: (_, label) => (label === 'javascript' ? new ScriptWorker() : new EditorWorker()),
+}

@@ -1,0 +1,64 @@
+import 'monaco-editor/languages/definitions/graphql/register'
+import 'monaco-editor/languages/definitions/javascript/register'
+import 'monaco-editor/languages/definitions/sql/register'
+import 'monaco-editor/languages/definitions/xml/register'
+import { jsonTokens } from '../languages/json-tokens'
+import { type YamlState, yamlTokens } from '../languages/yaml-tokens'
+import { javascriptDefaults, languages } from './monaco'
+
+const brackets: languages.CharacterPair[] = [
+  ['{', '}'],
+  ['[', ']'],
+]
+const pairs = [
+  { open: '{', close: '}' },
+  { open: '[', close: ']' },
+  { open: '"', close: '"', notIn: ['string', 'comment'] },
+]
+
+class LineState implements languages.IState {
+  constructor(readonly yaml: YamlState = { flow: 0 }) {}
+  clone() {
+    return this
+  }
+  equals({ yaml }: LineState) {
+    return yaml.block === this.yaml.block && yaml.quote === this.yaml.quote && yaml.flow === this.yaml.flow
+  }
+}
+
+languages.register({ id: 'json', extensions: ['.json'], aliases: ['JSON'] })
+languages.setLanguageConfiguration('json', {
+  brackets,
+  autoClosingPairs: pairs,
+  comments: { lineComment: '//' },
+  indentationRules: { increaseIndentPattern: /[{[][^}\]]*$/, decreaseIndentPattern: /^\s*[}\]]/ },
+})
+const start = new LineState()
+languages.setTokensProvider('json', {
+  getInitialState: () => start,
+  tokenize: (line) => ({ tokens: jsonTokens(line), endState: start }),
+})
+
+languages.register({ id: 'yaml', extensions: ['.yaml', '.yml'], aliases: ['YAML'] })
+languages.setLanguageConfiguration('yaml', {
+  brackets,
+  autoClosingPairs: [...pairs, { open: "'", close: "'", notIn: ['string', 'comment'] }],
+  comments: { lineComment: '#' },
+  folding: { offSide: true },
+  onEnterRules: [{ beforeText: /:\s*$/, action: { indentAction: languages.IndentAction.Indent } }],
+})
+languages.setTokensProvider('yaml', {
+  getInitialState: () => start,
+  tokenize(line, state: LineState) {
+    const { tokens, after } = yamlTokens(line, state.yaml)
+    return { tokens, endState: after === state.yaml ? state : new LineState(after) }
+  },
+})
+
+// Each script is a world of its own: names of one editor must not be offered in another.
+const force = 3
+javascriptDefaults.setCompilerOptions({
+  ...javascriptDefaults.getCompilerOptions(),
+  lib: ['es2023'],
+  moduleDetection: force,
+})

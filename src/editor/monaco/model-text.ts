@@ -1,0 +1,110 @@
+import { maxAnalysedLength } from '../engine/editor-mode'
+import { holdEdit } from '../pending-edits'
+import { changeWithin } from './line-ends'
+import type { editor } from './monaco'
+
+const pause = 400
+/** Handed-out texts that may still come back from the owner. */
+const maxEchoes = 20
+
+/** Keeps a code editor's model and its owner's text in step, in both directions. */
+export class ModelText {
+  readonly #model: editor.ITextModel
+  readonly #handOut: (text: string) => void
+  readonly #subscription: { dispose(): void }
+  /** What the owner shows, followed by what it was given since. */
+  #echoes: string[]
+  /** The text itself where the model holds a simplified one. */
+  #source: string | undefined
+  #replacing = false
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #release: (() => void) | undefined
+
+  constructor(model: editor.ITextModel, text: string, handOut: (text: string) => void) {
+    this.#model = model
+    this.#handOut = handOut
+    this.#echoes = [text]
+    this.#keepSource(text)
+    this.#subscription = model.onDidChangeContent(({ changes }) => this.#changed(changes))
+  }
+
+  /** Takes over the owner's text; `undoable` keeps the user's history. */
+  follow(text: string, undoable: boolean) {
+    const echo = this.#echoes.lastIndexOf(text)
+    if (echo >= 0) {
+      // An owner that answers late brings back a text that the user has typed on since.
+      this.#echoes.splice(0, echo)
+      return
+    }
+    this.#forgetPending()
+    this.#echoes = [text]
+    this.#replacing = true
+    if (undoable) replaceDifference(this.#model, text)
+    else this.#model.setValue(text)
+    this.#replacing = false
+    this.#keepSource(text)
+  }
+
+  flush = () => {
+    if (!this.#release) return
+    this.#forgetPending()
+    const text = this.#source ?? this.#model.getValue()
+    this.#echoes.push(text)
+    if (this.#echoes.length > maxEchoes) this.#echoes.shift()
+    this.#handOut(text)
+  }
+
+  dispose() {
+    this.flush()
+    this.#subscription.dispose()
+  }
+
+  #changed(changes: editor.IModelContentChange[]) {
+    if (this.#replacing) return
+    if (this.#source !== undefined) this.#source = changeWithin(this.#source, changes)
+    this.#release ??= holdEdit(this.flush)
+    if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
+    else {
+      clearTimeout(this.#timer)
+      this.#timer = setTimeout(this.flush, pause)
+    }
+  }
+
+  #keepSource(text: string) {
+    this.#source = this.#model.getValue() === text ? undefined : text
+  }
+
+  #forgetPending() {
+    clearTimeout(this.#timer)
+    this.#release?.()
+    this.#release = undefined
+  }
+}
+
+/** Replaces only what differs, so that cursor, folding and markers stay where they are. */
+function replaceDifference(model: editor.ITextModel, text: string) {
+  const old = model.getValue()
+  const shorter = Math.min(old.length, text.length)
+  let start = 0
+  while (start < shorter && old.charCodeAt(start) === text.charCodeAt(start)) start++
+  while (isInsideCharacter(old, start) || isInsideCharacter(text, start)) start--
+  let end = 0
+  const same = () => old.charCodeAt(old.length - 1 - end) === text.charCodeAt(text.length - 1 - end)
+  while (end < shorter - start && same()) end++
+  while (isInsideCharacter(old, old.length - end) || isInsideCharacter(text, text.length - end)) end--
+  const from = model.getPositionAt(start)
+  const to = model.getPositionAt(old.length - end)
+  const range = {
+    startLineNumber: from.lineNumber,
+    startColumn: from.column,
+    endLineNumber: to.lineNumber,
+    endColumn: to.column,
+  }
+  model.pushStackElement()
+  model.pushEditOperations([], [{ range, text: text.slice(start, text.length - end) }], () => null)
+  model.pushStackElement()
+}
+
+/** The model has no position between the two halves of a character or of a line end. */
+const isInsideCharacter = (text: string, offset: number) =>
+  /^(?:\r\n|[\uD800-\uDBFF][\uDC00-\uDFFF])$/.test(text.slice(offset - 1, offset + 1))

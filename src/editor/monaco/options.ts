@@ -1,0 +1,44 @@
+import type { editor } from './monaco'
+
+export type TextEditorOptions = editor.IEditorOptions & editor.IGlobalEditorOptions
+
+/** What all editors of the application share. */
+export const commonOptions: TextEditorOptions = {
+  fontFamily: 'var(--font-family-mono)',
+  fontSize: 13,
+  lineHeight: 20,
+  cursorBlinking: 'blink',
+  editContext: false,
+  minimap: { enabled: false },
+  overviewRulerBorder: false,
+  overviewRulerLanes: 0,
+  hideCursorInOverviewRuler: true,
+  renderWhitespace: 'selection',
+  scrollBeyondLastLine: false,
+  padding: { top: 8, bottom: 8 },
+  scrollbar: {
+    alwaysConsumeMouseWheel: false,
+    horizontalScrollbarSize: 10,
+    useShadows: false,
+    verticalScrollbarSize: 10,
+  },
+  tabSize: 2,
+  wordWrap: 'on',
+  // Each of these would read or send the whole text again after an edit.
+  codeLens: false,
+  colorDecorators: false,
+  links: false,
+  occurrencesHighlight: 'off',
+  unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: false, nonBasicASCII: false },
+  wordBasedSuggestions: 'off',
+}
+
+/** Laid over the others for long texts: what costs time on every key or resize, and shows little there. */
+export const largeTextOptions: TextEditorOptions = {
+  folding: false,
+  guides: { indentation: false },
+  matchBrackets: 'never',
+  selectionHighlight: false,
+  stickyScroll: { enabled: false },
+  wordWrap: 'off',
+}

@@ -1,0 +1,174 @@
+import type { Theme } from '../../ui-kit/theme/theme-store'
+import { editor } from './monaco'
+
+const transparent = '#00000000'
+
+/** Token classes of all languages, and the style variable that colours them. */
+const tokens: Record<string, string> = {
+  '': 'text-primary',
+  key: 'accent',
+  string: 'success',
+  'string.escape': 'teal',
+  'string.invalid': 'danger',
+  regexp: 'teal',
+  number: 'secret',
+  keyword: 'dynamic',
+  comment: 'text-tertiary italic',
+  delimiter: 'text-secondary',
+  operators: 'text-tertiary',
+  operator: 'text-secondary',
+  'type.identifier': 'accent-blue',
+  variable: 'secret',
+  tag: 'teal',
+  namespace: 'teal',
+  metatag: 'text-tertiary',
+  'attribute.name': 'accent-blue',
+  'attribute.value': 'success',
+  predefined: 'accent-blue',
+}
+
+/** The component's colours by style variable; two digits more are an alpha value. */
+const colours: Record<string, string> = {
+  foreground: 'text-primary',
+  descriptionForeground: 'text-secondary',
+  errorForeground: 'danger',
+  focusBorder: 'focus-ring',
+  'icon.foreground': 'text-secondary',
+  'widget.border': 'border-default',
+
+  'editor.foreground': 'text-primary',
+  'editor.selectionBackground': 'accent 38',
+  'editor.inactiveSelectionBackground': 'accent 20',
+  'editor.selectionHighlightBackground': 'accent 1c',
+  'editor.wordHighlightBackground': 'accent 1c',
+  'editor.findMatchBackground': 'warning 70',
+  'editor.findMatchHighlightBackground': 'warning 38',
+  'editor.lineHighlightBackground': 'text-primary 08',
+  'editor.lineHighlightBorder': 'text-primary 00',
+  'editorCursor.foreground': 'accent',
+  'editorLineNumber.foreground': 'text-disabled',
+  'editorLineNumber.activeForeground': 'text-secondary',
+  'editorIndentGuide.background1': 'border-subtle',
+  'editorIndentGuide.activeBackground1': 'border-strong',
+  'editorWhitespace.foreground': 'text-disabled',
+  'editorGhostText.foreground': 'text-tertiary',
+  'editorBracketMatch.background': 'accent 20',
+  'editorBracketMatch.border': 'accent 60',
+  'editorError.foreground': 'danger',
+  'editorWarning.foreground': 'warning',
+  'editorInfo.foreground': 'info',
+  'editorLink.activeForeground': 'accent',
+  'editorLightBulb.foreground': 'warning',
+  'editorLightBulbAutoFix.foreground': 'accent',
+
+  'editorWidget.background': 'surface-raised',
+  'editorWidget.foreground': 'text-primary',
+  'editorWidget.border': 'border-default',
+  'editorHoverWidget.background': 'surface-raised',
+  'editorHoverWidget.border': 'border-default',
+  'editorHoverWidget.statusBarBackground': 'surface-subtle',
+  'editorSuggestWidget.background': 'surface-raised',
+  'editorSuggestWidget.border': 'border-default',
+  'editorSuggestWidget.foreground': 'text-primary',
+  'editorSuggestWidget.highlightForeground': 'accent',
+  'editorSuggestWidget.focusHighlightForeground': 'accent',
+  'editorSuggestWidget.selectedBackground': 'surface-selected',
+  'editorSuggestWidget.selectedForeground': 'text-primary',
+  'editorSuggestWidget.selectedIconForeground': 'text-primary',
+  'symbolIcon.propertyForeground': 'accent',
+  'symbolIcon.valueForeground': 'success',
+  'symbolIcon.enumeratorMemberForeground': 'success',
+  'symbolIcon.snippetForeground': 'dynamic',
+
+  'list.hoverBackground': 'surface-hover',
+  'list.hoverForeground': 'text-primary',
+  'list.focusBackground': 'surface-selected',
+  'list.focusForeground': 'text-primary',
+  'list.activeSelectionBackground': 'surface-selected',
+  'list.activeSelectionForeground': 'text-primary',
+  'list.focusHighlightForeground': 'accent',
+  'list.highlightForeground': 'accent',
+  'quickInput.background': 'surface-raised',
+  'quickInputList.focusBackground': 'surface-selected',
+  'quickInputList.focusForeground': 'text-primary',
+  'pickerGroup.foreground': 'text-tertiary',
+  'pickerGroup.border': 'border-subtle',
+  'keybindingLabel.background': 'surface-subtle',
+  'keybindingLabel.foreground': 'text-secondary',
+  'keybindingLabel.border': 'border-default',
+  'keybindingLabel.bottomBorder': 'border-default',
+  'menu.background': 'surface-raised',
+  'menu.foreground': 'text-primary',
+  'menu.border': 'border-default',
+  'menu.separatorBackground': 'border-subtle',
+  'menu.selectionBackground': 'surface-selected',
+  'menu.selectionForeground': 'text-primary',
+  'input.background': 'surface',
+  'input.foreground': 'text-primary',
+  'input.border': 'border-default',
+  'input.placeholderForeground': 'text-tertiary',
+  'inputOption.activeBackground': 'accent-bg-soft',
+  'inputOption.activeForeground': 'accent',
+  'inputOption.activeBorder': 'accent 60',
+  'toolbar.hoverBackground': 'surface-hover',
+  'textLink.foreground': 'accent',
+  'textLink.activeForeground': 'accent',
+  'textCodeBlock.background': 'surface-subtle',
+  'scrollbarSlider.background': 'text-tertiary 40',
+  'scrollbarSlider.hoverBackground': 'text-tertiary 70',
+  'scrollbarSlider.activeBackground': 'text-tertiary 90',
+  'scrollbar.shadow': 'text-primary 00',
+  'widget.shadow': 'text-primary 00',
+
+  'diffEditor.insertedLineBackground': 'success 16',
+  'diffEditor.insertedTextBackground': 'success 26',
+  'diffEditor.removedLineBackground': 'danger 14',
+  'diffEditor.removedTextBackground': 'danger 26',
+  'diffEditorGutter.insertedLineBackground': 'success 24',
+  'diffEditorGutter.removedLineBackground': 'danger 20',
+  'diffEditor.diagonalFill': 'border-subtle',
+  'diffEditor.border': 'border-default',
+  'diffEditor.unchangedRegionBackground': 'surface-subtle',
+  'diffEditor.unchangedRegionForeground': 'text-secondary',
+  'diffEditor.unchangedRegionShadow': 'text-primary 00',
+  'diffEditor.unchangedCodeBackground': 'text-primary 00',
+}
+
+function defineTheme(name: string, theme: Theme) {
+  // The variables have other values inside an element of the other theme.
+  const probe = document.createElement('div')
+  probe.dataset.theme = theme
+  document.body.append(probe)
+  const style = getComputedStyle(probe)
+  const colour = (use: string) => {
+    const [variable, alpha = ''] = use.split(' ')
+    return style.getPropertyValue(`--color-${variable}`).trim() + alpha
+  }
+  editor.defineTheme(name, {
+    base: theme === 'dark' ? 'vs-dark' : 'vs',
+    inherit: true,
+    rules: Object.entries(tokens).map(([token, use]) => {
+      const [variable = '', fontStyle = ''] = use.split(' ')
+      return { token, foreground: colour(variable), fontStyle }
+    }),
+    colors: {
+      ...Object.fromEntries(Object.entries(colours).map(([id, use]) => [id, colour(use)])),
+      'editor.background': transparent,
+      'editorGutter.background': transparent,
+      'minimap.background': transparent,
+    },
+  })
+  probe.remove()
+}
+
+const defined = new Set<string>()
+
+/** All editors of a page wear the same theme: the component knows only one at a time. */
+export function applyEditorTheme(theme: Theme) {
+  const name = `kr-transparent-${theme}`
+  if (!defined.has(name)) {
+    defineTheme(name, theme)
+    defined.add(name)
+  }
+  editor.setTheme(name)
+}

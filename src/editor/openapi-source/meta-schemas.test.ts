@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { metaSchemaOf } from './meta-schemas'
+
+const versionOf = (text: string) => {
+  const { $id } = metaSchemaOf(text)
+  return /v2|3\.\d/.exec(String($id))?.[0]
+}
+
+test.each([
+  ['openapi: 3.0.3\ninfo: {}', '3.0'],
+  ['# ours\nopenapi: "3.1.0"', '3.1'],
+  ["openapi: '3.2'", '3.2'],
+  ['{\n  "openapi": "3.0.0",\n  "info": {}\n}', '3.0'],
+  ['{"openapi":"3.1.0"}', '3.1'],
+  ['swagger: "2.0"', 'v2'],
+  ['openapi: 3.10.0', '3.2'],
+  ['openapi: 2.0', '3.2'],
+  ['', '3.2'],
+])('%j is edited by the schema of %s', (text, version) => expect(versionOf(text)).toBe(version))
+
+test('bounds of the 3.0 schema are those of later drafts', () => {
+  const { Schema } = metaSchemaOf('openapi: 3.0.3').definitions as { Schema: { properties: object } }
+  expect(Schema.properties).toMatchObject({ multipleOf: { type: 'number', exclusiveMinimum: 0 } })
+  expect(Schema.properties).not.toMatchObject({ multipleOf: { minimum: 0 } })
+})
+
+test('schema objects of 3.1 know their keywords', () => {
+  const { schema } = metaSchemaOf('openapi: 3.1.0').$defs as { schema: { properties: object } }
+  expect(schema.properties).toMatchObject({
+    items: { $ref: '#/$defs/schema' },
+    required: { $ref: '#/$defs/schema/$defs/stringArray' },
+  })
+})

@@ -1,0 +1,87 @@
+import applicator from 'ajv/dist/refs/json-schema-2020-12/meta/applicator.json'
+import content from 'ajv/dist/refs/json-schema-2020-12/meta/content.json'
+import core from 'ajv/dist/refs/json-schema-2020-12/meta/core.json'
+import format from 'ajv/dist/refs/json-schema-2020-12/meta/format-annotation.json'
+import metaData from 'ajv/dist/refs/json-schema-2020-12/meta/meta-data.json'
+import unevaluated from 'ajv/dist/refs/json-schema-2020-12/meta/unevaluated.json'
+import validation from 'ajv/dist/refs/json-schema-2020-12/meta/validation.json'
+import { isRecord, type JsonObject } from '../../base/record'
+import { publishedSchemas } from '../../openapi/schemas/published'
+import type { OpenApiVersion } from '../../openapi/version'
+
+const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\.[012])(?=[.'"\s]|$)/m
+
+/** The schema that describes what may stand in a document, by the version that its text declares. */
+export function metaSchemaOf(text: string): JsonObject {
+  const [, name, version] = versionLine.exec(text) ?? []
+  const isKnown = (name === 'swagger') === (version === '2.0')
+  return metaSchemas[isKnown && version ? (version as OpenApiVersion) : '3.2']
+}
+
+/** The published schemas in the form that completions can follow: no draft-04, no dynamic reference. */
+const metaSchemas: Record<OpenApiVersion, JsonObject> = {
+  '2.0': fromDraft04(publishedSchemas['2.0'], 'swagger', '2.0'),
+  '3.0': fromDraft04(publishedSchemas['3.0'], 'openapi', '3.0.3'),
+  '3.1': withSchemaKeywords(publishedSchemas['3.1'], '3.1.1'),
+  '3.2': withSchemaKeywords(publishedSchemas['3.2'], '3.2.0'),
+}
+
+function fromDraft04(published: JsonObject, versionKey: string, version: string): JsonObject {
+  const { id, ...schema } = mapObjects(published, withNumericBounds)
+  return withVersion(
+    { ...schema, $id: id, $schema: 'http://json-schema.org/draft-07/schema#' },
+    versionKey,
+    version,
+  )
+}
+
+/** In draft-04 "exclusiveMinimum: true" sharpens "minimum"; later it is a bound of its own. */
+function withNumericBounds(schema: JsonObject): JsonObject {
+  const result = { ...schema }
+  for (const [exclusive, bound] of [
+    ['exclusiveMinimum', 'minimum'],
+    ['exclusiveMaximum', 'maximum'],
+  ] as const) {
+    if (typeof schema[exclusive] !== 'boolean') continue
+    delete result[exclusive]
+    if (!schema[exclusive] || typeof schema[bound] !== 'number') continue
+    result[exclusive] = schema[bound]
+    delete result[bound]
+  }
+  return result
+}
+
+/** The published schemas from 3.1 on leave schema objects open; this names their keywords. */
+function withSchemaKeywords(published: JsonObject, version: string): JsonObject {
+  const vocabularies: JsonObject[] = [core, applicator, unevaluated, validation, metaData, format, content]
+  const collect = (member: string) =>
+    Object.assign({}, ...vocabularies.map((vocabulary) => vocabulary[member]))
+  const keywords = mapObjects({ properties: collect('properties'), $defs: collect('$defs') }, (schema) => {
+    const { $dynamicRef, ...rest } = schema
+    if ($dynamicRef === '#meta') return { ...rest, $ref: '#/$defs/schema' }
+    return typeof schema.$ref === 'string'
+      ? { ...schema, $ref: schema.$ref.replace(/^#\/\$defs\//, '#/$defs/schema/$defs/') }
+      : schema
+  })
+  const definitions = published.$defs as Record<string, JsonObject>
+  return withVersion(
+    { ...published, $defs: { ...definitions, schema: { ...definitions.schema, ...keywords } } },
+    'openapi',
+    version,
+  )
+}
+
+function withVersion(schema: JsonObject, key: string, version: string): JsonObject {
+  const properties = schema.properties as Record<string, JsonObject>
+  return { ...schema, properties: { ...properties, [key]: { ...properties[key], default: version } } }
+}
+
+/** A copy in which `change` has seen every object, the inner ones first. */
+function mapObjects(value: JsonObject, change: (value: JsonObject) => JsonObject): JsonObject {
+  const map = (each: unknown): unknown => {
+    if (Array.isArray(each)) return each.map(map)
+    if (!isRecord(each)) return each
+    return change(Object.fromEntries(Object.entries(each).map(([key, member]) => [key, map(member)])))
+  }
+  return map(value) as JsonObject
+}

@@ -1,0 +1,93 @@
+// The builders' page: every kind of editor at work. Run `npx vite` and open /editor-preview.html.
+import { useLayoutEffect, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import '../../locales/i18n'
+import { SegmentedControl } from '../../ui-kit/segmented-control'
+import '../../ui-kit/theme/base.css'
+import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import '../../ui-kit/theme/tokens.css'
+import { CodeEditor } from '../code-editor'
+import { DiffCodeEditor } from '../diff/diff-code-editor'
+import { PatchDiffPane } from '../diff/patch-diff-pane'
+import { SpecDiffView } from '../diff/spec-diff-view'
+import { OpenApiSchemaEditor } from '../openapi-source/openapi-schema-editor'
+import './preview.css'
+import * as samples from './samples'
+
+const scenes = {
+  openapi: () => <Source text={samples.petStore} />,
+  json: () => <Body text={samples.order} mode="json" />,
+  yaml: () => <Body text={samples.orderYaml} mode="yaml" />,
+  script: () => <Script />,
+  pair: () => (
+    <div className="preview-pair">
+      <Body text={samples.order} mode="json" />
+      <Source text={samples.petStore} />
+    </div>
+  ),
+  graphql: () => <CodeEditor language="graphql" value={samples.graphql} readOnly />,
+  sql: () => <CodeEditor language="sql" value={samples.sql} label="Query" />,
+  diff: () => (
+    <DiffCodeEditor original={samples.petStore} modified={samples.changedPetStore} language="yaml" />
+  ),
+  compare: () => <SpecDiffView original={samples.petStore} modified={samples.changedPetStore} />,
+  patch: () => (
+    <PatchDiffPane
+      summary="Add a limit to the list of pets"
+      base={samples.petStore}
+      result={samples.changedPetStore}
+      revertHint="You edited the document since. Revert keeps your edits."
+      onRevert={() => {}}
+      onClose={() => {}}
+    />
+  ),
+}
+
+function Source({ text }: { text: string }) {
+  const [value, setValue] = useState(text)
+  return <OpenApiSchemaEditor value={value} onChange={setValue} style={{ height: '100%' }} />
+}
+
+function Body({ text, mode }: { text: string; mode: 'json' | 'yaml' }) {
+  const [value, setValue] = useState(text)
+  return <CodeEditor mode={mode} schema={samples.orderSchema} value={value} onChange={setValue} />
+}
+
+function Script() {
+  const [value, setValue] = useState(samples.script)
+  return (
+    <CodeEditor mode="javascript" scriptApi snippets={samples.snippets} value={value} onChange={setValue} />
+  )
+}
+
+function Preview() {
+  const { currentTheme, setTheme } = useThemeStore()
+  const [scene, setScene] = useState(() => location.hash.slice(1) || 'openapi')
+  useLayoutEffect(() => {
+    document.documentElement.dataset.theme = currentTheme
+  }, [currentTheme])
+  const Scene = scenes[scene as keyof typeof scenes]
+  return (
+    <div className="preview">
+      <nav>
+        <SegmentedControl
+          ariaLabel="Scene"
+          value={scene}
+          onValueChange={setScene}
+          options={Object.keys(scenes).map((name) => ({ value: name, label: name }))}
+        />
+        <SegmentedControl
+          ariaLabel="Theme"
+          value={currentTheme}
+          onValueChange={(theme) => setTheme(theme as typeof currentTheme)}
+          options={['light', 'dark'].map((name) => ({ value: name, label: name }))}
+        />
+      </nav>
+      <main>
+        <Scene key={scene} />
+      </main>
+    </div>
+  )
+}
+
+createRoot(document.getElementById('root')!).render(<Preview />)

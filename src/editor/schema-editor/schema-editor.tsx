@@ -1,0 +1,170 @@
+import {
+  type CSSProperties,
+  type Ref,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useState,
+} from 'react'
+import { classNames } from '../../ui-kit/class-names'
+import { openEditorEngine } from '../editor-engine'
+import type { AnalyseRequest } from '../engine/diagnostics/analyse'
+import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
+import type { EditorMode } from '../engine/editor-mode'
+import type { JsonSchema } from '../engine/schema/json-schema'
+import type { editor } from '../monaco/monaco'
+import { commonOptions, type TextEditorOptions } from '../monaco/options'
+import { TextEditor } from '../monaco/text-editor'
+import { DiagnosticsPanel } from './diagnostics-panel'
+import './schema-editor.css'
+import type { EditorSession } from './editor-session'
+import { addFormatAction } from './format-action'
+import { addSmartEnter } from './smart-enter-key'
+import { addSuggestions } from './suggestions'
+import { useDiagnostics } from './use-diagnostics'
+
+type Instance = editor.IStandaloneCodeEditor | null
+
+export interface SchemaEditorProps {
+  value: string
+  onChange?: (text: string) => void
+  language?: EditorMode
+  /** Drives diagnostics, completions and fixes. Keep the object while it means the same schema. */
+  schema?: JsonSchema
+  /** Offered in script mode. */
+  snippets?: string[]
+  readOnly?: boolean
+  placeholder?: string
+  showDiagnostics?: boolean
+  enableInlineSuggestions?: boolean
+  enableCompletion?: boolean
+  /** Opens suggestions without being asked. */
+  automaticSuggestions?: boolean
+  diagnosticsDebounceMs?: number
+  diagnosticsMode?: AnalyseRequest['check']
+  onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
+  editorRef?: Ref<Instance>
+  options?: TextEditorOptions
+  style?: CSSProperties
+  className?: string
+}
+
+const noSnippets: string[] = []
+
+function suggestionOptions(enabled: {
+  completion: boolean
+  inline: boolean
+  automatic: boolean
+}): TextEditorOptions {
+  const list = enabled.completion && enabled.automatic
+  const inline = enabled.inline && enabled.automatic
+  return {
+    acceptSuggestionOnEnter: enabled.completion ? 'on' : 'off',
+    inlineSuggest: { enabled: inline, mode: 'subwordSmart' },
+    quickSuggestions: { other: list, strings: list, comments: false },
+    suggest: { preview: inline, previewMode: 'prefix', showWords: false },
+    suggestOnTriggerCharacters: list,
+    tabCompletion: 'off',
+  }
+}
+
+export function SchemaEditor({
+  value,
+  onChange,
+  language = 'json',
+  schema,
+  snippets = noSnippets,
+  readOnly = false,
+  placeholder,
+  showDiagnostics = true,
+  enableInlineSuggestions = true,
+  enableCompletion = true,
+  automaticSuggestions = true,
+  diagnosticsDebounceMs = 300,
+  diagnosticsMode = 'schema',
+  onDiagnostics,
+  editorRef,
+  options,
+  style,
+  className,
+}: SchemaEditorProps) {
+  const [session, setSession] = useState<EditorSession | null>(null)
+  const checks = showDiagnostics && !readOnly
+  useImperativeHandle<Instance, Instance>(editorRef, () => session?.instance ?? null, [session])
+
+  const { status, findings } = useDiagnostics(session, {
+    enabled: checks,
+    delay: diagnosticsDebounceMs,
+    mode: language,
+    schema,
+    check: diagnosticsMode,
+    onDiagnostics,
+  })
+
+  useEffect(() => {
+    if (!session) return
+    return addSuggestions(session, {
+      mode: language,
+      schema,
+      snippets,
+      enableCompletion,
+      enableInlineSuggestions,
+      automatic: automaticSuggestions,
+    })
+  }, [session, language, schema, snippets, enableCompletion, enableInlineSuggestions, automaticSuggestions])
+
+  useEffect(() => {
+    if (!session || language === 'javascript') return
+    const action = addFormatAction(session, language)
+    const endSmartEnter = language === 'yaml' ? addSmartEnter(session.instance) : undefined
+    return () => {
+      action.dispose()
+      endSmartEnter?.()
+    }
+  }, [session, language])
+
+  const allOptions = useMemo(
+    () => ({
+      ...commonOptions,
+      ...suggestionOptions({
+        completion: enableCompletion,
+        inline: enableInlineSuggestions,
+        automatic: automaticSuggestions,
+      }),
+      ...options,
+      readOnly,
+    }),
+    [enableCompletion, enableInlineSuggestions, automaticSuggestions, options, readOnly],
+  )
+  const mount = useCallback((instance: editor.IStandaloneCodeEditor) => {
+    const engine = openEditorEngine()
+    setSession({ instance, engine })
+    return () => {
+      setSession(null)
+      engine.close()
+    }
+  }, [])
+
+  return (
+    <div className={classNames('kre-container', className)} style={style}>
+      <div className="kre-editor-wrapper">
+        <TextEditor
+          value={value}
+          onChange={onChange}
+          language={language}
+          options={allOptions}
+          onMount={mount}
+        />
+        {placeholder && value === '' && !readOnly && (
+          <div className="kre-placeholder" aria-hidden>
+            {placeholder}
+          </div>
+        )}
+      </div>
+      {checks && session && (
+        <DiagnosticsPanel instance={session.instance} mode={language} status={status} findings={findings} />
+      )}
+    </div>
+  )
+}

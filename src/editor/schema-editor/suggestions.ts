@@ -1,0 +1,123 @@
+import type { CompletionProposal } from '../engine/completions/proposal'
+import type { SuggestRequest } from '../engine/completions/suggest'
+import { maxAnalysedLength } from '../engine/editor-mode'
+import type { TextRange } from '../engine/text-range'
+import { type IDisposable, type IRange, languages, type Position } from '../monaco/monaco'
+import type { EditorSession } from './editor-session'
+
+export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor'> & {
+  /** Open suggestions without being asked. */
+  automatic: boolean
+}
+
+const restBeforeOpening = 60
+
+const itemKinds: Record<CompletionProposal['kind'], languages.CompletionItemKind> = {
+  property: languages.CompletionItemKind.Property,
+  value: languages.CompletionItemKind.Value,
+  snippet: languages.CompletionItemKind.Snippet,
+}
+
+const editorRange = ({ line, column, endLine, endColumn }: TextRange): IRange => ({
+  startLineNumber: line,
+  startColumn: column,
+  endLineNumber: endLine,
+  endColumn,
+})
+
+const report = (error: unknown) => console.error('[schema-editor] Suggestions failed', error)
+
+/** Offers the engine's suggestions in one editor; the answer takes them away again. */
+export function addSuggestions(
+  { instance, engine }: EditorSession,
+  { automatic, ...settings }: SuggestionSettings,
+): () => void {
+  const own = instance.getModel()!
+  const isOpen = () => !instance.getRawOptions().readOnly && own.getValueLength() <= maxAnalysedLength
+  const request = ({ lineNumber, column }: Position): SuggestRequest => ({
+    ...settings,
+    text: own.getValue(),
+    cursor: { line: lineNumber, column },
+  })
+  const parts: IDisposable[] = []
+
+  if (settings.enableCompletion)
+    parts.push(
+      languages.registerCompletionItemProvider(settings.mode, {
+        triggerCharacters: ['.', ':', '"', "'", ' ', '/'],
+        async provideCompletionItems(model, position) {
+          // Providers serve every editor of their language.
+          if (model !== own || !isOpen()) return
+          const list = await engine.ask('suggest', request(position))
+          if (!list) return
+          const range = editorRange(list.range)
+          return {
+            suggestions: list.suggestions.map(({ kind, documentation, deprecated, ...suggestion }) => ({
+              ...suggestion,
+              range,
+              kind: itemKinds[kind],
+              documentation: documentation ? { value: documentation } : undefined,
+              tags: deprecated ? [languages.CompletionItemTag.Deprecated] : undefined,
+              insertTextRules: list.keepWhitespace
+                ? languages.CompletionItemInsertTextRule.KeepWhitespace
+                : undefined,
+            })),
+          }
+        },
+      }),
+    )
+
+  if (settings.enableInlineSuggestions)
+    parts.push(
+      languages.registerInlineCompletionsProvider(settings.mode, {
+        async provideInlineCompletions(model, position) {
+          if (model !== own || !isOpen()) return
+          const suggestion = await engine.ask('suggestInline', request(position))
+          if (!suggestion) return
+          return { items: [{ insertText: suggestion.insertText, range: editorRange(suggestion.range) }] }
+        },
+        disposeInlineCompletions() {},
+      }),
+    )
+
+  const open = (command: string) => instance.trigger('schema-editor', command, {})
+  let timer: ReturnType<typeof setTimeout> | undefined
+  async function openByItself() {
+    const cursor = instance.getPosition()
+    if (!cursor || !instance.hasTextFocus() || !isOpen()) return
+    const version = own.getVersionId()
+    const what = await engine.ask('suggestAutomatically', request(cursor)).catch(report)
+    const moved = own.getVersionId() !== version || !instance.getPosition()?.equals(cursor)
+    if (!what || moved || !instance.hasTextFocus()) return
+    switch (what) {
+      case 'list':
+        return open('editor.action.triggerSuggest')
+      case 'inline':
+        open('hideSuggestWidget')
+        return open('editor.action.inlineSuggest.trigger')
+      case 'nothing':
+        return open('hideSuggestWidget')
+      case 'leave':
+    }
+  }
+  const wait = () => {
+    clearTimeout(timer)
+    timer = setTimeout(openByItself, restBeforeOpening)
+  }
+  if (automatic) {
+    parts.push(
+      instance.onDidChangeCursorPosition(wait),
+      instance.onDidFocusEditorText(wait),
+      instance.onDidChangeModelContent(wait),
+    )
+    wait()
+  } else {
+    open('hideSuggestWidget')
+    open('editor.action.inlineSuggest.hide')
+  }
+
+  return () => {
+    clearTimeout(timer)
+    for (const part of parts) part.dispose()
+  }
+}

@@ -1,0 +1,79 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { AnalyseRequest, Analysis } from '../engine/diagnostics/analyse'
+import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
+import { maxAnalysedLength } from '../engine/editor-mode'
+import { editor, MarkerSeverity } from '../monaco/monaco'
+import type { EditorSession } from './editor-session'
+
+export const markerOwner = 'schema-editor'
+
+const paused: Analysis = { status: 'Validation paused: large document', diagnostics: [] }
+
+const unavailable: Analysis = { status: 'Validation unavailable', diagnostics: [] }
+
+const marker = (diagnostic: EditorDiagnostic): editor.IMarkerData => ({
+  message: diagnostic.message,
+  severity: diagnostic.severity === 'error' ? MarkerSeverity.Error : MarkerSeverity.Warning,
+  source: diagnostic.source,
+  startLineNumber: diagnostic.line,
+  startColumn: diagnostic.column,
+  endLineNumber: diagnostic.endLine,
+  endColumn: diagnostic.endColumn,
+})
+
+interface DiagnosticsSettings extends Omit<AnalyseRequest, 'text'> {
+  enabled: boolean
+  /** Milliseconds of quiet before a pass. */
+  delay: number
+  onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
+}
+
+/** Checks an editor's text whenever it rests, and marks what is wrong. */
+export function useDiagnostics(
+  session: EditorSession | null,
+  { enabled, delay, mode, schema, check, onDiagnostics }: DiagnosticsSettings,
+) {
+  const [status, setStatus] = useState<Analysis['status'] | 'Checking'>('Checking')
+  /** What the last pass found in exactly the present text. */
+  const [findings, setFindings] = useState<EditorDiagnostic[]>()
+  const report = useEffectEvent((diagnostics: EditorDiagnostic[]) => onDiagnostics?.(diagnostics))
+
+  useEffect(() => {
+    const model = session?.instance.getModel()
+    if (!session || !model) return
+    const show = (diagnostics: EditorDiagnostic[]) => {
+      editor.setModelMarkers(model, markerOwner, diagnostics.map(marker))
+      setFindings(diagnostics)
+      report(diagnostics)
+    }
+    if (!enabled) return show([])
+
+    let over = false
+    const pass = async () => {
+      const version = model.getVersionId()
+      const analysis =
+        model.getValueLength() > maxAnalysedLength
+          ? paused
+          : await session.engine
+              .ask('analyse', { text: model.getValue(), mode, schema, check })
+              .catch(() => unavailable)
+      if (!analysis || over || model.getVersionId() !== version) return
+      setStatus(analysis.status)
+      show(analysis.diagnostics)
+    }
+    setStatus('Checking')
+    let timer = setTimeout(pass)
+    const changes = model.onDidChangeContent(() => {
+      setFindings(undefined)
+      clearTimeout(timer)
+      timer = setTimeout(pass, delay)
+    })
+    return () => {
+      over = true
+      clearTimeout(timer)
+      changes.dispose()
+    }
+  }, [session, enabled, delay, mode, schema, check])
+
+  return { status, findings }
+}
