@@ -53,7 +53,8 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     url: 'http://localhost:4000/graphql',
     config: { endpoint: 'http://localhost:4000/graphql', query: anyQuery },
     configure: (config, { url, body }) => ({ ...config, endpoint: url, ...membersOf(body) }),
-    body: ({ query }) => jsonText({ query: query || anyQuery, variables: {} }),
+    body: ({ query, variables, operationName }) =>
+      jsonText({ query: query || anyQuery, variables: variables ?? {}, operationName }),
   },
   grpc: {
     method: 'POST',
@@ -70,7 +71,8 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     url: 'http://localhost:3000/mcp',
     config: { endpoint: 'http://localhost:3000/mcp', method: 'tools/list' },
     configure: (config, { url }) => ({ ...config, endpoint: url }),
-    body: ({ method }) => jsonText({ method: method || 'tools/list', params: {} }),
+    body: ({ method, name, uri, arguments: values }) =>
+      jsonText({ method: method || 'tools/list', params: { name, uri, arguments: values } }),
   },
   a2a: {
     method: 'POST',
@@ -78,8 +80,17 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     url: DefaultA2AConfig.endpoint,
     config: DefaultA2AConfig,
     configure: (config, { url, body }) => a2aConfigFromBody(config, url, body),
-    body: (config) => jsonText(config.example ?? defaultA2ARequestBody(config)),
+    body: (config) => jsonText(config.example ?? a2aBody(config)),
   },
+}
+
+/** A version or binding that we don't know is no reason to refuse the request an editor. */
+function a2aBody(config: JsonObject): JsonObject {
+  try {
+    return defaultA2ARequestBody(config)
+  } catch {
+    return defaultA2ARequestBody()
+  }
 }
 
 function membersOf(jsonBody: string): JsonObject {

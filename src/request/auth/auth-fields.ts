@@ -1,0 +1,32 @@
+import type { AuthCapability } from './auth-capability'
+import type { AuthConfig } from './auth-config'
+
+type FieldValue = string | boolean
+
+const readField = (auth: AuthConfig, key: string, inParameters?: boolean): FieldValue | undefined =>
+  inParameters ? auth.parameters?.[key] : (auth[key as keyof AuthConfig] as FieldValue | undefined)
+
+const withField = (auth: AuthConfig, key: string, value: FieldValue, inParameters?: boolean): AuthConfig =>
+  inParameters ? { ...auth, parameters: { ...auth.parameters, [key]: value } } : { ...auth, [key]: value }
+
+export const readAuthField = (auth: AuthConfig, capability: AuthCapability, key: string) =>
+  readField(auth, key, capability.requiresDesktop)
+
+export const writeAuthField = (
+  auth: AuthConfig,
+  capability: AuthCapability,
+  key: string,
+  value: FieldValue,
+): AuthConfig => withField(auth, key, value, capability.requiresDesktop)
+
+/** Where the credential goes: "header", or another option of the kind. */
+export function authTarget({ type, target }: AuthCapability, auth: AuthConfig): string {
+  if (target.mode === 'header') return 'header'
+  const chosen = readField(auth, target.field, target.inParameters)
+  // OAuth 2.0 spells the same place with an "s".
+  if (type === 'jwt' && chosen === 'queryParams') return 'queryParam'
+  return String(chosen || target.options[0])
+}
+
+export const setAuthTarget = (auth: AuthConfig, { target }: AuthCapability, value: string): AuthConfig =>
+  target.mode === 'header' ? auth : withField(auth, target.field, value, target.inParameters)

@@ -1,0 +1,16 @@
+import { type AuthCapability, allProtocols } from '../auth-capability'
+
+export const apiKey: AuthCapability = {
+  type: 'apikey',
+  protocols: allProtocols,
+  target: { mode: 'field', field: 'in', options: ['header', 'query'], denyQueryOn: ['grpc'] },
+  groups: [
+    {
+      id: 'basic',
+      fields: [
+        { key: 'key', placeholderKey: 'auth.ph.headerOrQueryName' },
+        { key: 'value', secret: true, placeholderKey: 'auth.ph.enterKeyValue' },
+      ],
+    },
+  ],
+}

@@ -1,0 +1,64 @@
+import type { Operation } from '../openapi/document'
+import { persistenceErrorEvent } from '../workspace/documents/document-storage'
+import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from './model/debug-draft'
+
+const mostDrafts = 100
+
+/** The one written last comes last. */
+const drafts = new Map<string, DebugDraft>()
+
+const draftKey = (documentId: string, path: string, method: string): string =>
+  `korrindal.debug.v1:${JSON.stringify([documentId, path, method.toUpperCase()])}`
+
+function remember(key: string, draft: DebugDraft): void {
+  drafts.delete(key)
+  drafts.set(key, draft)
+  if (drafts.size > mostDrafts) drafts.delete(drafts.keys().next().value!)
+}
+
+export function readDebugDraft(documentId: string, path: string, method: string): DebugDraft | null {
+  const key = draftKey(documentId, path, method)
+  const draft = drafts.get(key)
+  if (draft) return draft
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+/**
+ * @param operation as the debugger built it, with its request
+ * @param persist keeps the draft over restarts, but for its credentials; fails when the storage is full
+ */
+export function writeDebugDraft(
+  documentId: string,
+  path: string,
+  method: string,
+  operation: Operation,
+  persist = false,
+): void {
+  const key = draftKey(documentId, path, method)
+  const draft = debugDraftOf(operation)
+  if (persist) localStorage.setItem(key, JSON.stringify(draftWithoutCredentials(draft)))
+  remember(key, draft)
+}
+
+/** An operation has moved: its draft is there too now. */
+export function moveDebugDraft(
+  documentId: string,
+  from: { path: string; method: string },
+  to: { path: string; method: string },
+): void {
+  const oldKey = draftKey(documentId, from.path, from.method)
+  const newKey = draftKey(documentId, to.path, to.method)
+  if (oldKey === newKey) return
+  const draft = drafts.get(oldKey)
+  if (draft) remember(newKey, draft)
+  try {
+    const stored = localStorage.getItem(oldKey)
+    if (stored !== null) localStorage.setItem(newKey, stored)
+  } catch {
+    window.dispatchEvent(new Event(persistenceErrorEvent))
+  }
+}

@@ -1,0 +1,69 @@
+import { isRecord } from '../../base/record'
+import { type OpenApiDocument, type Operation, ownMember, type Tag } from '../../openapi/document'
+import { getOperation, isMethodToken, isStandardMethod, withOperation } from '../../openapi/path-item'
+import { plainCopy } from '../../openapi/plain-copy'
+import { stripDebugRequest } from './saved-debug-request'
+
+export interface NewOperation {
+  path: string
+  method: string
+  operation?: Operation
+  /** The operation's only tag. */
+  folder?: string
+  newFolders?: { name?: string; parent?: string }[]
+  /** Replaces what stands at the path and method. */
+  overwrite?: boolean
+}
+
+/**
+ * A new document with the operation in it. What stays the same is shared with the given document. Every failure has a
+ * message for the user.
+ */
+export function addOperationToDocument(document: OpenApiDocument, added: NewOperation): OpenApiDocument {
+  const { operation = {}, newFolders = [], overwrite = false } = added
+  const method = added.method.toLowerCase()
+  if (!isMethodToken(method)) throw new Error(`Unsupported HTTP method "${added.method}".`)
+  const path = added.path.trim().replace(/^(?!\/)/, '/')
+  if (path === '/' && !added.path.trim()) throw new Error('Path is required.')
+  if (!isRecord(document)) throw new Error('Invalid OpenAPI document.')
+
+  const paths = isRecord(document.paths) ? document.paths : {}
+  const pathItem = ownMember(paths, path)
+  if (!overwrite && getOperation(pathItem, method)) {
+    throw new Error(`${method.toUpperCase()} ${path} already exists.`)
+  }
+  const folder = added.folder?.trim()
+  const stored = { ...stripDebugRequest(plainCopy(operation)), tags: folder ? [folder] : [] }
+  const result: OpenApiDocument = {
+    ...document,
+    paths: { ...paths, [path]: withOperation(isRecord(pathItem) ? pathItem : {}, method, stored) },
+  }
+  if (method === 'query' || !isStandardMethod(method)) result.openapi = versionWithAnyMethod(document, method)
+  if (folder || newFolders.length > 0) result.tags = withFolders(document.tags, newFolders, folder)
+  return result
+}
+
+/** Earlier versions know eight methods, and up to 3.0 only a full upgrade keeps the meaning of a document's schemas. */
+function versionWithAnyMethod({ swagger, openapi }: OpenApiDocument, method: string): string {
+  if (swagger !== undefined || /^3\.0\b/.test(String(openapi))) {
+    throw new Error(`Upgrade the document to OpenAPI 3.2 before using the method ${method.toUpperCase()}.`)
+  }
+  return '3.2.0'
+}
+
+function withFolders(
+  given: Tag[] | undefined,
+  newFolders: NewOperation['newFolders'] = [],
+  folder?: string,
+): Tag[] {
+  const tags = Array.isArray(given) ? [...given] : []
+  const exists = (name: string) => tags.some((tag) => tag?.name === name)
+  for (const { name: typed = '', parent } of newFolders) {
+    const name = typed.trim()
+    if (!name || exists(name)) throw new Error(`Folder already exists or has no name: ${name}`)
+    if (parent && !exists(parent)) throw new Error(`Parent folder does not exist: ${parent}`)
+    tags.push(parent ? { name, parent } : { name })
+  }
+  if (folder && !exists(folder)) tags.push({ name: folder })
+  return tags
+}

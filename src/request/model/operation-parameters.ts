@@ -1,0 +1,54 @@
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument, Operation, Parameter, PathItem } from '../../openapi/document'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { sameValue } from '../../openapi/text/same-value'
+
+/** A parameter as the document writes it, and what it reads as. */
+interface ReadParameter {
+  written: Parameter
+  resolved: Parameter
+}
+
+function readParameters(list: unknown, document: OpenApiDocument): ReadParameter[] {
+  if (!Array.isArray(list)) return []
+  return list
+    .filter(isRecord)
+    .map((written) => ({ written, resolved: dereference(written, document) as Parameter }))
+}
+
+/** A reference that leads nowhere names no parameter; it is kept, so that whoever sends can say what is missing. */
+const identity = ({ $ref, in: location, name }: Parameter): string => $ref ?? `${location}:${name}`
+
+/**
+ * All parameters of an operation, references resolved: its path's, unless it has the same one itself, then its own.
+ */
+export function operationParameters(
+  document: OpenApiDocument,
+  pathItem: PathItem,
+  operation: Operation,
+): Parameter[] {
+  const own = readParameters(operation.parameters, document).map(({ resolved }) => resolved)
+  const overridden = new Set(own.map(identity))
+  const inherited = readParameters(pathItem.parameters, document).map(({ resolved }) => resolved)
+  return [...inherited.filter((parameter) => !overridden.has(identity(parameter))), ...own]
+}
+
+/**
+ * The way back: what the operation itself has to list so that these are its parameters. Unchanged ones stay as they are
+ * written, be it a reference or at the path.
+ */
+export function writtenParameters(
+  parameters: readonly Parameter[],
+  document: OpenApiDocument,
+  pathItem: PathItem,
+  operation: Operation,
+): Parameter[] {
+  const own = readParameters(operation.parameters, document)
+  const inherited = readParameters(pathItem.parameters, document)
+  return parameters.flatMap((parameter): Parameter[] => {
+    const isSame = ({ resolved }: ReadParameter) => sameValue(resolved, parameter, false)
+    const known = own.find(isSame)
+    if (known) return [known.written]
+    return inherited.some(isSame) ? [] : [parameter]
+  })
+}

@@ -1,0 +1,90 @@
+import { isRecord } from '../../base/record'
+import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
+import { operationProtocol } from '../../openapi/operation-protocol'
+import { getOperation } from '../../openapi/path-item'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { joinUrl } from '../../openapi/server-url'
+import { bodyExample } from './body-example'
+import { operationParameters, writtenParameters } from './operation-parameters'
+import { requestProtocols } from './request-protocols'
+import { RunnerDefaults, type RunnerSettings } from './runner-settings'
+import { type SavedDebugRequest, stripDebugRequest } from './saved-debug-request'
+import { type ServerRow, serverRows } from './server-rows'
+
+/** Where an operation stands in its document. */
+export interface OperationPlace {
+  path: string
+  method: string
+}
+
+/** The request of an operation that nobody has edited yet; undefined when the document has no such operation. */
+export function operationRequest(
+  document: OpenApiDocument,
+  { path, method }: OperationPlace,
+  settings: RunnerSettings = RunnerDefaults,
+): SavedDebugRequest | undefined {
+  const { pathItem, operation } = readPlace(document, { path, method })
+  if (!operation) return undefined
+  const protocol = operationProtocol(operation)
+  const config = operation[`x-${protocol}`]
+  const { method: ownMethod, body } = requestProtocols[protocol]
+  const documented = bodyExample(operation, document)
+  return {
+    serverOverrideId: null,
+    url: defaultRequestUrl(operation, path, specServerRows(document, pathItem, operation)),
+    method: protocol === 'graphql' ? ownMethod : method.toUpperCase(),
+    body: body?.(isRecord(config) ? config : {}) ?? documented.body,
+    bodyType: protocol === 'websocket' ? 'text/plain' : documented.bodyType,
+    headers: '{}',
+    values: {},
+    scripts: { before: '', after: '' },
+    parameters: operationParameters(document, pathItem, operation),
+    settings,
+  }
+}
+
+/**
+ * The way back: an operation that was edited as a request, as the document should hold it. References, and parameters
+ * that stand at the path, stay what they are.
+ */
+export function documentOperation(
+  document: OpenApiDocument,
+  place: OperationPlace,
+  edited: Operation,
+): Operation {
+  const { pathItem, operation = {} } = readPlace(document, place)
+  const { parameters = [], ...rest } = edited
+  const written = writtenParameters(parameters, document, pathItem, operation)
+  const isListed = written.length > 0 || operation.parameters !== undefined
+  return stripDebugRequest(isListed ? { ...edited, parameters: written } : rest)
+}
+
+function readPlace(document: OpenApiDocument, { path, method }: OperationPlace) {
+  const item = dereference(ownMember(document.paths, path), document)
+  const pathItem: PathItem = isRecord(item) ? item : {}
+  const operation = getOperation(pathItem, method)
+  return { pathItem, operation: isRecord(operation) ? operation : undefined }
+}
+
+/** The servers that an operation may be sent to: its own, else its path's, else the document's. */
+export const specServerRows = (
+  document: OpenApiDocument,
+  pathItem: PathItem,
+  operation: Operation,
+): ServerRow[] => serverRows(operation.servers ?? pathItem.servers ?? document.servers, 'spec-server-')
+
+function defaultRequestUrl(operation: Operation, path: string, servers: ServerRow[]): string {
+  for (const [key, member] of addresses) {
+    const address = ownMember(operation[key], member)
+    if (typeof address === 'string' && address) return address
+  }
+  return joinUrl(servers[0]?.url ?? 'http://localhost:8080', path)
+}
+
+const addresses = [
+  ['x-websocket', 'url'],
+  ['x-graphql', 'endpoint'],
+  ['x-mcp', 'endpoint'],
+  ['x-a2a', 'endpoint'],
+  ['x-grpc', 'address'],
+] as const

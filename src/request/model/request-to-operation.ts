@@ -1,0 +1,52 @@
+import { isRecord } from '../../base/record'
+import type { Operation, Parameter } from '../../openapi/document'
+import { joinUrl, splitUrl } from '../../openapi/server-url'
+import { dropAbsentMembers } from './drop-absent-members'
+import { requestProtocols } from './request-protocols'
+import { debugRequestKey } from './saved-debug-request'
+import type { ScratchRequest } from './scratch-request'
+
+/** Where a request is about to stand in a document. */
+export interface OperationTarget {
+  /** The origin of the request's URL when absent. */
+  serverUrl?: string
+  path: string
+  method: string
+}
+
+type RequestSource = Pick<ScratchRequest, 'protocol' | 'operation' | 'request' | 'messages'>
+
+/** A quick request as an operation, which carries the request itself. */
+export function requestToOperation(
+  { protocol, operation, request, messages = [] }: RequestSource,
+  target?: OperationTarget,
+): Operation {
+  const key = `x-${protocol}`
+  const config = isRecord(operation[key]) ? operation[key] : {}
+  const { configure } = requestProtocols[protocol]
+  const { url, body } = request
+  const aim = target && (protocol === 'http' || protocol === 'sse') ? aimAt(target, url) : undefined
+  return dropAbsentMembers({
+    ...operation,
+    parameters: request.parameters.filter(isNamed),
+    [debugRequestKey]: { ...request, ...aim?.request },
+    ...(configure && { [key]: configure(config, { url, body, messages }) }),
+    ...(aim && { servers: aim.servers }),
+  })
+}
+
+const isNamed = (parameter: Parameter | undefined): boolean =>
+  typeof parameter?.$ref === 'string' || (typeof parameter?.name === 'string' && parameter.name.trim() !== '')
+
+/** A URL that still holds {{baseUrl}} can't be taken apart and stays as it is. */
+function aimAt({ serverUrl, path, method }: OperationTarget, url: string) {
+  const parts = URL.canParse(url) ? splitUrl(url) : undefined
+  if (!parts) return undefined
+  // Not as written: that may hold a user name and password.
+  const base = serverUrl || new URL(url).origin
+  const query = parts.suffix.replace(/#.*$/s, '')
+  return {
+    servers: [{ url: base }],
+    request: { url: joinUrl(base, path) + query, method: method.toUpperCase() },
+  }
+}

@@ -1,0 +1,23 @@
+import { splitUrl } from '../../openapi/server-url'
+import { relativeRequestPath } from './request-url'
+import type { ScratchRequest } from './scratch-request'
+
+/**
+ * The path to propose when a quick request joins its document, and the server that goes with it.
+ *
+ * @param serverUrl the server that the request's session uses
+ */
+export function suggestOperationPath(
+  { protocol, suggestedPath, request }: Pick<ScratchRequest, 'protocol' | 'suggestedPath' | 'request'>,
+  serverUrl?: string,
+): { path: string; serverUrl?: string } {
+  const { url } = request
+  const parts = protocol !== 'grpc' && URL.canParse(url) ? splitUrl(url) : undefined
+  if (!parts || (serverUrl && !URL.canParse(serverUrl))) return { path: suggestedPath || '/new-request' }
+
+  const relative = relativeRequestPath(url, serverUrl)
+  const isOnServer = serverUrl !== undefined && relative !== url
+  const path = isOnServer ? relative.replace(/[?#].*$/s, '') : parts.path
+  if (protocol !== 'http' && protocol !== 'sse') return { path }
+  return { path, serverUrl: isOnServer ? serverUrl.replace(/\/$/, '') : new URL(url).origin }
+}
