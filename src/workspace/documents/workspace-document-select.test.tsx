@@ -8,7 +8,7 @@ import type { WorkspaceDocument } from './workspace-document'
 import { WorkspaceDocumentSelect } from './workspace-document-select'
 
 const document = (id: string, closed = false) =>
-  ({ id, name: `${id}.yaml`, text: '', closed }) as WorkspaceDocument
+  ({ id, name: `${id}.yaml`, value: '', closed }) as WorkspaceDocument
 
 // The menu measures itself.
 vi.stubGlobal(
