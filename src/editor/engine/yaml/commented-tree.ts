@@ -1,11 +1,11 @@
-import { type CommentRange, chomping, collectionStyle, type ScalarEvent, scalarStyle } from './events'
-import type { BlockText, MappingNode, ScalarNode, SequenceNode, YamlNode } from './nodes'
+import { type CommentRange, collectionStyle, scalarStyle } from './events'
+import type { NodeComments, YamlNode } from './nodes'
 import type { SourceAlias, SourceMapping, SourceNode, SourceScalar, SourceSequence } from './source-tree'
-import { coreSchema, resolvePlain, str } from './tag-types'
+import { emptyMapping, emptySequence, isBlockText, leaveOutNull, spelledNode } from './spelled-node'
 
 /**
- * A document as nodes to be written afresh in block style. Plain texts and numbers keep their spelling; each comment
- * and blank line goes with the entry that it stands at. The input has line feeds only.
+ * A document as nodes to be written afresh: each comment and blank line goes with the entry that it stands at. The
+ * input has line feeds only.
  */
 export function commentedTree(
   input: string,
@@ -63,76 +63,76 @@ export function commentedTree(
   /** The content of a block text starts below the line of its header. */
   const lineOrStart = (node: SourceNode): number => {
     const start = startOf(node)
-    return isBlockText(node) && input[start - 1] === '\n' ? lineStart(start - 1) : start
+    const isBelowHeader = node.kind === 'scalar' && isBlockText(node.event) && input[start - 1] === '\n'
+    return isBelowHeader ? lineStart(start - 1) : start
   }
 
   const convertLeaf = (node: SourceScalar | SourceAlias): YamlNode => {
     const inline = takeUpTo(startOf(node))
     lastEnd = Math.max(lastEnd, endOf(node))
-    if (!isBlockText(node)) inline.push(...takeBehind())
-    return withInline(bare(input, node), inline)
+    if (node.kind === 'alias' || !isBlockText(node.event)) inline.push(...takeBehind())
+    return commented(spelledNode(input, node), { inline })
   }
 
-  /** `outerColumn`: where the entries of the collection around this one stand. */
-  const convertCollection = (node: SourceMapping | SourceSequence, outerColumn: number): YamlNode => {
+  const convertSequence = (node: SourceSequence): YamlNode => {
+    const column = node.event.start - lineStart(node.event.start)
+    const sequence = emptySequence(node)
+    for (const item of node.items) {
+      const before = takeAbove(item, sequence.items.length === 0)
+      sequence.items.push(commentedItem(convert(item, column), before))
+    }
+    return sequence
+  }
+
+  const convertMapping = (node: SourceMapping): YamlNode => {
+    const column = node.event.start - lineStart(node.event.start)
+    const mapping = emptyMapping(node)
+    for (const { key, value } of node.items) {
+      const before = takeAbove(key, mapping.items.length === 0)
+      colonBehindKey.lastIndex = endOf(key)
+      lastEnd = Math.max(lastEnd, colonBehindKey.test(input) ? colonBehindKey.lastIndex : endOf(key))
+      const pair = { key: commented(spelledNode(input, key), { before }), value: convert(value, column) }
+      leaveOutNull(pair.value)
+      mapping.items.push(pair)
+    }
+    return mapping
+  }
+
+  /** `outerColumn`: where the entries of the collection around this node stand. */
+  const convert = (node: SourceNode, outerColumn: number): YamlNode => {
+    if (node.kind === 'scalar' || node.kind === 'alias') return convertLeaf(node)
     const { style, start, anchorEnd, tagEnd } = node.event
     const isFlow = style === collectionStyle.flow
     const inline = isFlow ? takeUpTo(start) : []
     lastEnd = Math.max(lastEnd, anchorEnd, tagEnd)
     if (!isFlow) inline.push(...takeBehind(start))
 
-    const collection = emptied(node)
-    const column = start - lineStart(start)
-    if (node.kind === 'sequence') {
-      const items = node.items.map((item, index) => {
-        const before = takeAbove(item, index === 0)
-        return asItem(convert(item, column), before)
-      })
-      ;(collection as SequenceNode).items = items
-    } else {
-      const items = node.items.map(({ key, value }, index) => {
-        const before = takeAbove(key, index === 0)
-        colonAfterKey.lastIndex = endOf(key)
-        lastEnd = Math.max(lastEnd, colonAfterKey.test(input) ? colonAfterKey.lastIndex : endOf(key))
-        return { key: withBefore(bare(input, key), before), value: withoutNull(convert(value, column)) }
-      })
-      ;(collection as MappingNode).items = items
-    }
+    const collection = node.kind === 'sequence' ? convertSequence(node) : convertMapping(node)
 
-    if (isFlow) {
-      const rest = takeUpTo(node.end)
-      lastEnd = node.end
-      if (node.items.length === 0) inline.push(...rest)
-      else collection.comments = { after: rest }
-      inline.push(...takeBehind())
-    } else {
-      const isInside = ({ start }: CommentRange) => start < node.end && start - lineStart(start) > outerColumn
-      const after = takeLines(isInside)
-      collection.comments = { after }
+    if (!isFlow) {
+      const after = takeLines(
+        (comment) => comment.start < node.end && comment.start - lineStart(comment.start) > outerColumn,
+      )
+      return commented(collection, { inline, after })
     }
-    return withInline(collection, inline)
+    const rest = takeUpTo(node.end)
+    lastEnd = node.end
+    return node.items.length === 0
+      ? commented(collection, { inline: [...inline, ...rest, ...takeBehind()] })
+      : commented(collection, { inline: [...inline, ...takeBehind()], after: rest })
   }
 
-  const convert = (node: SourceNode, outerColumn: number): YamlNode =>
-    node.kind === 'scalar' || node.kind === 'alias' ? convertLeaf(node) : convertCollection(node, outerColumn)
-
-  const contents = convertCollection(root, -1)
+  const contents = convert(root, -1)
   // Below a root in brackets.
   const rest = takeLines(() => true)
-  return {
-    ...contents,
-    comments: { ...contents.comments, after: [...(contents.comments?.after ?? []), ...rest] },
-  }
+  return commented(contents, { after: [...(contents.comments?.after ?? []), ...rest] })
 }
-
-const isBlockText = (node: SourceNode): boolean =>
-  node.kind === 'scalar' && node.event.style >= scalarStyle.literal
 
 /** -1 for an empty node. */
 function startOf(node: SourceNode): number {
   if (node.kind === 'alias') return node.offset
   const { start, anchorStart, tagStart } = node.event
-  if (isBlockText(node)) return start
+  if (node.kind === 'scalar' && isBlockText(node.event)) return start
   const isQuoted = node.kind === 'scalar' && node.event.style !== scalarStyle.plain
   const starts = [isQuoted ? start - 1 : start, anchorStart, tagStart].filter((offset) => offset !== -1)
   return starts.length === 0 ? -1 : Math.min(...starts)
@@ -146,90 +146,35 @@ function endOf(node: SourceNode): number {
   return Math.max(isQuoted ? end + 1 : end, anchorEnd, tagEnd)
 }
 
-/** The node without comments. */
-function bare(input: string, node: SourceNode): YamlNode {
-  switch (node.kind) {
-    case 'alias':
-      return { kind: 'alias', anchor: node.name }
-    case 'scalar':
-      return bareScalar(input, node)
-    case 'sequence':
-      return { ...emptied(node), items: node.items.map((item) => bare(input, item)) } as SequenceNode
-    case 'mapping': {
-      const items = node.items.map(({ key, value }) => ({ key: bare(input, key), value: bare(input, value) }))
-      return { ...emptied(node), items } as MappingNode
-    }
-  }
-}
-
-function bareScalar(input: string, { event, text, tag, anchor }: SourceScalar): ScalarNode {
-  const isPlain = event.style === scalarStyle.plain
-  const type = isPlain && tag === undefined ? resolvePlain(text, coreSchema).type : str
-  const isNull = type.tagName === nullTag
-  const isBlock = event.style === scalarStyle.literal || event.style === scalarStyle.folded
-  return {
-    kind: 'scalar',
-    tag: tag ?? type.tagName,
-    tagged: tag !== undefined,
-    anchor,
-    value: isNull ? 'null' : text,
-    style: scalarStyle.plain,
-    source: isBlock ? blockText(input, event) : isPlain && event.simple && !isNull ? text : undefined,
-  }
-}
-
-function blockText(
-  input: string,
-  { start, end, style, chomping: chomp, blockIndent }: ScalarEvent,
-): BlockText {
-  const source = input.slice(start, end)
-  const content = source.endsWith('\n') ? source.slice(0, -1) : source
-  const lines =
-    source === ''
-      ? []
-      : content.split('\n').map((line) => (blockIndent === -1 ? '' : line.slice(blockIndent)))
-  if (chomp !== chomping.keep) while (lines.at(-1) === '') lines.pop()
-  return {
-    indicator: style === scalarStyle.literal ? '|' : '>',
-    chomping: chomp === chomping.keep ? '+' : chomp === chomping.strip ? '-' : '',
-    lines,
-  }
-}
-
-const nullTag = 'tag:yaml.org,2002:null'
-
 /** On a line of its own when the key has a "?" before it. */
-const colonAfterKey = /(?:\s|#.*)*:/y
+const colonBehindKey = /(?:\s|#.*)*:/y
 
-/** A key without a value says it all. */
-const withoutNull = (node: YamlNode): YamlNode =>
-  node.kind === 'scalar' && node.tag === nullTag && !node.tagged ? { ...node, source: '' } : node
+interface TakenComments {
+  before?: string[]
+  inline?: string[]
+  after?: string[]
+}
 
-const emptied = ({ kind, tag, anchor }: SourceMapping | SourceSequence): MappingNode | SequenceNode => ({
-  kind,
-  tag: tag ?? `tag:yaml.org,2002:${kind === 'mapping' ? 'map' : 'seq'}`,
-  tagged: tag !== undefined,
-  anchor,
-  style: collectionStyle.block,
-  items: [],
-})
+function commented(node: YamlNode, { before = [], inline = [], after = [] }: TakenComments): YamlNode {
+  if (before.length + inline.length + after.length === 0) return node
+  const comments: NodeComments = { ...node.comments }
+  if (before.length > 0) comments.before = before
+  if (inline.length > 0) comments.inline = inline.join(' ')
+  if (after.length > 0) comments.after = after
+  node.comments = comments
+  return node
+}
 
-const withInline = (node: YamlNode, comments: string[]): YamlNode =>
-  comments.length === 0 ? node : { ...node, comments: { ...node.comments, inline: comments.join(' ') } }
-
-const withBefore = (node: YamlNode, before: string[]): YamlNode => ({
-  ...node,
-  comments: { ...node.comments, before },
-})
-
-/** Behind the dash of a list is no place for comments: those of the item's first line go above it. */
-function asItem(node: YamlNode, before: string[]): YamlNode {
-  const isFilled = (node.kind === 'sequence' || node.kind === 'mapping') && node.items.length > 0
-  if (!isFilled || node.anchor !== undefined || node.tagged) return withBefore(node, before)
-  const { inline, after } = node.comments ?? {}
-  const entry = node.items[0]!
+/** Behind the dash of a list is no place for comments: those of an item's first line go above it. */
+function commentedItem(item: YamlNode, before: string[]): YamlNode {
+  const isFilled = (item.kind === 'sequence' || item.kind === 'mapping') && item.items.length > 0
+  if (!isFilled || item.anchor !== undefined || item.tagged) return commented(item, { before })
+  const entry = item.items[0]!
   const first = 'key' in entry ? entry.key : entry
-  const above = [...before, ...(inline === undefined ? [] : [inline]), ...(first.comments?.before ?? [])]
-  first.comments = { ...first.comments, before: [] }
-  return { ...node, comments: { before: above, after } }
+  const above = [...before]
+  if (item.comments?.inline) above.push(item.comments.inline)
+  above.push(...(first.comments?.before ?? []))
+  item.comments = { ...item.comments, inline: undefined }
+  first.comments = { ...first.comments, before: undefined }
+  return commented(item, { before: above })
 }
