@@ -1,6 +1,10 @@
+import type { JsonObject } from '../base/record'
+
 export const maxDepth = 200
 /** What aliases may add, in characters. */
 const maxRepeated = 20_000_000
+/** For values that come without their text; the largest published documents are smaller. */
+const assumedLength = 80_000_000
 
 /**
  * Refuses what can't be written out as a tree: YAML aliases can close a circle, and a few lines of them can stand for
@@ -8,17 +12,17 @@ const maxRepeated = 20_000_000
  *
  * @param textLength the length of the text that the value was read from: without aliases it never holds more
  */
-export function assertTree(root: unknown, textLength = 0): void {
+export function assertTree(root: unknown, textLength = assumedLength): void {
   let left = textLength + maxRepeated
-  const visit = (value: object, depth: number) => {
-    if (depth > maxDepth)
+  const take = (value: unknown, ownLength: number, depth: number) => {
+    left -= typeof value === 'string' ? ownLength + value.length : ownLength
+    if (left < 0) throw new Error('The aliases of the document expand to too much data.')
+    if (typeof value !== 'object' || value === null) return
+    if (depth > maxDepth) {
       throw new Error(`The document contains itself or is nested over ${maxDepth} levels deep.`)
-    for (const key in value) {
-      const member = (value as Record<string, unknown>)[key]
-      left -= typeof member === 'string' ? key.length + member.length : key.length + 1
-      if (left < 0) throw new Error('The aliases of the document expand to too much data.')
-      if (typeof member === 'object' && member !== null) visit(member, depth + 1)
     }
+    if (Array.isArray(value)) for (const item of value) take(item, 2, depth + 1)
+    else for (const name in value) take((value as JsonObject)[name], name.length + 2, depth + 1)
   }
-  if (typeof root === 'object' && root !== null) visit(root, 1)
+  take(root, 0, 1)
 }

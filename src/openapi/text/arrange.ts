@@ -7,6 +7,7 @@ import { memberNames } from './write-value'
 export interface Part {
   /** Place in the old text; undefined for a new entry. */
   index?: number
+  /** The member's name, which may differ from the one in the old text. */
   key?: string
   before?: unknown
   after?: unknown
@@ -48,6 +49,7 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
   if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
 
+  const gone = [...oldNames].filter((name) => !order.has(name))
   let previous: string | undefined
   for (const name of order.keys()) {
     if (!places.has(name)) {
@@ -55,11 +57,23 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
       if (isInherited) continue
       // A new member follows the one that stands before it in `after`.
       const place = previous === undefined ? 0 : parts.findLastIndex(({ key }) => key === previous) + 1
-      parts.splice(place, 0, { key: name, after: after[name] })
+      // Renamed: the text moves along.
+      const old = gone.find((key) => isAlike(before[key], after[name]))
+      if (old !== undefined) gone.splice(gone.indexOf(old), 1)
+      const renamed = old === undefined ? {} : { index: places.get(old), before: before[old] }
+      parts.splice(place, 0, { ...renamed, key: name, after: after[name] })
     }
     previous = name
   }
   return parts
+}
+
+/** Whether `after` is `before` but for an edit: at least half of the members are the same. */
+function isAlike(before: unknown, after: unknown): boolean {
+  if (!isRecord(before) || !isRecord(after)) return false
+  const names = memberNames(after)
+  const same = names.filter((name) => Object.hasOwn(before, name) && sameValue(before[name], after[name]))
+  return same.length > 0 && same.length * 2 >= Math.max(names.length, memberNames(before).length)
 }
 
 function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Part[] | undefined {
@@ -70,18 +84,18 @@ function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Pa
   let tail = 0
   while (tail < shorter - head && sameValue(before.at(-1 - tail), after.at(-1 - tail))) tail++
 
-  // Between them, an item that only moved takes its text along; each other one changes what is left, in order.
+  // Between them, each item takes the text of an equal one, else of one like it, else of whatever is left.
   const old = [...before.keys()]
   const free = old.slice(head, before.length - tail)
-  const moved = after.slice(head, after.length - tail).map((item) => {
-    const place = free.findIndex((index) => sameValue(before[index], item))
-    return place === -1 ? undefined : free.splice(place, 1)[0]
-  })
-  const indexes = [
-    ...old.slice(0, head),
-    ...moved.map((index) => index ?? free.shift()),
-    ...old.slice(before.length - tail),
-  ]
+  const changed = after.slice(head, after.length - tail)
+  const taken: (number | undefined)[] = changed.map(() => undefined)
+  for (const fits of [sameValue, isAlike, () => true]) {
+    for (const [place, item] of changed.entries()) {
+      const found = taken[place] === undefined ? free.findIndex((index) => fits(before[index], item)) : -1
+      if (found !== -1) taken[place] = free.splice(found, 1)[0]
+    }
+  }
+  const indexes = [...old.slice(0, head), ...taken, ...old.slice(before.length - tail)]
   return after.map((item, place) => {
     const index = indexes[place]
     return index === undefined ? { after: item } : { index, before: before[index], after: item }

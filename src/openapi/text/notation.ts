@@ -8,6 +8,8 @@ export interface Notation {
   /** What list items are indented further than the key that holds them. */
   itemStep: string
   quote: '"' | "'"
+  /** Status codes stand without quotes: 200 instead of "200". */
+  bareCodes: boolean
   /** The blank after a colon or comma in brackets, if any. */
   space: string
   /** The digits of a number that JavaScript can't hold exactly, as the text spells them. */
@@ -30,6 +32,7 @@ export function readNotation(text: string): Notation {
     step,
     itemStep: items ? items[2]!.slice(items[1]!.length) : step,
     quote: /(?:[:-]|^) *(["'])/m.exec(sample)?.[1] === '"' ? '"' : "'",
+    bareCodes: /^ +[1-5]\d\d:/m.test(sample),
     space: json ? (first(/":( ?)/) ?? ' ') : ' ',
     digitsOf: digitsIn(text),
   }

@@ -6,9 +6,11 @@ import { sameValue } from './same-value'
 import {
   writeBlock,
   writeFlow,
+  writeFlowKey,
   writeFlowMember,
   writeItem,
   writeItemValue,
+  writeKey,
   writeMember,
   writeMemberValue,
 } from './write-value'
@@ -53,22 +55,33 @@ interface Place extends Slot {
 function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
   const source = job.text.slice(place.start, place.end)
   const same = sameValue(before, after)
-  const aliased = [...job.spelledOut].some((anchor) => source.includes(`*${anchor}`))
-  if (same && !aliased) return source
+  if (same && !holdsAlias(job, source)) return source
   let collection = readCollection(job.text, place, job.notation.json)
   let parts = collection && arrange(collection, before, after)
   if (!parts && job.notation.json) {
     collection = readCollection(job.text, place, false)
     parts = collection && arrange(collection, before, after)
   }
-  if (collection && parts && parts.length > 0 && collection.entries.length > 0) {
+  const mergesAliased = collection?.entries.some(
+    ({ key, value, end }) => key === '<<' && holdsAlias(job, job.text.slice(value, end)),
+  )
+  if (collection && parts && parts.length > 0 && collection.entries.length > 0 && !mergesAliased) {
     if (collection.anchor && !same) job.lost.add(collection.anchor)
     return assemble(job, place, collection, parts)
   }
   // A plain text that happens to hold "*name".
   if (same && !collection && !/^\s*\*/.test(source)) return source
-  for (const [, anchor] of source.matchAll(/&([^\s,[\]{}]+)/g)) job.lost.add(anchor!)
+  dropAnchors(job, source)
   return writeAnew(job, place, after)
+}
+
+/** Whether the source may refer to an anchor whose aliases are to be written out. */
+const holdsAlias = (job: Job, source: string): boolean =>
+  [...job.spelledOut].some((anchor) => source.includes(`*${anchor}`))
+
+function dropAnchors(job: Job, source: string): void {
+  if (job.notation.json) return
+  for (const [, anchor] of source.matchAll(/(?<![^\s,[{])&([^\s,[\]{}]+)/g)) job.lost.add(anchor!)
 }
 
 function assemble(job: Job, place: Place, collection: Collection, parts: Part[]): string {
@@ -89,6 +102,9 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   }
 
   const kept = new Set(parts.map(({ index }) => index))
+  for (const [index, { start, end }] of entries.entries()) {
+    if (!kept.has(index)) dropAnchors(job, text.slice(start, end))
+  }
   let next = 0
   /** Comments that a blank line sets apart outlive the removed entry below them. */
   const leftAbove = (index: number): string => {
@@ -109,10 +125,11 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
     previous = index ?? entries.length
     if (index === undefined) result += writeEntry(notation, { indent, layout }, key, after)
     else {
-      const { start, value, end } = entries[index]!
+      const { key: oldKey, start, value, end } = entries[index]!
       const holder = kind === 'map' ? 'member' : 'item'
-      result +=
-        text.slice(start, value) + rewrite(job, { start: value, end, holder, indent, layout }, before, after)
+      if (key === oldKey) result += text.slice(start, value)
+      else result += flow ? writeFlowKey(key!, notation) : writeKey(key!, notation, indent)
+      result += rewrite(job, { start: value, end, holder, indent, layout }, before, after)
     }
   })
   return result + leftAbove(entries.length) + text.slice(entries.at(-1)!.end, place.end)
@@ -145,7 +162,8 @@ function writeAnew({ text, notation }: Job, place: Place, value: unknown): strin
       old[0] === '{' || old[0] === '['
         ? writeFlow(value, notation, old.includes('\n') ? '' : undefined)
         : (writeBlock(value, notation, '') ?? writeFlow(value, notation))
-    return above + written + (old.slice(old.trimEnd().length) || (old ? '' : notation.lineBreak))
+    const lineEnd = old ? old.slice(old.trimEnd().length) : notation.lineBreak
+    return above + (/[^\n]$/.test(above) ? notation.lineBreak : '') + written + lineEnd
   }
   const quoted = inQuotesOf(old, value)
   if (layout !== 'block') {

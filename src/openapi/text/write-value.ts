@@ -27,7 +27,10 @@ export function writeFlow(value: unknown, notation: Notation, margin?: string): 
 }
 
 export const writeFlowMember = (name: string, value: unknown, notation: Notation, margin?: string): string =>
-  `${writeFlowScalar(name, notation)}:${notation.space}${writeFlow(value, notation, margin)}`
+  `${writeFlowKey(name, notation)}${notation.space}${writeFlow(value, notation, margin)}`
+
+export const writeFlowKey = (name: string, notation: Notation): string =>
+  `${writeFlowScalar(name, notation)}:`
 
 function writeFlowScalar(value: unknown, notation: Notation): string {
   if (Number.isInteger(value)) return notation.digitsOf(value as number)
@@ -45,12 +48,14 @@ export function writeBlock(value: unknown, notation: Notation, indent: string): 
   return entries.length > 0 ? entries.join(notation.lineBreak + indent) : undefined
 }
 
-export function writeMember(name: string, value: unknown, notation: Notation, indent: string): string {
+export const writeMember = (name: string, value: unknown, notation: Notation, indent: string): string =>
+  writeKey(name, notation, indent) + writeMemberValue(value, notation, indent)
+
+export function writeKey(name: string, notation: Notation, indent: string): string {
+  if (notation.bareCodes && /^[1-5]\d\d$/.test(name)) return `${name}:`
   // A very long name takes two lines, "? name" and ":".
-  const key = dump({ [name]: 0 }, styleOf(notation))
-    .slice(0, -3)
-    .replace('\n', notation.lineBreak + indent)
-  return key + writeMemberValue(value, notation, indent)
+  const lines = dump({ [name]: 0 }, styleOf(notation)).slice(0, -3)
+  return lines.replace('\n', notation.lineBreak + indent)
 }
 
 export const writeItem = (value: unknown, notation: Notation, indent: string): string =>

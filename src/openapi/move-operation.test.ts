@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument } from './document'
+import { moveOperation } from './move-operation'
+import { parseSpecCached } from './parse-spec'
+import { updateSpecText } from './update-spec'
+
+const text = `openapi: 3.1.0
+paths:
+  /pets/{id}:
+    summary: Pets
+    parameters:
+      - {name: id, in: path, required: true}
+      - {name: q, in: query}
+    get:
+      parameters:
+        - {name: q, in: query, description: own}
+      responses:
+        200:
+          description: ok
+  # Health
+  /health:
+    # Called each minute
+    get:
+      operationId: health # keep
+      responses: {}
+components:
+  links:
+    plain: {operationRef: '#/paths/~1pets~1{id}/get'}
+    escaped: {operationRef: '#/paths/~1pets~1%7Bid%7D/get'}
+    inside: {$ref: '#/paths/~1pets~1{id}/get/responses/200'}
+    longer: {$ref: '#/paths/~1pets~1{id}/getter'}
+    elsewhere: {$ref: 'other.yaml#/paths/~1pets~1{id}/get'}
+`
+const document = parseSpecCached(text) as OpenApiDocument
+const pet = { path: '/pets/{id}', method: 'get' }
+const operation = document.paths!['/pets/{id}']!.get as object
+
+test('a moved operation takes along what it had from its path, and references follow', () => {
+  const moved = moveOperation(
+    document,
+    pet,
+    { path: '/animals/{id}', method: 'GET' },
+    {
+      ...operation,
+      'x-korrindal-request': {},
+      externalUrl: 'x',
+    },
+  )
+  const shared = [
+    { name: 'id', in: 'path', required: true },
+    { name: 'q', in: 'query' },
+  ]
+  expect(Object.entries(moved.paths!).slice(0, 2)).toEqual([
+    ['/pets/{id}', { summary: 'Pets', parameters: shared }],
+    [
+      '/animals/{id}',
+      {
+        summary: 'Pets',
+        parameters: shared,
+        get: { ...operation, parameters: [shared[0], { name: 'q', in: 'query', description: 'own' }] },
+      },
+    ],
+  ])
+  expect(moved.components!.links).toEqual({
+    plain: { operationRef: '#/paths/~1animals~1{id}/get' },
+    escaped: { operationRef: '#/paths/~1animals~1%7Bid%7D/get' },
+    inside: { $ref: '#/paths/~1animals~1{id}/get/responses/200' },
+    longer: { $ref: '#/paths/~1pets~1{id}/getter' },
+    elsewhere: { $ref: 'other.yaml#/paths/~1pets~1{id}/get' },
+  })
+  expect(moved.paths!['/health']).toBe(document.paths!['/health'])
+})
+
+test('a renamed path keeps its comments in the text', () => {
+  const health = { path: '/health', method: 'get' }
+  const moved = moveOperation(
+    document,
+    health,
+    { path: '/alive', method: 'get' },
+    document.paths!['/health']!.get as object,
+  )
+  expect(updateSpecText(text, moved)).toBe(text.replace('/health:', '/alive:'))
+})
+
+test('methods since 3.2 raise the version, unless that would change the meaning of schemas', () => {
+  const copied = moveOperation(document, pet, { ...pet, method: 'copy' }, operation)
+  expect(copied.openapi).toBe('3.2.0')
+  expect(copied.paths!['/pets/{id}']).toMatchObject({ additionalOperations: { COPY: operation } })
+  expect(copied.components!.links).toMatchObject({
+    plain: { operationRef: '#/paths/~1pets~1{id}/additionalOperations/COPY' },
+  })
+  for (const version of [{ openapi: '3.0.3' }, { openapi: undefined, swagger: '2.0' }]) {
+    expect(() =>
+      moveOperation({ ...document, ...version }, pet, { ...pet, method: 'query' }, operation),
+    ).toThrow('Upgrade the document to OpenAPI 3.2 before using the method QUERY.')
+  }
+})
+
+test('the same place in other letters is a save in place', () => {
+  const saved = moveOperation(document, pet, { ...pet, method: 'GET' }, { summary: 'new' })
+  expect(saved.paths!['/pets/{id}']!.get).toEqual({ summary: 'new' })
+  expect(saved.components).toBe(document.components)
+})
+
+test.each([
+  [
+    { path: 'pets', method: 'get' },
+    'Use an OpenAPI path starting with /, without spaces, a query or a fragment.',
+  ],
+  [
+    { path: '/my pets', method: 'get' },
+    'Use an OpenAPI path starting with /, without spaces, a query or a fragment.',
+  ],
+  [{ path: '/x/{id}', method: 'GET /x' }, 'Invalid HTTP method.'],
+  [
+    { path: '/x/{key}', method: 'get' },
+    'Change path template parameters in the design editor before moving this operation.',
+  ],
+  [{ path: '/taken/{id}', method: 'get' }, 'The target operation already exists.'],
+  [
+    { path: '/ref/{id}', method: 'get' },
+    'Edit the referenced path definition before moving or updating this operation.',
+  ],
+])('refuses %o', (to, message) => {
+  const paths = { ...document.paths, '/taken/{id}': { get: {} }, '/ref/{id}': { $ref: '#/x' } }
+  expect(() => moveOperation({ ...document, paths }, pet, to, operation)).toThrow(message)
+  expect(() => moveOperation(document, { ...pet, method: 'put' }, pet, operation)).toThrow(
+    'Endpoint no longer exists.',
+  )
+})

@@ -1,0 +1,132 @@
+import { isRecord } from '../base/record'
+import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
+import { fragmentKeys, fragmentTo, pointerTo } from './json-pointer'
+import {
+  deleteOperation,
+  getOperation,
+  isMethodToken,
+  isStandardMethod,
+  operationKeyPath,
+  withOperation,
+} from './path-item'
+import { plainCopy } from './plain-copy'
+import { stripDebugRequest } from './strip-debug-request'
+import { assertTree } from './tree-limits'
+
+export interface EndpointLocation {
+  path: string
+  method: string
+}
+
+/**
+ * A new document with the operation stored at `to` and gone from `from`; references to it follow. What stays the same
+ * is shared with the given document. Every failure has a message for the user.
+ */
+export function moveOperation(
+  document: OpenApiDocument,
+  from: EndpointLocation,
+  to: EndpointLocation,
+  operation: Operation,
+): OpenApiDocument {
+  assertTree(document)
+  const { paths } = document
+  const source = ownMember(paths, from.path)
+  const target = ownMember(paths, to.path)
+  const isNewPath = from.path !== to.path
+  const isMoved = isNewPath || from.method.toUpperCase() !== to.method.toUpperCase()
+  if (!/^\/[^?#\s]*$/.test(to.path)) {
+    throw new Error('Use an OpenAPI path starting with /, without spaces, a query or a fragment.')
+  }
+  if (!isMethodToken(to.method)) throw new Error('Invalid HTTP method.')
+  if (!isRecord(source) || !getOperation(source, from.method)) throw new Error('Endpoint no longer exists.')
+  if (Object.hasOwn(source, '$ref') || (isRecord(target) && Object.hasOwn(target, '$ref'))) {
+    throw new Error('Edit the referenced path definition before moving or updating this operation.')
+  }
+  if (isMoved && getOperation(target, to.method)) throw new Error('The target operation already exists.')
+  if (templateNames(from.path) !== templateNames(to.path)) {
+    throw new Error('Change path template parameters in the design editor before moving this operation.')
+  }
+  const isSince32 = to.method.toLowerCase() === 'query' || !isStandardMethod(to.method)
+  if (isSince32 && (document.swagger !== undefined || /^3\.0\b/.test(String(document.openapi)))) {
+    // Only a full upgrade keeps the meaning of its schemas.
+    throw new Error(`Upgrade the document to OpenAPI 3.2 before using the method ${to.method.toUpperCase()}.`)
+  }
+
+  const own = stripDebugRequest(plainCopy(operation))
+  const stored = isNewPath ? withMembersOfPath(own, source) : own
+  const left = isMoved ? withoutOperation(source, from.method) : source
+  const host = isNewPath ? (isRecord(target) ? target : pathMembers(source)) : left
+  const changed = withOperation(host, to.method, stored)
+
+  const entries = Object.entries(paths!).flatMap(([path, pathItem]): [string, PathItem][] => {
+    if (path === to.path) return [[path, changed]]
+    if (path !== from.path) return [[path, pathItem]]
+    const kept: [string, PathItem][] = Object.keys(left).length > 0 ? [[path, left]] : []
+    return Object.hasOwn(paths!, to.path) ? kept : [...kept, [to.path, changed]]
+  })
+  const result: OpenApiDocument = { ...document, paths: Object.fromEntries(entries) }
+  if (isSince32) result.openapi = '3.2.0'
+  if (!isMoved) return result
+  return redirectReferences(
+    result,
+    ['paths', from.path, ...operationKeyPath(from.method, source)],
+    ['paths', to.path, ...operationKeyPath(to.method, changed)],
+  )
+}
+
+const templateNames = (path: string): string => (path.match(/\{[^{}]+\}/g) ?? []).sort().join()
+
+function withoutOperation(pathItem: PathItem, method: string): PathItem {
+  const copy = { ...pathItem }
+  if (isRecord(copy.additionalOperations)) copy.additionalOperations = { ...copy.additionalOperations }
+  deleteOperation(copy, method)
+  return copy
+}
+
+const pathMembers = (pathItem: PathItem): PathItem =>
+  Object.fromEntries(
+    Object.entries(pathItem).filter(([name]) =>
+      ['summary', 'description', 'servers', 'parameters'].includes(name),
+    ),
+  )
+
+/** Takes along what the operation had from its path: parameters, unless it has its own, and servers. */
+function withMembersOfPath(operation: Operation, pathItem: PathItem): Operation {
+  const listOf = (value: unknown): Parameter[] => (Array.isArray(value) ? value : [])
+  const keyOf = (parameter: Parameter) => parameter?.$ref ?? `${parameter?.in}:${parameter?.name}`
+  const parameters = new Map(
+    [...listOf(pathItem.parameters), ...listOf(operation.parameters)].map((each) => [keyOf(each), each]),
+  )
+  const result = { ...operation }
+  if (parameters.size > 0) result.parameters = [...parameters.values()]
+  if (!result.servers && pathItem.servers) result.servers = pathItem.servers
+  return result
+}
+
+/** Rewrites each local reference to `from`, or into it, and shares everything that holds none. */
+function redirectReferences<T>(value: T, from: string[], to: string[]): T {
+  if (Array.isArray(value)) {
+    const items = value.map((item) => redirectReferences(item, from, to))
+    return items.some((item, index) => item !== value[index]) ? (items as T) : value
+  }
+  if (!isRecord(value)) return value
+  const entries = Object.entries(value).map(([name, member]) => [
+    name,
+    typeof member === 'string' && (name === '$ref' || name === 'operationRef')
+      ? redirect(member, from, to)
+      : redirectReferences(member, from, to),
+  ])
+  return entries.some(([name, member]) => member !== value[name as string])
+    ? (Object.fromEntries(entries) as T)
+    : value
+}
+
+function redirect(reference: string, from: string[], to: string[]): string {
+  if (!reference.startsWith('#/')) return reference
+  const keys = fragmentKeys(reference.slice(1))
+  if (from.some((key, index) => key !== keys[index])) return reference
+  // "{id}" may stand as it is or as "%7Bid%7D".
+  const isEscaped = !reference.startsWith(`#${pointerTo(from)}`)
+  const rest = reference.split('/').slice(from.length + 1)
+  return [`#${isEscaped ? fragmentTo(to) : pointerTo(to)}`, ...rest].join('/')
+}
