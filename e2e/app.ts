@@ -32,6 +32,8 @@ export function temporaryHome(): string {
 /** Starts the built application (`npm run build`) on its own data folder. */
 export async function openApp({
   home = temporaryHome(),
+  /** The built program's folder. */
+  program = join(root, 'build'),
   env = {} as Record<string, string>,
 } = {}): Promise<App> {
   // The program talks to its browser over a pipe that nobody else can join, so the test's browser opens a port too.
@@ -44,7 +46,7 @@ export async function openApp({
 
   const child = spawn(
     process.execPath,
-    ['-e', `import('${join(root, 'build/host/main.js')}').then(({ start }) => start())`],
+    ['-e', `import('${join(program, 'host/main.js')}').then(({ start }) => start())`],
     {
       env: {
         ...process.env,

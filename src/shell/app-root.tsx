@@ -2,6 +2,7 @@ import { HashRouter, Navigate, Route, Routes } from 'react-router'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { ErrorToaster } from '../ui-kit/error-toaster'
+import { KitProvider } from '../ui-kit/kit-provider'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { ImportDialogHost } from '../workspace/import/import-dialog-host'
 import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './document-attributes'
@@ -16,26 +17,28 @@ export function AppRoot() {
   useFocusNavigation()
   return (
     <HashRouter>
-      <ErrorToaster />
-      <ShortcutProvider>
-        <HostQuestions />
-        <SettingsDialogHost />
-        <ImportDialogHost />
-        <NewRequestShortcut />
-        <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>
-          <Routes>
-            <Route path="/" element={<StartPage />} />
-            <Route path="/quality" element={<QualityPage />} />
-            {/* One page for all of these: it stays as it is when the tool changes. */}
-            <Route element={<WorkspacePage />}>
-              {workspacePaths.map((path) => (
-                <Route key={path} path={path} />
-              ))}
-            </Route>
-            <Route path="*" element={<Navigate to="/" replace />} />
-          </Routes>
-        </ChunkErrorBoundary>
-      </ShortcutProvider>
+      <KitProvider>
+        <ErrorToaster />
+        <ShortcutProvider>
+          <HostQuestions />
+          <SettingsDialogHost />
+          <ImportDialogHost />
+          <NewRequestShortcut />
+          <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>
+            <Routes>
+              <Route path="/" element={<StartPage />} />
+              <Route path="/quality" element={<QualityPage />} />
+              {/* One page for all of these: it stays as it is when the tool changes. */}
+              <Route element={<WorkspacePage />}>
+                {workspacePaths.map((path) => (
+                  <Route key={path} path={path} />
+                ))}
+              </Route>
+              <Route path="*" element={<Navigate to="/" replace />} />
+            </Routes>
+          </ChunkErrorBoundary>
+        </ShortcutProvider>
+      </KitProvider>
     </HashRouter>
   )
 }

@@ -22,6 +22,12 @@ export function useSettingsDraft(
   const [status, setStatus] = useState<SaveStatus>('idle')
   const waiting = useRef<AppSettings>(null)
 
+  async function saveWaiting() {
+    const settings = waiting.current
+    waiting.current = null
+    if (settings) await store.getState().save(settings)
+  }
+
   useEffect(() => {
     if (!draft) return
     const saves = isValidProxyUrl(draft.proxy)
@@ -31,14 +37,10 @@ export function useSettingsDraft(
 
     let newest = true
     const timer = setTimeout(async () => {
-      waiting.current = null
-      const saved = await store
-        .getState()
-        .save(draft)
-        .then(
-          () => true,
-          () => false,
-        )
+      const saved = await saveWaiting().then(
+        () => true,
+        () => false,
+      )
       if (!newest) return
       setStatus(saved ? 'saved' : 'error')
       if (saved) setDraft(null)
@@ -50,16 +52,13 @@ export function useSettingsDraft(
   }, [draft])
 
   const lose = useEffectEvent(onLost)
-  useEffect(
-    () => () => {
-      if (waiting.current)
-        store
-          .getState()
-          .save(waiting.current)
-          .catch((error) => lose(error))
-    },
-    [],
-  )
+  useEffect(() => {
+    const forgetQuit = window.chatSessionsApi?.onBeforeQuit?.(saveWaiting)
+    return () => {
+      forgetQuit?.()
+      saveWaiting().catch((error) => lose(error))
+    }
+  }, [])
 
   const change = (next: (before: AppSettings) => AppSettings) =>
     setDraft((before) => next(before ?? store.getState().settings))

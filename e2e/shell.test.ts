@@ -1,0 +1,241 @@
+import { generateKeyPairSync, type KeyObject } from 'node:crypto'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import type { KeyInput, Page } from 'puppeteer-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { release } from '../scripts/release.mjs'
+import { openApp } from './app'
+
+const root = resolve(import.meta.dirname, '..')
+
+async function press(page: Page, ...keys: KeyInput[]) {
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys.toReversed()) await page.keyboard.up(key)
+}
+
+const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
+
+const shows = (page: Page, text: string) =>
+  page.waitForFunction((wanted) => document.body.textContent.includes(wanted), { timeout: 15_000 }, text)
+
+async function openSettings(page: Page, key: KeyInput = ',') {
+  await shows(page, 'API Workspace')
+  await press(page, 'Control', key)
+  await shows(page, 'Keyboard shortcuts')
+}
+
+/** Chooses from a list of the kit, which opens on a click. */
+async function choose(page: Page, list: string, option: string) {
+  await click(page, list)
+  await page.locator(`[role="option"] ::-p-text(${option})`).click()
+}
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener)
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+const documentState = (page: Page) =>
+  page.evaluate(() => {
+    const { lang, dir, dataset } = document.documentElement
+    return { lang, dir, theme: dataset.theme }
+  })
+
+test('theme, settings and shortcuts take effect at once and survive a restart', async () => {
+  const first = await openApp()
+  await shows(first.page, 'Stay in control of every change')
+  await openSettings(first.page)
+  await click(first.page, 'Dark')
+  await first.page.waitForSelector('[data-theme="dark"]')
+  await click(first.page, 'Open settings')
+  await press(first.page, 'Control', 'k')
+  await shows(first.page, 'Changes saved')
+  await press(first.page, 'Escape')
+  await first.page.waitForSelector('[role="dialog"]', { hidden: true })
+  await openSettings(first.page, 'k')
+  // Quits before the change has been saved by itself.
+  await click(first.page, 'Follow redirects')
+  expect(await first.quit()).toBe(0)
+
+  const { page, quit } = await openApp({ home: first.home })
+  expect((await documentState(page)).theme).toBe('dark')
+  await openSettings(page, 'k')
+  expect(
+    await page.$eval('[aria-label="Follow redirects"]', (field) => (field as HTMLInputElement).checked),
+  ).toBe(false)
+  await quit()
+})
+
+test('the theme is set before anything is painted', async () => {
+  const { page, quit } = await openApp()
+  await page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value: 'light' }])
+  await page.evaluate(() => {
+    localStorage.setItem('store:setting:theme', '{"state":{"preference":"dark"},"version":0}')
+  })
+  await page.evaluateOnNewDocument(() => {
+    new MutationObserver(() => {
+      if (document.documentElement?.dataset.theme) performance.mark('theme')
+    }).observe(document, { attributes: true, childList: true, subtree: true })
+  })
+  await page.reload()
+  await shows(page, 'Stay in control of every change')
+  const { theme, painted } = await page.evaluate(() => ({
+    theme: performance.getEntriesByName('theme')[0]!.startTime,
+    painted: performance.getEntriesByName('first-paint')[0]!.startTime,
+  }))
+  expect(theme).toBeLessThan(painted)
+  await quit()
+})
+
+test('a language without texts speaks English everywhere, and Arabic runs from right to left', async () => {
+  const { page, quit } = await openApp()
+  await openSettings(page)
+  await choose(page, 'Language', 'Deutsch')
+  await shows(page, 'Changes saved')
+  expect(await documentState(page)).toMatchObject({ lang: 'de-DE', dir: 'ltr' })
+  await page.reload()
+  // A text that was not found stands there as its key.
+  const groups = readdirSync(join(root, 'src/locales/en')).map((file) => file.slice(0, -'.json'.length))
+  const key = new RegExp(`\\b(${groups.join('|')})\\.[a-z]\\w+`)
+  for (const path of [
+    '/',
+    '/quality',
+    '/spec',
+    '/docs',
+    '/test',
+    '/mcp',
+    '/mock',
+    '/environment',
+    '/models',
+  ]) {
+    await page.evaluate((path) => {
+      location.hash = path
+    }, path)
+    await shows(page, 'API Workspace')
+    await page.waitForNetworkIdle({ idleTime: 100 })
+    expect(await page.evaluate(() => document.body.textContent)).not.toMatch(key)
+  }
+  expect((await documentState(page)).lang).toBe('de-DE')
+
+  await openSettings(page)
+  await choose(page, 'Language', 'العربية')
+  await page.waitForSelector('[dir="rtl"]')
+  const [sidebar, main] = await page.evaluate(() =>
+    ['aside', 'main'].map((name) => document.querySelector(name)!.getBoundingClientRect().left),
+  )
+  expect(sidebar).toBeGreaterThan(main!)
+  await quit()
+})
+
+test('the account menu shows the plan of the configured service', async () => {
+  const account = {
+    user: { displayName: 'Ann Archer', email: 'ann@example.com' },
+    credits: { name: 'Free', remaining: 50, allowance: 200, resetsAt: '2030-01-02T03:04:00Z' },
+    tasks: {
+      name: 'Team',
+      chat: { remaining: 1, allowance: 40 },
+      review: { remaining: 7, allowance: 10 },
+      resetsAt: '2030-01-02T03:04:00Z',
+    },
+  }
+  const service = await serve((request, response) => {
+    response.writeHead(request.url === '/api/ai/account' ? 200 : 404).end(JSON.stringify(account))
+  })
+  const { page, quit } = await openApp({ env: { KORRINDAL_SERVICE: service } })
+  await shows(page, 'Team · 1 AI conversation')
+  await click(page, 'Ann Archer · Korrindal account')
+  await shows(page, 'Code reviews · 7 / 10')
+  await click(page, 'Refresh credits')
+  await shows(page, 'Credits are up to date')
+  await click(page, 'Sign out')
+  await shows(page, 'Could not sign out. Please retry.')
+  await quit()
+})
+
+/** An installation of its own, since a program that is built from its sources doesn't update itself. */
+function install(): { folder: string; program: string } {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-installed-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const program = join(folder, 'build')
+  cpSync(join(root, 'build'), program, { recursive: true })
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
+  return { folder, program }
+}
+
+test('an update is found, stopped, downloaded, and in place after a restart', async () => {
+  const { folder, program } = install()
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+  const next = join(folder, 'next')
+  const feed = join(folder, 'feed')
+  const publish = (version: string, key: KeyObject) => {
+    cpSync(join(root, 'build'), next, { recursive: true })
+    const main = join(next, 'host/main.js')
+    const { version: current } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+    writeFileSync(main, readFileSync(main, 'utf8').replaceAll(`"${current}"`, `"${version}"`))
+    release({ program: next, feed, version, key, notes: 'Faster than before.' })
+  }
+
+  let slow = true
+  const address = await serve(async (request, response) => {
+    try {
+      const content = readFileSync(join(feed, request.url!))
+      const step = slow && request.url!.endsWith('.tgz') ? content.length / 100 : content.length
+      for (let at = 0; at < content.length && !response.destroyed; at += step) {
+        response.write(content.subarray(at, at + step))
+        if (step < content.length) await new Promise((done) => setTimeout(done, 50))
+      }
+      response.end()
+    } catch {
+      response.writeHead(503).end()
+    }
+  })
+  const env = {
+    KORRINDAL_UPDATE_FEED: address,
+    KORRINDAL_UPDATE_KEY: publicKey.export({ type: 'spki', format: 'pem' }) as string,
+  }
+  const app = await openApp({ program, env })
+  const { page } = app
+  await openSettings(page)
+  await click(page, 'Check for updates')
+  await shows(page, 'The update source for this channel is unavailable.')
+
+  publish('7.0.0', privateKey)
+  await click(page, 'Check for updates')
+  await shows(page, 'Update available')
+  await click(page, 'Download now')
+  const percent = async () =>
+    Number(/update · (\d+)%/.exec(await page.evaluate(() => document.body.textContent))?.[1])
+  await page.waitForFunction(() => /update · [1-9]\d*%/.test(document.body.textContent))
+  const before = await percent()
+  await page.waitForFunction(
+    (before) => !document.body.textContent.includes(`update · ${before}%`),
+    {},
+    before,
+  )
+  expect(await percent()).toBeGreaterThan(before)
+  await click(page, 'Cancel download')
+  await shows(page, 'Update available')
+
+  slow = false
+  await click(page, 'Download now')
+  await shows(page, 'Update ready')
+  expect(await app.quit()).toBe(0)
+
+  const updated = await openApp({ home: app.home, program, env })
+  await openSettings(updated.page)
+  await shows(updated.page, 'Current version 7.0.0')
+
+  publish('8.0.0', generateKeyPairSync('ed25519').privateKey)
+  await click(updated.page, 'Check for updates')
+  await click(updated.page, 'Download now')
+  await shows(updated.page, 'Something went wrong')
+  await updated.quit()
+})
