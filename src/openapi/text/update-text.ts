@@ -56,23 +56,28 @@ function rewrite(job: Job, place: Place, before: unknown, after: unknown): strin
   const source = job.text.slice(place.start, place.end)
   const same = sameValue(before, after)
   if (same && !holdsAlias(job, source)) return source
-  let collection = readCollection(job.text, place, job.notation.json)
-  let parts = collection && arrange(collection, before, after)
-  if (!parts && job.notation.json) {
-    collection = readCollection(job.text, place, false)
-    parts = collection && arrange(collection, before, after)
-  }
-  const mergesAliased = collection?.entries.some(
-    ({ key, value, end }) => key === '<<' && holdsAlias(job, job.text.slice(value, end)),
-  )
-  if (collection && parts && parts.length > 0 && collection.entries.length > 0 && !mergesAliased) {
-    if (collection.anchor && !same) job.lost.add(collection.anchor)
-    return assemble(job, place, collection, parts)
+  const found = readParts(job, place, before, after)
+  if (found) {
+    if (found.collection.anchor && !same) job.lost.add(found.collection.anchor)
+    return assemble(job, place, found.collection, found.parts)
   }
   // A plain text that happens to hold "*name".
-  if (same && !collection && !/^\s*\*/.test(source)) return source
+  if (same && typeof after === 'string' && !/^\s*\*/.test(source)) return source
   dropAnchors(job, source)
   return writeAnew(job, place, after)
+}
+
+/** The collection in the place, if `after` can be made from its entries. */
+function readParts(job: Job, place: Place, before: unknown, after: unknown) {
+  for (const trustsLines of job.notation.json ? [true, false] : [false]) {
+    const collection = readCollection(job.text, place, trustsLines)
+    const parts = collection && arrange(collection, before, after)
+    const merged = collection?.entries.find(({ key }) => key === '<<')
+    const losesMerged = merged && holdsAlias(job, job.text.slice(merged.value, merged.end))
+    if (parts && parts.length > 0 && collection.entries.length > 0 && !losesMerged)
+      return { collection, parts }
+  }
+  return undefined
 }
 
 /** Whether the source may refer to an anchor whose aliases are to be written out. */

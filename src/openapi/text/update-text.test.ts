@@ -1,0 +1,105 @@
+import { dump } from 'js-yaml'
+import { expect, test } from 'vitest'
+import { parseYaml } from '../parse-spec'
+import { updateText } from './update-text'
+
+/** Numbers from 0 up to 1, the same ones in each run. */
+function sequence(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}
+
+const next = sequence(2026)
+const below = (end: number) => Math.floor(next() * end)
+const pick = <T>(items: readonly T[]): T => items[below(items.length)]!
+const list = <T>(longest: number, item: () => T): T[] => Array.from({ length: below(longest + 1) }, item)
+
+const names = [
+  'get',
+  'summary',
+  '200',
+  '404',
+  'default',
+  '/pets/{id}',
+  'a: b',
+  "it's",
+  'true',
+  '__proto__',
+  '<<x',
+]
+const texts = [
+  'ok',
+  '',
+  '200',
+  'yes',
+  'a: b',
+  'a #b',
+  '*a',
+  '{x}',
+  'two\nlines\n',
+  'two\n\n  lines',
+  ' x',
+  'é😀',
+  '\t',
+]
+
+function randomValue(depth: number): unknown {
+  const kind = depth > 0 ? next() : 0
+  if (kind < 0.4) return pick([pick(texts), below(999), 1.5, true, null])
+  if (kind < 0.6) return list(4, () => randomValue(depth - 1))
+  return Object.fromEntries(list(5, () => [pick(names), randomValue(depth - 1)]))
+}
+
+/** Changes, adds, removes, renames or reorders something, somewhere. */
+function randomEdit(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null || next() < 0.2) return randomValue(2)
+  const entries = Object.entries(value)
+  const place = below(entries.length + 1)
+  const [name = pick(names), old] = entries[place] ?? []
+  const edited = pick([
+    () => entries.with(place, [name, randomEdit(old)]),
+    () => entries.with(place, [pick(names), old]),
+    () => entries.toSpliced(place, 0, [pick(names), randomValue(2)]),
+    () => entries.toSpliced(place, 1),
+    () => entries.toReversed(),
+  ])
+  const result = place < entries.length ? edited() : [...entries, [name, randomValue(2)] as [string, unknown]]
+  return Array.isArray(value) ? result.map(([, item]) => item) : Object.fromEntries(result)
+}
+
+/** Written in one of many styles, with comments and blank lines strewn in. */
+function randomText(value: unknown): string {
+  if (next() < 0.2) return JSON.stringify(value, null, pick([0, 2, 4, '\t']))
+  const yaml = dump(value, {
+    indent: pick([2, 3, 4]),
+    noArrayIndent: next() < 0.5,
+    flowLevel: pick([-1, -1, 2, 3]),
+    quotingType: pick(["'", '"']),
+    forceQuotes: next() < 0.3,
+    lineWidth: pick([-1, 20]),
+  })
+  // In a text of several lines a comment would be text.
+  if (/[|>]/.test(yaml)) return yaml
+  const lines = yaml.split('\n').flatMap((line) => {
+    const comment = `${' '.repeat(below(9))}${pick(['# note', '#x: y', ''])}`
+    return next() < 0.1 ? [comment, line] : [line]
+  })
+  return lines.join(pick(['\n', '\r\n']))
+}
+
+test('whatever changes, the new text holds the new value', () => {
+  for (let round = 0; round < 3000; round++) {
+    const text = randomText(
+      Object.fromEntries([['openapi', '3.2.0'], ...list(4, () => [pick(names), randomValue(4)])]),
+    )
+    const before = parseYaml(text)
+    const after = randomEdit(before)
+    const updated = updateText(text, before, after)
+    expect(parseYaml(updated) ?? null, `${text}\n--- became ---\n${updated}`).toEqual(after)
+  }
+})
