@@ -110,7 +110,8 @@ export class YamlLineModel {
   /** A line outside the text reads as a blank one. */
   lineAt(line: number): YamlLineRecord {
     return (
-      this.lines[line - 1] ?? { ...plainLine, line, isBlank: true, childIndent: 0, parentPath: [], path: [] }
+      this.lines[line - 1] ??
+      lineRecord(line, { raw: '', indent: 0, childIndent: 0, isBlank: true, path: [] })
     )
   }
 
@@ -240,22 +241,30 @@ export class YamlLineModel {
   }
 
   private addLine(line: NewLine & { path: DocumentPath }): void {
-    const { indent: contentIndent, path: parentPath } = line
-    this.lines.push({ ...plainLine, contentIndent, parentPath, ...line, line: this.lines.length + 1 })
+    this.lines.push(lineRecord(this.lines.length + 1, line))
   }
 }
 
 type NewLine = Partial<YamlLineRecord> & Pick<YamlLineRecord, 'raw' | 'indent' | 'childIndent'>
 
-const plainLine = {
-  raw: '',
-  text: '',
-  indent: 0,
-  contentIndent: 0,
-  hasColon: false,
-  isSequence: false,
-  isBlank: false,
-}
+/** Spelled out, because spreading takes most of the time that a long text needs. */
+const lineRecord = (line: number, given: NewLine & { path: DocumentPath }): YamlLineRecord => ({
+  line,
+  raw: given.raw,
+  text: given.text ?? '',
+  indent: given.indent,
+  key: given.key,
+  value: given.value,
+  hasColon: given.hasColon ?? false,
+  isSequence: given.isSequence ?? false,
+  sequenceIndex: given.sequenceIndex,
+  isBlank: given.isBlank ?? false,
+  blockTextIndent: given.blockTextIndent,
+  childIndent: given.childIndent,
+  contentIndent: given.contentIndent ?? given.indent,
+  parentPath: given.parentPath ?? given.path,
+  path: given.path,
+})
 
 /** Tells the key "0" from the position 0. */
 const pathKey = (path: DocumentPath): string =>
