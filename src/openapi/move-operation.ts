@@ -1,17 +1,11 @@
 import { isRecord } from '../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
 import { fragmentKeys, fragmentTo, pointerTo } from './json-pointer'
-import {
-  deleteOperation,
-  getOperation,
-  isMethodToken,
-  isStandardMethod,
-  operationKeyPath,
-  withOperation,
-} from './path-item'
+import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
 import { plainCopy } from './plain-copy'
 import { stripDebugRequest } from './strip-debug-request'
 import { assertTree } from './tree-limits'
+import { withVersionForMethod } from './version-for-method'
 
 export interface EndpointLocation {
   path: string
@@ -46,11 +40,7 @@ export function moveOperation(
   if (templateNames(from.path) !== templateNames(to.path)) {
     throw new Error('Change path template parameters in the design editor before moving this operation.')
   }
-  const isSince32 = to.method.toLowerCase() === 'query' || !isStandardMethod(to.method)
-  if (isSince32 && (document.swagger !== undefined || /^3\.0\b/.test(String(document.openapi)))) {
-    // Only a full upgrade keeps the meaning of its schemas.
-    throw new Error(`Upgrade the document to OpenAPI 3.2 before using the method ${to.method.toUpperCase()}.`)
-  }
+  const versioned = withVersionForMethod(document, to.method)
 
   const own = stripDebugRequest(plainCopy(operation))
   const stored = isNewPath ? withMembersOfPath(own, source) : own
@@ -64,8 +54,7 @@ export function moveOperation(
     const kept: [string, PathItem][] = Object.keys(left).length > 0 ? [[path, left]] : []
     return Object.hasOwn(paths!, to.path) ? kept : [...kept, [to.path, changed]]
   })
-  const result: OpenApiDocument = { ...document, paths: Object.fromEntries(entries) }
-  if (isSince32) result.openapi = '3.2.0'
+  const result: OpenApiDocument = { ...versioned, paths: Object.fromEntries(entries) }
   if (!isMoved) return result
   return redirectReferences(
     result,

@@ -1,4 +1,5 @@
 import type { Operation } from '../openapi/document'
+import type { EndpointLocation } from '../openapi/move-operation'
 import { persistenceErrorEvent } from '../workspace/documents/document-storage'
 import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from './model/debug-draft'
 
@@ -45,11 +46,7 @@ export function writeDebugDraft(
 }
 
 /** An operation has moved: its draft is there too now. */
-export function moveDebugDraft(
-  documentId: string,
-  from: { path: string; method: string },
-  to: { path: string; method: string },
-): void {
+export function moveDebugDraft(documentId: string, from: EndpointLocation, to: EndpointLocation): void {
   const oldKey = draftKey(documentId, from.path, from.method)
   const newKey = draftKey(documentId, to.path, to.method)
   if (oldKey === newKey) return

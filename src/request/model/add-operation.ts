@@ -1,8 +1,9 @@
 import { isRecord } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Tag } from '../../openapi/document'
-import { getOperation, isMethodToken, isStandardMethod, withOperation } from '../../openapi/path-item'
+import { getOperation, isMethodToken, withOperation } from '../../openapi/path-item'
 import { plainCopy } from '../../openapi/plain-copy'
-import { stripDebugRequest } from './saved-debug-request'
+import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { withVersionForMethod } from '../../openapi/version-for-method'
 
 export interface NewOperation {
   path: string
@@ -35,20 +36,11 @@ export function addOperationToDocument(document: OpenApiDocument, added: NewOper
   const folder = added.folder?.trim()
   const stored = { ...stripDebugRequest(plainCopy(operation)), tags: folder ? [folder] : [] }
   const result: OpenApiDocument = {
-    ...document,
+    ...withVersionForMethod(document, method),
     paths: { ...paths, [path]: withOperation(isRecord(pathItem) ? pathItem : {}, method, stored) },
   }
-  if (method === 'query' || !isStandardMethod(method)) result.openapi = versionWithAnyMethod(document, method)
   if (folder || newFolders.length > 0) result.tags = withFolders(document.tags, newFolders, folder)
   return result
-}
-
-/** Earlier versions know eight methods, and up to 3.0 only a full upgrade keeps the meaning of a document's schemas. */
-function versionWithAnyMethod({ swagger, openapi }: OpenApiDocument, method: string): string {
-  if (swagger !== undefined || /^3\.0\b/.test(String(openapi))) {
-    throw new Error(`Upgrade the document to OpenAPI 3.2 before using the method ${method.toUpperCase()}.`)
-  }
-  return '3.2.0'
 }
 
 function withFolders(

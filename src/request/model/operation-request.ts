@@ -1,26 +1,22 @@
 import { isRecord } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { getOperation } from '../../openapi/path-item'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { joinUrl } from '../../openapi/server-url'
+import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { bodyExample } from './body-example'
 import { operationParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'
-import { type SavedDebugRequest, stripDebugRequest } from './saved-debug-request'
+import type { SavedDebugRequest } from './saved-debug-request'
 import { type ServerRow, serverRows } from './server-rows'
-
-/** Where an operation stands in its document. */
-export interface OperationPlace {
-  path: string
-  method: string
-}
 
 /** The request of an operation that nobody has edited yet; undefined when the document has no such operation. */
 export function operationRequest(
   document: OpenApiDocument,
-  { path, method }: OperationPlace,
+  { path, method }: EndpointLocation,
   settings: RunnerSettings = RunnerDefaults,
 ): SavedDebugRequest | undefined {
   const { pathItem, operation } = readPlace(document, { path, method })
@@ -49,7 +45,7 @@ export function operationRequest(
  */
 export function documentOperation(
   document: OpenApiDocument,
-  place: OperationPlace,
+  place: EndpointLocation,
   edited: Operation,
 ): Operation {
   const { pathItem, operation = {} } = readPlace(document, place)
@@ -59,7 +55,7 @@ export function documentOperation(
   return stripDebugRequest(isListed ? { ...edited, parameters: written } : rest)
 }
 
-function readPlace(document: OpenApiDocument, { path, method }: OperationPlace) {
+function readPlace(document: OpenApiDocument, { path, method }: EndpointLocation) {
   const item = dereference(ownMember(document.paths, path), document)
   const pathItem: PathItem = isRecord(item) ? item : {}
   const operation = getOperation(pathItem, method)

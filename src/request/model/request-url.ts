@@ -52,18 +52,22 @@ export function isValidBaseUrl(text: string): boolean {
   }
 }
 
-/** The request's URL on another server. */
+/** The request's URL on another server. One that starts with a variable of the user's own is not ours to move. */
 export function rebaseRequestUrl(
   protocol: Protocol,
   url: string,
   newBase: string,
-  previousBase?: string,
+  previousBase = '',
 ): string {
+  const isRelative = !url.trim() || url.startsWith('/') || url.includes(baseReference)
+  if (!isRelative && !(URL.canParse(url) && splitUrl(url))) return url
   const isWebSocket = protocol === 'websocket'
+  const left = httpFromWs(previousBase.trim())
   const moved = joinBaseUrl(
     isWebSocket ? httpFromWs(url) : url,
     httpFromWs(newBase.trim()),
-    previousBase && httpFromWs(previousBase.trim()),
+    // A server's URL may be relative.
+    URL.canParse(left) ? left : undefined,
   )
   return isWebSocket ? wsFromHttp(moved) : moved
 }

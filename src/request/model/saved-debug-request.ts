@@ -1,4 +1,4 @@
-import type { Operation, Parameter } from '../../openapi/document'
+import type { Parameter } from '../../openapi/document'
 import type { RunnerSettings } from './runner-settings'
 
 export interface ParameterValue {
@@ -33,9 +33,3 @@ export interface SavedDebugRequest {
 
 /** The operation member that carries a `SavedDebugRequest`. It never reaches a document. */
 export const debugRequestKey = 'x-korrindal-request'
-
-/** The operation as a document may hold it. */
-export function stripDebugRequest(operation: Operation): Operation {
-  const { [debugRequestKey]: _, externalUrl: __, ...rest } = operation
-  return rest
-}

@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import { largeDocument } from '../../../bench/large-document'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { operationProtocol } from '../../openapi/operation-protocol'
+import { parseYaml } from '../../openapi/parse-spec'
+import { getOperation, listOperations } from '../../openapi/path-item'
+import type { MessageGroup } from './message-group'
+import { documentOperation, operationRequest } from './operation-request'
+import { requestToOperation } from './request-to-operation'
+
+/** Every operation as a request, and back. */
+function throughRequests(document: OpenApiDocument) {
+  return Object.entries(document.paths!).flatMap(([path, pathItem]) =>
+    listOperations(pathItem).map(([method, operation]) => {
+      const place = { path, method }
+      const request = operationRequest(document, place)!
+      const protocol = operationProtocol(operation)
+      const { messages } = (operation[`x-${protocol}`] ?? {}) as { messages?: MessageGroup[] }
+      const edited = requestToOperation({ protocol, operation, request, messages })
+      return { operation, request, back: documentOperation(document, place, edited) }
+    }),
+  )
+}
+
+test('every operation of a large document comes back equal, member by member', () => {
+  const all = throughRequests(JSON.parse(largeDocument()))
+  expect(all.length).toBeGreaterThan(1000)
+  expect(all.filter(({ operation, back }) => JSON.stringify(back) !== JSON.stringify(operation))).toEqual([])
+  expect(all.flatMap(({ request }) => request.parameters).filter(({ $ref }) => $ref)).toEqual([])
+})
+
+const shop: OpenApiDocument = parseYaml(`
+openapi: 3.2.0
+servers: [{ url: https://shop.example/v1 }]
+paths:
+  /pets/{id}:
+    parameters:
+      - $ref: '#/components/parameters/Id'
+      - { name: trace, in: header, schema: { type: string } }
+    get:
+      parameters:
+        - { $ref: '#/components/parameters/Limit', description: Ours }
+        - { name: trace, in: header, required: true }
+        - { $ref: 'other.yaml#/Missing' }
+    query: {}
+    additionalOperations:
+      PURGE: { servers: [{ url: http://cache.example }] }
+  /orders:
+    $ref: '#/components/pathItems/Orders'
+  /upload:
+    post:
+      requestBody: { $ref: '#/components/requestBodies/Upload' }
+components:
+  parameters:
+    Id: { name: id, in: path, required: true }
+    Limit: { $ref: '#/components/parameters/Size' }
+    Size: { name: limit, in: query, description: Theirs, example: 5 }
+  pathItems:
+    Orders: { get: { parameters: [{ $ref: '#/components/parameters/Size' }] } }
+  requestBodies:
+    Upload:
+      content:
+        multipart/form-data:
+          examples: { one: { $ref: '#/components/examples/One' } }
+  examples:
+    One: { value: { title: Rex, tags: [a, b] } }
+`) as OpenApiDocument
+
+const requestOf = (path: string, method: string) => operationRequest(shop, { path, method })!
+
+test("a request has its path's parameters and its own, references resolved", () => {
+  expect(requestOf('/pets/{id}', 'get').parameters).toEqual([
+    { name: 'id', in: 'path', required: true },
+    { name: 'limit', in: 'query', description: 'Ours', example: 5 },
+    { name: 'trace', in: 'header', required: true },
+    { $ref: 'other.yaml#/Missing' },
+  ])
+  expect(requestOf('/orders', 'get').parameters).toMatchObject([{ name: 'limit' }])
+})
+
+test('unusual methods and their servers count', () => {
+  expect(requestOf('/pets/{id}', 'query')).toMatchObject({
+    method: 'QUERY',
+    url: 'https://shop.example/v1/pets/{id}',
+  })
+  expect(requestOf('/pets/{id}', 'purge')).toMatchObject({
+    method: 'PURGE',
+    url: 'http://cache.example/pets/{id}',
+  })
+  expect(operationRequest(shop, { path: '/pets/{id}', method: 'delete' })).toBeUndefined()
+})
+
+test('an example of a form fills its fields', () => {
+  const { body, bodyType } = requestOf('/upload', 'post')
+  expect(bodyType).toBe('multipart/form-data')
+  expect(JSON.parse(body)).toMatchObject([
+    { key: 'title', value: 'Rex', enabled: true },
+    { key: 'tags', value: '["a","b"]', enabled: true },
+  ])
+})
+
+test('references and parameters of the path stay what they are, changes are written out', () => {
+  for (const { operation, back } of throughRequests(shop)) expect(back).toEqual(operation)
+
+  const place = { path: '/pets/{id}', method: 'get' }
+  const operation = getOperation(shop.paths![place.path], 'get')!
+  const [id, limit, ...rest] = requestOf(place.path, 'get').parameters
+  const parameters = [{ ...id, description: 'Chip' }, limit!, ...rest, { name: 'new', in: 'query' }]
+  const edited: Operation = { ...operation, parameters, 'x-korrindal-request': {}, externalUrl: 'x' }
+  expect(documentOperation(shop, place, edited)).toEqual({
+    parameters: [
+      { name: 'id', in: 'path', required: true, description: 'Chip' },
+      ...operation.parameters!,
+      { name: 'new', in: 'query' },
+    ],
+  })
+})
+
+test.each([
+  ['graphql', { query: '{ pets }', variables: { n: 1 }, operationName: 'P' }],
+  ['mcp', { method: 'tools/call', name: 'find', arguments: { q: 'x' } }],
+  [
+    'a2a',
+    {
+      version: '0.3',
+      method: 'tasks/get',
+      example: { jsonrpc: '2.0', id: 1, method: 'tasks/get', params: {} },
+    },
+  ],
+  ['websocket', { messages: [{ id: 'm', name: 'Hi', type: 'text', body: 'hi' }] }],
+])('what a %s operation sends survives', (protocol, config) => {
+  const url = protocol === 'websocket' ? 'url' : 'endpoint'
+  const key = `x-${protocol}`
+  const operation = { [key]: { ...config, [url]: 'http://a.example/x' } }
+  const document = { openapi: '3.2.0', paths: { '/x': { post: operation } } }
+  const [{ request, back }] = throughRequests(document) as [ReturnType<typeof throughRequests>[0]]
+  expect(request.url).toBe('http://a.example/x')
+  expect(back).toEqual(operation)
+})

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest'
+import {
+  isValidBaseUrl,
+  joinBaseUrl,
+  rebaseRequestUrl,
+  relativeRequestPath,
+  resolveRequestUrl,
+} from './request-url'
+import { documentServerRows } from './server-rows'
+
+const refusal = 'Enter an HTTP or HTTPS base URL without credentials, query, or fragment.'
+
+test.each([
+  ['/pets', 'https://a.example/v1/', undefined, 'https://a.example/v1/pets'],
+  [
+    '{{baseUrl}}/a?next={{baseUrl}}/b',
+    'http://a.example',
+    undefined,
+    'http://a.example/a?next=http://a.example/b',
+  ],
+  [
+    'https://p.example/v1/users?x=1#top',
+    'https://n.example',
+    'https://p.example/v1',
+    'https://n.example/users?x=1#top',
+  ],
+  ['https://p.example/v1/users', 'https://n.example', 'https://p.example/v2', 'https://n.example/v1/users'],
+  ['https://p.example/v1', 'https://n.example/$&', 'https://p.example/v1/', 'https://n.example/$&/'],
+  ['users', 'https://n.example', undefined, 'https://n.example/'],
+])('%s on %s (before on %s)', (target, base, previousBase, expected) => {
+  expect(joinBaseUrl(target, base, previousBase)).toBe(expected)
+})
+
+test.each([
+  'https://a.example?x=1',
+  'https://a.example/#top',
+  'https://a.example/?',
+  'https://me:secret@a.example',
+  'ftp://a.example',
+])('%s is no base URL', (base) => {
+  expect(() => joinBaseUrl('/pets', base)).toThrow(refusal)
+  expect(isValidBaseUrl(base)).toBe(false)
+})
+
+test('no base URL at all may be kept, but not used', () => {
+  expect(isValidBaseUrl('  ')).toBe(true)
+  expect(() => joinBaseUrl('/pets', '')).toThrow()
+})
+
+test.each([
+  [
+    'http',
+    'http://a.example/api/pets?x=1',
+    'https://b.example/v2',
+    'http://a.example/api',
+    'https://b.example/v2/pets?x=1',
+  ],
+  [
+    'websocket',
+    'ws://a.example/api/live',
+    'https://b.example',
+    'http://a.example/api',
+    'wss://b.example/live',
+  ],
+  ['http', 'http://a.example/v3/pets', 'https://b.example', '/v3', 'https://b.example/v3/pets'],
+  ['http', '', 'https://b.example', undefined, 'https://b.example/'],
+  ['http', '{{host}}/pets?x=1', 'https://b.example', undefined, '{{host}}/pets?x=1'],
+] as const)('%s %s moves to %s', (protocol, url, newBase, previousBase, expected) => {
+  expect(rebaseRequestUrl(protocol, url, newBase, previousBase)).toBe(expected)
+})
+
+test.each([
+  ['http://a.example/api/pets?x=1', 'http://a.example/api/', '/pets?x=1'],
+  ['http://a.example/api', 'http://a.example/api', '/'],
+  ['http://a.example/apis', 'http://a.example/api', 'http://a.example/apis'],
+  ['http://a.example?x=1', 'http://a.example', '/?x=1'],
+  ['ws://a.example/api/live', 'http://a.example/api', '/live'],
+  ['ws://a.example/api/live', 'https://a.example/api', 'ws://a.example/api/live'],
+  ['{{baseUrl}}/pets', 'https://a.example', '{{baseUrl}}/pets'],
+  ['https://a.example/pets', undefined, 'https://a.example/pets'],
+])('%s seen from %s', (url, base, expected) => {
+  expect(relativeRequestPath(url, base)).toBe(expected)
+})
+
+test.each([
+  ['?q=1', 'http', 'https://a.example/v1/?q=1'],
+  ['pets', 'http', 'https://a.example/v1/pets'],
+  ['  /pets', 'sse', 'https://a.example/v1/pets'],
+  [undefined, 'http', 'https://a.example/v1/'],
+  ['{{baseUrl}}/live', 'websocket', 'wss://a.example/v1/live'],
+  [' HTTP://b.example/x ', 'http', 'HTTP://b.example/x'],
+  ['localhost:50051', 'grpc', 'localhost:50051'],
+] as const)('%s typed into the request bar (%s)', (text, protocol, expected) => {
+  expect(resolveRequestUrl(text, 'https://a.example/v1', protocol)).toBe(expected)
+})
+
+test("a document's servers keep their places when one of them can't be filled in", () => {
+  const text = `openapi: 3.1.0
+servers:
+  - url: https://{region}.example/{version}
+    description: Main
+    variables: { region: { default: eu }, version: { default: v1 } }
+  - url: https://{host}/
+    variables: { host: { enum: [a] } }
+  - url: http://localhost
+`
+  expect(documentServerRows(text)).toEqual([
+    { id: 'doc-server-0', name: 'Main', url: 'https://eu.example/v1' },
+    { id: 'doc-server-2', name: 'Server 3', url: 'http://localhost' },
+  ])
+  expect(documentServerRows('servers: [')).toEqual([])
+})

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument } from '../../openapi/document'
+import { operationProtocol, PROTOCOLS } from '../../openapi/operation-protocol'
+import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
+import { addOperationToDocument, type NewOperation } from './add-operation'
+import { operationToRequest } from './operation-to-request'
+import { requestToOperation } from './request-to-operation'
+import { createScratchRequest } from './scratch-request'
+import { suggestOperationPath } from './suggest-operation-path'
+
+const http = (url: string, more = {}) => {
+  const scratch = createScratchRequest('d1', 'http')
+  return { ...scratch, request: { ...scratch.request, url, ...more } }
+}
+
+test.each(PROTOCOLS)(
+  'a new %s request is an operation that a document takes, and comes back whole',
+  async (protocol) => {
+    const scratch = createScratchRequest('d1', protocol, { labels: { summary: 'New', messageName: 'First' } })
+    const operation = requestToOperation(scratch)
+    expect(operationProtocol(operation)).toBe(protocol)
+    const { path } = suggestOperationPath(scratch)
+    const document = addOperationToDocument(
+      { openapi: '3.2.0', info: { title: 'T', version: '1' } },
+      { path, method: scratch.method, operation },
+    )
+    expect((await validateOpenApiDocument(document)).errors).toEqual([])
+
+    const back = operationToRequest(scratch, operation)
+    expect(back.request).toEqual(scratch.request)
+    expect(back.messages).toEqual(scratch.messages)
+    expect(requestToOperation({ ...scratch, ...back, request: scratch.request })).toEqual(operation)
+  },
+)
+
+test('only named parameters join the operation, all stay in the request', () => {
+  const parameters = [{ name: ' ', in: 'query' }, { name: 'limit', in: 'query' }, { $ref: '#/x' }]
+  const operation = requestToOperation(http('{{baseUrl}}/pets', { parameters }), {
+    path: '/pets',
+    method: 'get',
+  })
+  expect(operation.parameters).toEqual(parameters.slice(1))
+  expect(operation['x-korrindal-request']).toMatchObject({ url: '{{baseUrl}}/pets', parameters })
+  expect(operation.servers).toBeUndefined()
+})
+
+test.each([
+  ['https://a.example/v1', 'https://a.example/v1/pets?limit={{n}}'],
+  [undefined, 'https://a.example/pets?limit={{n}}'],
+])('a request aimed at a path of %s', (serverUrl, url) => {
+  const request = http('https://me:secret@a.example/v1/pets?limit={{n}}#top')
+  const operation = requestToOperation(request, { serverUrl, path: '/pets', method: 'get' })
+  expect(operation.servers).toEqual([{ url: serverUrl ?? 'https://a.example' }])
+  expect(operation['x-korrindal-request']).toMatchObject({ url, method: 'GET' })
+})
+
+test.each([
+  [
+    'http',
+    'https://a.example/v1/pets/{id}?x=1',
+    'https://a.example/v1/',
+    '/pets/{id}',
+    'https://a.example/v1',
+  ],
+  ['http', 'https://a.example/v1', 'https://a.example/v1', '/', 'https://a.example/v1'],
+  ['sse', 'https://me:secret@a.example/v1', 'https://b.example', '/v1', 'https://a.example'],
+  ['websocket', 'ws://a.example/api/live', 'http://a.example/api', '/live', undefined],
+  ['http', '{{baseUrl}}/pets', 'https://a.example', '/resource', undefined],
+  ['http', 'ftp://a.example/pets', undefined, '/resource', undefined],
+  ['grpc', 'localhost:50051', 'https://a.example', '/grpc', undefined],
+] as const)('%s %s on %s goes to %s', (protocol, url, server, path, serverUrl) => {
+  const scratch = createScratchRequest('d1', protocol)
+  const suggestion = suggestOperationPath({ ...scratch, request: { ...scratch.request, url } }, server)
+  expect(suggestion).toEqual({ path, serverUrl })
+})
+
+const shop: OpenApiDocument = { openapi: '3.1.0', tags: [{ name: 'Pets' }], paths: { '/pets': { get: {} } } }
+
+test('an operation joins a document in a new folder and leaves the rest alone', () => {
+  const before = structuredClone(shop)
+  const operation = { summary: 'Buy', tags: ['old'], 'x-korrindal-request': {}, externalUrl: 'x' }
+  const document = addOperationToDocument(shop, {
+    ...{ path: ' pets ', method: 'POST', operation, folder: 'B' },
+    newFolders: [{ name: ' A ' }, { name: 'B', parent: 'A' }],
+  })
+  expect(document).toEqual({
+    openapi: '3.1.0',
+    tags: [{ name: 'Pets' }, { name: 'A' }, { name: 'B', parent: 'A' }],
+    paths: { '/pets': { get: {}, post: { summary: 'Buy', tags: ['B'] } } },
+  })
+  expect(shop).toEqual(before)
+})
+
+test('a method that only 3.2 knows takes the document there', () => {
+  const added = { path: '/pets', method: 'copy' }
+  expect(addOperationToDocument(shop, added)).toMatchObject({
+    openapi: '3.2.0',
+    paths: { '/pets': { additionalOperations: { COPY: { tags: [] } } } },
+  })
+  // Its schemas would mean something else.
+  expect(() => addOperationToDocument({ ...shop, openapi: '3.0.3' }, added)).toThrow('Upgrade the document')
+  expect(() => addOperationToDocument({ swagger: '2.0' }, added)).toThrow('Upgrade the document')
+})
+
+test.each([
+  [{ method: 'GET /x' }, 'Unsupported HTTP method "GET /x".'],
+  [{ path: ' ' }, 'Path is required.'],
+  [{ method: 'get' }, 'GET /pets already exists.'],
+  [{ newFolders: [{ name: 'Pets' }] }, 'Folder already exists or has no name: Pets'],
+  [{ newFolders: [{ name: 'B', parent: 'A' }, { name: 'A' }] }, 'Parent folder does not exist: A'],
+])('%j is refused', (wrong: Partial<NewOperation>, reason) => {
+  expect(() => addOperationToDocument(shop, { path: '/pets', method: 'put', ...wrong })).toThrow(reason)
+})
+
+test('an existing operation is replaced when asked', () => {
+  const added = { path: '/pets', method: 'get', operation: { summary: 'New' }, overwrite: true }
+  expect(addOperationToDocument(shop, added).paths!['/pets']!.get).toEqual({ summary: 'New', tags: [] })
+})

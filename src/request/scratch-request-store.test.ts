@@ -1,0 +1,110 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ScratchRequestStore } from './scratch-request-store'
+
+const key = 'korrindal.scratch.v1'
+
+let flush = async () => true
+
+/** The store as a new page makes it, from what local storage holds. */
+async function open() {
+  vi.resetModules()
+  const { findScratchRequest, useScratchRequestStore } = await import('./scratch-request-store')
+  flush = (await import('../workspace/documents/document-storage')).flushDocumentStorage
+  const titles = (requests: ScratchRequestStore['drafts']) =>
+    (requests.d1 ?? []).map(({ title }) => title).join()
+  return {
+    store: useScratchRequestStore.getState,
+    find: (id: string) => findScratchRequest(useScratchRequestStore.getState(), id),
+    shown: () => {
+      const { drafts, byDocument } = useScratchRequestStore.getState()
+      return [titles(drafts), titles(byDocument)]
+    },
+  }
+}
+afterEach(async () => {
+  await flush()
+  localStorage.clear()
+})
+
+test('a draft is kept when saved, copied within its list, and gone when removed', async () => {
+  const { store, find, shown } = await open()
+  const kept = store().add('d1', 'grpc')
+  const draft = store().addDraft('d1', 'websocket')
+  expect(kept.messages).toMatchObject([{ name: 'Message 1', type: 'json', body: '{}' }])
+  expect(shown()).toEqual(['New WebSocket operation', 'New gRPC operation'])
+
+  const copy = store().duplicate('d1', draft.id)!
+  expect(copy.operation.summary).toBe('New WebSocket operation copy')
+  expect(store().saveDraft(draft.id)).toMatchObject({ id: draft.id, saved: true })
+  expect(store().saveDraft(draft.id)).toBe(find(draft.id))
+  expect(shown()).toEqual(['New WebSocket operation copy', 'New gRPC operation,New WebSocket operation'])
+
+  store().remove(copy.id)
+  store().remove(kept.id)
+  expect(shown()).toEqual(['', 'New WebSocket operation'])
+  store().addExisting('d1', { ...draft, title: 'Again' })
+  store().addExisting('d1', { ...copy, title: 'Found', documentId: 'other' })
+  expect(shown()).toEqual(['', 'New WebSocket operation,Found'])
+  store().clearDocument('d1')
+  expect([shown(), store().duplicate('d1', draft.id), store().saveDraft(draft.id)]).toEqual([
+    ['', ''],
+    null,
+    null,
+  ])
+})
+
+test('quick requests survive a restart, typed credentials do not', async () => {
+  const first = await open()
+  const { id, request, operation } = first.store().addDraft('d1', 'websocket')
+  first.store().updateRequest(id, {
+    url: 'wss://me:s3cret@a.example/live?access_token=s3cret&room=1',
+    headers: JSON.stringify({ Authorization: 'Bearer s3cret', 'X-Api-Key': '{{key}}', Accept: 'text/plain' }),
+    values: {
+      '["query","api_key"]': { value: 's3cret', enabled: true },
+      '["header","Authorization"]': { value: 'Bearer {{token}}', enabled: true },
+      '["cookie","sid"]': { value: 's3cret', enabled: false },
+      '["query","page"]': { value: 2, enabled: true },
+    },
+  })
+  first.store().update(id, {
+    auth: { type: 'basic', username: 'me', password: 's3cret' },
+    operation: {
+      ...operation,
+      'x-websocket': { url: 'wss://me:s3cret@a.example', headers: { Cookie: 's3cret' } },
+    },
+  })
+  expect(first.find(id)!.request.url).toContain('s3cret')
+  await flush()
+  expect(localStorage.getItem(key)).not.toContain('s3cret')
+
+  const found = (await open()).find(id)!
+  expect(found.request).toEqual({
+    ...request,
+    url: 'wss://a.example/live?access_token=&room=1',
+    headers: '{"Authorization":"","X-Api-Key":"{{key}}","Accept":"text/plain"}',
+    values: {
+      '["query","api_key"]': { value: '', enabled: true },
+      '["header","Authorization"]': { value: 'Bearer {{token}}', enabled: true },
+      '["cookie","sid"]': { value: '', enabled: false },
+      '["query","page"]': { value: 2, enabled: true },
+    },
+  })
+  expect(found.auth).toEqual({ type: 'basic', username: 'me' })
+  expect(found.operation['x-websocket']).toEqual({ url: 'wss://a.example', headers: { Cookie: '' } })
+})
+
+test.each([
+  [1, true],
+  [2, false],
+])('a record of version %i is brought up to date', async (version, saved) => {
+  const { store } = await open()
+  const request = { ...store().add('d1', 'http'), saved: false, auth: { type: 'bearer', token: 's3cret' } }
+  await flush()
+  localStorage.setItem(key, JSON.stringify({ state: { byDocument: { d1: [request] } }, version }))
+
+  const again = await open()
+  expect(again.find(request.id)).toMatchObject({ saved, auth: { type: 'bearer' } })
+  await flush()
+  expect(localStorage.getItem(key)).not.toContain('s3cret')
+})
