@@ -1,0 +1,95 @@
+import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
+import type { OpenApiDocument } from '../openapi/document'
+import { Markdown } from '../ui-kit/markdown/markdown'
+import { useText } from './localization'
+import type { ReferenceOperation } from './model/operations'
+import { serverUrls } from './model/server-url'
+import { type OperationActions, OperationSection } from './operation/operation-section'
+import { OperationList, type OperationListHandle } from './operation-list'
+import { useActiveSection } from './use-active-section'
+
+export interface ContentHandle {
+  /** Without an operation: to the top. */
+  scrollTo(operation: ReferenceOperation | undefined): void
+}
+
+interface ContentProps extends OperationActions {
+  ref: Ref<ContentHandle>
+  document: OpenApiDocument
+  operations: ReferenceOperation[]
+  /** Where the reader begins. */
+  selected: ReferenceOperation | undefined
+  serverUrl: string
+  onReach: (operationId: string) => void
+}
+
+export function Content({
+  ref,
+  document,
+  operations,
+  selected,
+  serverUrl,
+  onReach,
+  ...actions
+}: ContentProps) {
+  const text = useText()
+  // Not a reference: the list measures it as soon as it is there itself.
+  const [region, setRegion] = useState<HTMLElement | null>(null)
+  const list = useRef<OperationListHandle>(null)
+  const { startJump } = useActiveSection(region, onReach)
+
+  useImperativeHandle(ref, () => ({
+    scrollTo(operation) {
+      const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
+      startJump()
+      if (operation) list.current?.scrollTo(operation, behavior)
+      else region?.scrollTo({ top: 0, behavior })
+    },
+  }))
+
+  const begin = useRef(selected)
+  useEffect(() => {
+    if (!region || !begin.current) return
+    if (begin.current === operations[0]) {
+      begin.current = undefined
+      return
+    }
+    startJump()
+    list.current?.scrollTo(begin.current, 'instant')
+    begin.current = undefined
+  }, [region, operations, startJump])
+
+  const { title, description } = document.info ?? {}
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
+    <section ref={setRegion} className="kre-oas-content" aria-label={text('API reference')} tabIndex={0}>
+      <header className="kre-oas-introduction">
+        <p className="kre-oas-eyebrow">
+          {text('API REFERENCE')} · {operations.length} {text('endpoints')}
+        </p>
+        <h1 dir="auto">{title || text('API Documentation')}</h1>
+        {description && <Markdown className="kre-oas-markdown" text={description} />}
+      </header>
+      {region && (
+        <OperationList
+          ref={list}
+          operations={operations}
+          region={region}
+          renderOperation={(operation, place) => (
+            <OperationSection
+              key={`${operation.method} ${operation.path}`}
+              {...place}
+              {...actions}
+              operation={operation}
+              document={document}
+              serverUrl={ownServerUrl(operation, document) ?? serverUrl}
+            />
+          )}
+        />
+      )}
+    </section>
+  )
+}
+
+const ownServerUrl = ({ raw, path }: ReferenceOperation, document: OpenApiDocument): string | undefined =>
+  serverUrls(raw.servers ?? document.paths?.[path]?.servers)[0]

@@ -1,0 +1,25 @@
+import { Check, Copy } from 'lucide-react'
+import { IconButton } from '../ui-kit/icon-button'
+import { useCopy } from './copy-text'
+import { useText } from './localization'
+
+export function CopyCodeButton({ code }: { code: string }) {
+  const text = useText()
+  const { outcome, copy } = useCopy(1600)
+  const labels = { idle: 'Copy code', copied: 'Copied', failed: 'Copy failed. Try again.' }
+  const reports = { idle: '', copied: 'Copied to clipboard', failed: 'Could not copy to clipboard' }
+  return (
+    <>
+      <IconButton
+        className={`kre-oas-copy-button${outcome === 'copied' ? ' is-copied' : ''}`}
+        icon={outcome === 'copied' ? <Check /> : <Copy />}
+        label={text(labels[outcome])}
+        disabled={code === ''}
+        onClick={() => copy(code)}
+      />
+      <span role="status" className="kre-oas-for-screen-readers">
+        {outcome !== 'idle' && text(reports[outcome])}
+      </span>
+    </>
+  )
+}

@@ -1,0 +1,47 @@
+import { X } from 'lucide-react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { IconButton } from '../ui-kit/icon-button'
+import { useText } from './localization'
+
+interface ViewerDrawerProps {
+  open: boolean
+  onClose: () => void
+  label: string
+  side: 'left' | 'right'
+  children: ReactNode
+}
+
+/** What narrow windows have no room for beside the content. */
+export function ViewerDrawer({ open, onClose, label, side, children }: ViewerDrawerProps) {
+  const text = useText()
+  const dialog = useRef<HTMLDialogElement>(null)
+  useEffect(() => {
+    if (open) dialog.current?.showModal()
+    else dialog.current?.close()
+  }, [open])
+
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does what a click beside the drawer does
+    <dialog
+      ref={dialog}
+      className="kre-oas-drawer"
+      data-side={side}
+      aria-label={label}
+      onCancel={(event) => {
+        event.preventDefault()
+        onClose()
+      }}
+      onClick={(event) => event.target === dialog.current && onClose()}
+    >
+      {open && (
+        <div className="kre-oas-drawer-content">
+          <header>
+            <h2>{label}</h2>
+            <IconButton icon={<X />} label={`${text('Close')} ${label.toLowerCase()}`} onClick={onClose} />
+          </header>
+          {children}
+        </div>
+      )}
+    </dialog>
+  )
+}

@@ -1,0 +1,74 @@
+import { Menu, Moon, Sun } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from '../ui-kit/button'
+import { IconButton } from '../ui-kit/icon-button'
+import { useText } from './localization'
+import type { ViewerTheme } from './use-theme'
+
+export interface HeaderConfig {
+  /** An empty text shows none. */
+  title?: string
+  /** An image's address, or any element. */
+  logo?: ReactNode
+  navItems?: { label: string; href?: string; onClick?: () => void }[]
+  actions?: ReactNode
+  showThemeToggle?: boolean
+  showSettings?: boolean
+}
+
+interface ViewerHeaderProps {
+  config: HeaderConfig
+  theme: ViewerTheme
+  onToggleTheme: () => void
+  /** Given where the navigation is a drawer. */
+  onOpenNav?: () => void
+}
+
+export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: ViewerHeaderProps) {
+  const text = useText()
+  const { logo, title = text('API Documentation'), navItems = [], showThemeToggle = true } = config
+  const isDark = theme === 'dark'
+  // A host with a bar of its own leaves nothing to show here.
+  if (!onOpenNav && !logo && !title && !showThemeToggle && navItems.length === 0 && !config.actions)
+    return null
+  return (
+    <header className="kre-oas-header">
+      {onOpenNav && <IconButton icon={<Menu />} label={text('Open navigation')} onClick={onOpenNav} />}
+      {typeof logo === 'string' ? <img className="kre-oas-logo" src={logo} alt="" /> : logo}
+      {title && <span className="kre-oas-title">{title}</span>}
+      {showThemeToggle && (
+        <button
+          type="button"
+          role="switch"
+          className="kre-oas-theme-switch"
+          aria-checked={isDark}
+          aria-label={text('Dark mode')}
+          title={text(isDark ? 'Switch to light mode' : 'Switch to dark mode')}
+          onClick={onToggleTheme}
+        >
+          <span>{isDark ? <Moon size={14} /> : <Sun size={14} />}</span>
+        </button>
+      )}
+      <nav className="kre-oas-header-end">
+        {navItems.map(({ label, href, onClick }) =>
+          href === undefined ? (
+            <Button key={label} variant="ghost" size="xs" onClick={onClick}>
+              {label}
+            </Button>
+          ) : (
+            <a key={label} href={webAddress(href)} target="_blank" rel="noopener noreferrer">
+              {label}
+            </a>
+          ),
+        )}
+        {config.actions}
+      </nav>
+    </header>
+  )
+}
+
+/** The address itself where it leads to the web; relative ones do. */
+function webAddress(href: string): string | undefined {
+  const { protocol } = URL.parse(href, 'http://localhost') ?? {}
+  return protocol === 'http:' || protocol === 'https:' ? href : undefined
+}

@@ -1,0 +1,76 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { ownMember } from '../../openapi/document'
+import { pointerKeys } from '../../openapi/json-pointer'
+import { isReference, localTarget } from './local-reference'
+import { resolveViewSchema } from './schema-fields'
+import { schemaTypeLabel } from './schema-type'
+
+export interface CompositionOption {
+  label: string
+  schema: JsonObject
+}
+
+const kinds = ['oneOf', 'anyOf', 'allOf'] as const
+export type CompositionKind = (typeof kinds)[number]
+
+export const compositionKind = (schema: unknown): CompositionKind | undefined =>
+  kinds.find((kind) => {
+    const members = ownMember(schema, kind)
+    return Array.isArray(members) && members.length > 0
+  })
+
+/** The alternatives of a oneOf or anyOf, each under the name that tells it best. */
+export function compositionOptions(schema: unknown, document: unknown): CompositionOption[] {
+  const kind = compositionKind(schema)
+  if (!isRecord(schema) || !kind || kind === 'allOf') return []
+  const { mapping, propertyName } = isRecord(schema.discriminator) ? schema.discriminator : {}
+  return (schema[kind] as unknown[]).flatMap((member, index) => {
+    const target = followSchema(member, document)
+    if (!target) return []
+    const label =
+      mappingKey(mapping, member) ??
+      (typeof target.title === 'string' ? target.title : undefined) ??
+      discriminatorValue(target, propertyName, document) ??
+      componentName(member) ??
+      simpleType(target) ??
+      `Option ${index + 1}`
+    return [{ label, schema: target }]
+  })
+}
+
+/** The schema behind any number of references; what stands beside a reference goes before the target's own. */
+function followSchema(
+  schema: unknown,
+  document: unknown,
+  followed = new Set<string>(),
+): JsonObject | undefined {
+  if (!isReference(schema)) return isRecord(schema) ? schema : undefined
+  const { $ref, ...beside } = schema
+  if (followed.has($ref)) return undefined
+  const target = followSchema(localTarget(document, $ref), document, followed.add($ref))
+  return target && Object.keys(beside).length > 0 ? { ...target, ...beside } : target
+}
+
+const mappingKey = (mapping: unknown, member: unknown): string | undefined =>
+  isRecord(mapping) && isReference(member)
+    ? Object.keys(mapping).find((key) => mapping[key] === member.$ref)
+    : undefined
+
+/** What the discriminator holds in this alternative: `{"kind": "cat", …}`. */
+function discriminatorValue(
+  schema: JsonObject,
+  propertyName: unknown,
+  document: unknown,
+): string | undefined {
+  if (typeof propertyName !== 'string') return undefined
+  const properties = resolveViewSchema(schema, document)?.properties
+  const property = resolveViewSchema(ownMember(properties, propertyName), document)
+  const value = Array.isArray(property?.enum) ? property.enum[0] : property?.const
+  return value === undefined ? undefined : String(value)
+}
+
+const componentName = (member: unknown): string | undefined =>
+  isReference(member) ? pointerKeys(member.$ref).at(-1) : undefined
+
+const simpleType = (schema: JsonObject): string | undefined =>
+  typeof schema.type === 'string' && schema.type !== 'object' ? schemaTypeLabel(schema) : undefined

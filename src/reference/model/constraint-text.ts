@@ -1,0 +1,51 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { displayValue } from './display-value'
+
+/** What a schema demands of a value, in one line: "[1, 10) enum: [a, b] = a". */
+export function constraintText(schema: unknown): string {
+  if (!isRecord(schema)) return ''
+  const { minLength, maxLength, minItems, maxItems, pattern } = schema
+  const items = interval(minItems, maxItems)
+  return [
+    range(schema),
+    interval(minLength, maxLength),
+    items && schema.uniqueItems === true ? `${items} unique` : items,
+    enumeration(schema.enum),
+    typeof pattern === 'string' && `pattern: ${clip(pattern, 40, 37, '…')}`,
+    schema.nullable === true && 'nullable',
+    schema.readOnly === true && 'read-only',
+    schema.writeOnly === true && 'write-only',
+    schema.deprecated === true && 'deprecated',
+    Object.hasOwn(schema, 'default') &&
+      ['string', 'number', 'boolean'].includes(typeof schema.default) &&
+      `= ${displayValue(schema.default)}`,
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+
+const interval = (min: unknown, max: unknown): string | undefined =>
+  isNumber(min) || isNumber(max) ? `[${isNumber(min) ? min : ''}, ${isNumber(max) ? max : ''}]` : undefined
+
+function range(schema: JsonObject): string | undefined {
+  const lower = bound(schema.minimum, schema.exclusiveMinimum)
+  const upper = bound(schema.maximum, schema.exclusiveMaximum)
+  if (lower.value === '' && upper.value === '') return undefined
+  return `${lower.exclusive ? '(' : '['}${lower.value}, ${upper.value}${upper.exclusive ? ')' : ']'}`
+}
+
+/** Before version 3.1 `exclusive…` was a flag beside the bound. */
+function bound(inclusive: unknown, exclusive: unknown): { value: number | ''; exclusive: boolean } {
+  if (isNumber(exclusive)) return { value: exclusive, exclusive: true }
+  return { value: isNumber(inclusive) ? inclusive : '', exclusive: exclusive === true }
+}
+
+function enumeration(values: unknown): string | undefined {
+  if (!Array.isArray(values) || values.length === 0) return undefined
+  return clip(`enum: [${values.map(displayValue).join(', ')}]`, 60, 57, '…]')
+}
+
+const clip = (text: string, longest: number, kept: number, end: string): string =>
+  text.length > longest ? text.slice(0, kept) + end : text

@@ -1,0 +1,74 @@
+import { errorText } from '../../base/error-text'
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import { buildDocsNavigationTree } from '../../openapi/navigation/build-docs-navigation-tree'
+import type { NavigationNode } from '../../openapi/navigation/node'
+import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
+import { groupOperations, type NavigationGroup } from './navigation-groups'
+import { parseOperations, type ReferenceOperation } from './operations'
+
+/** One document as documentation is drawn from it. Its objects are the document's own: nobody may change them. */
+export interface ApiReference {
+  document: OpenApiDocument | null
+  error: Error | null
+  operations: ReferenceOperation[]
+  navigationGroups: NavigationGroup[]
+  tree: NavigationNode[]
+  warnings: string[]
+}
+
+export interface LoadOptions {
+  /** Also reads texts and older versions; without it the input must be a document object. */
+  autoUpgrade?: boolean
+  validateOptions?: Parameters<typeof upgradeToOpenApi32>[1]
+}
+
+/** Never rejects: a failure is the record's `error`, and everything else is empty then. */
+export async function loadApiReference(
+  input: unknown,
+  { autoUpgrade = true, validateOptions }: LoadOptions = {},
+): Promise<ApiReference> {
+  try {
+    return describeDocument(
+      autoUpgrade ? await upgradeToOpenApi32(input, validateOptions) : asDocument(input),
+    )
+  } catch (error) {
+    return failedReference(error)
+  }
+}
+
+export const failedReference = (error: unknown): ApiReference => ({
+  document: null,
+  error: error instanceof Error ? error : new Error(String(error)),
+  operations: [],
+  navigationGroups: [],
+  tree: [],
+  warnings: [],
+})
+
+function asDocument(input: unknown): OpenApiDocument {
+  if (isRecord(input) && typeof input.openapi === 'string' && isRecord(input.info)) return input
+  throw new TypeError(
+    'Without autoUpgrade, input must be an OpenAPI document object with openapi and info fields.',
+  )
+}
+
+function describeDocument(document: OpenApiDocument): ApiReference {
+  const operations = parseOperations(document)
+  return {
+    document,
+    error: null,
+    operations,
+    navigationGroups: groupOperations(document, operations),
+    ...navigationOf(document),
+  }
+}
+
+function navigationOf(document: OpenApiDocument): Pick<ApiReference, 'tree' | 'warnings'> {
+  try {
+    const { root, warnings } = buildDocsNavigationTree(document)
+    return { tree: root.children ?? [], warnings }
+  } catch (error) {
+    return { tree: [], warnings: [`Navigation is unavailable: ${errorText(error)}`] }
+  }
+}

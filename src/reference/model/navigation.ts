@@ -1,0 +1,56 @@
+import { type TreeNode, walkTree } from '../../base/tree'
+import { ownMember } from '../../openapi/document'
+import type { ApiReference } from './load-api-reference'
+import type { ReferenceOperation } from './operations'
+
+/** The tree as the viewer shows it: untagged operations at the top, those without a name by their path. */
+export function viewerTree({ tree, operations, document }: ApiReference): TreeNode[] {
+  const tags = ownMember(document, 'tags')
+  const hasTagOther =
+    operations.some((operation) => operation.tags.includes('Other')) ||
+    (Array.isArray(tags) && tags.some((tag) => ownMember(tag, 'name') === 'Other'))
+
+  const normalise = (nodes: TreeNode[]): TreeNode[] =>
+    nodes.flatMap((node) => {
+      const { metadata = {}, children } = node
+      const isUntagged = node.id === 'tag:Other' && metadata.kind === 'tag'
+      if (isUntagged && (metadata.source === 'fallback' || !hasTagOther)) return normalise(children ?? [])
+      const isUnnamed = node.name === `${metadata.method?.toUpperCase()} ${metadata.path}`
+      return {
+        ...node,
+        name: isUnnamed ? String(metadata.path) : node.name,
+        children: children && normalise(children),
+      }
+    })
+  return normalise(tree)
+}
+
+/** Finds the operation of a tree node. */
+export function operationFinder(
+  operations: ReferenceOperation[],
+): (node: TreeNode) => ReferenceOperation | undefined {
+  const byId = new Map<string, ReferenceOperation>()
+  const byPlace = new Map<string, ReferenceOperation>()
+  const place = (method: unknown, path: unknown) => `${method} ${path}`
+  // Backwards, so that the first of several wins.
+  for (const operation of operations.toReversed()) {
+    if (operation.operationId) byId.set(operation.operationId, operation)
+    byId.set(operation.id, operation)
+    byPlace.set(place(operation.method, operation.path), operation)
+  }
+  return ({ id, metadata = {} }) =>
+    byId.get(id) ??
+    byId.get(String(metadata.operationId)) ??
+    byPlace.get(place(metadata.method, metadata.path))
+}
+
+/** The operations as the tree lists them, each once; those that the tree leaves out follow. */
+export function navigationOrder(tree: TreeNode[], operations: ReferenceOperation[]): ReferenceOperation[] {
+  const find = operationFinder(operations)
+  const ordered = new Set<ReferenceOperation>()
+  for (const { node } of walkTree(tree)) {
+    const operation = node.metadata?.kind === 'operation' ? find(node) : undefined
+    if (operation) ordered.add(operation)
+  }
+  return [...new Set([...ordered, ...operations])]
+}

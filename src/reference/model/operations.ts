@@ -1,0 +1,98 @@
+import { isRecord } from '../../base/record'
+import {
+  type Operation,
+  ownMember,
+  type Parameter,
+  type RequestBody,
+  type Response,
+} from '../../openapi/document'
+import { listOperations } from '../../openapi/path-item'
+import { followLocalRef } from './local-reference'
+
+/** One operation as a reader meets it. Its objects are the document's own: read them, never change them. */
+export interface ReferenceOperation {
+  /** The operationId, else "get:/pets". Not always unique. */
+  id: string
+  path: string
+  /** Lower case. */
+  method: string
+  summary: string
+  description?: string
+  operationId?: string
+  deprecated: boolean
+  tags: string[]
+  /** Those of the path, overridden by the operation's own. */
+  parameters: Parameter[]
+  requestBody?: RequestBody
+  /** By status code, in the document's order. */
+  responses: Map<string, Response>
+  raw: Operation
+}
+
+export function parseOperations(document: unknown): ReferenceOperation[] {
+  const paths = ownMember(document, 'paths')
+  if (!isRecord(paths)) return []
+  return Object.entries(paths).flatMap(([path, item]) => {
+    const pathItem = followLocalRef(document, item)
+    return listOperations(pathItem).flatMap(([method, operation]) => {
+      const raw = followLocalRef(document, operation)
+      return isRecord(raw) ? [describeOperation(document, pathItem, path, method, raw)] : []
+    })
+  })
+}
+
+function describeOperation(
+  document: unknown,
+  pathItem: unknown,
+  path: string,
+  method: string,
+  raw: Operation,
+): ReferenceOperation {
+  const operationId = textOf(raw.operationId)
+  const requestBody = followLocalRef(document, raw.requestBody)
+  return {
+    id: operationId || `${method}:${path}`,
+    path,
+    method,
+    summary: textOf(raw.summary) || operationId || `${method.toUpperCase()} ${path}`,
+    description: textOf(raw.description),
+    operationId,
+    deprecated: raw.deprecated === true,
+    tags: Array.isArray(raw.tags) ? raw.tags.filter((tag) => typeof tag === 'string') : [],
+    parameters: mergeParameters(document, ownMember(pathItem, 'parameters'), raw.parameters),
+    requestBody: isRecord(requestBody) ? requestBody : undefined,
+    responses: resolvedResponses(document, raw.responses),
+    raw,
+  }
+}
+
+const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+
+function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
+  const merged = new Map<string, Parameter>()
+  for (const list of lists) {
+    if (!Array.isArray(list)) continue
+    for (const entry of list) {
+      const parameter = followLocalRef(document, entry)
+      if (!isRecord(parameter) || !textOf(parameter.name) || !textOf(parameter.in)) continue
+      merged.set(`${parameter.in}:${parameter.name}`, parameter)
+    }
+  }
+  return [...merged.values()]
+}
+
+function resolvedResponses(document: unknown, responses: unknown): Map<string, Response> {
+  const resolved = new Map<string, Response>()
+  for (const [status, entry] of isRecord(responses) ? Object.entries(responses) : []) {
+    const response = followLocalRef(document, entry)
+    if (isRecord(response)) resolved.set(status, response)
+  }
+  return resolved
+}
+
+/** The operation with that id or operationId; without a key the first one. */
+export const findReferenceOperation = (
+  operations: ReferenceOperation[],
+  key?: string,
+): ReferenceOperation | undefined =>
+  key ? operations.find(({ id, operationId }) => id === key || operationId === key) : operations[0]

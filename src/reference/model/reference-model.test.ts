@@ -1,0 +1,204 @@
+import { expect, test } from 'vitest'
+import { compositionOptions } from './composition'
+import { constraintText } from './constraint-text'
+import { preferredMediaEntry } from './media-type'
+import { groupOperations } from './navigation-groups'
+import { findReferenceOperation, parseOperations } from './operations'
+import { resolveViewSchema, schemaFields } from './schema-fields'
+import { schemaTypeLabel } from './schema-type'
+import { expandServerUrl } from './server-url'
+
+const responses = { 200: { description: 'OK' } }
+
+test('operations stand in document order, with what the path and the components add', () => {
+  const document = {
+    paths: {
+      '/pets/{id}': {
+        parameters: [
+          { name: 'id', in: 'path', required: true },
+          { name: 'limit', in: 'query' },
+          { $ref: '#/components/parameters/Missing' },
+        ],
+        post: {
+          operationId: 'savePet',
+          deprecated: true,
+          requestBody: { $ref: '#/components/requestBodies/Pet' },
+        },
+        get: {
+          parameters: [
+            { name: 'limit', in: 'query', description: 'own' },
+            { name: 'Limit', in: 'query' },
+          ],
+          responses: {
+            ...responses,
+            404: { $ref: '#/components/responses/None' },
+            500: { $ref: '#/nowhere' },
+          },
+        },
+        additionalOperations: { COPY: {} },
+      },
+      '/linked': { $ref: '#/components/pathItems/Linked' },
+      '/broken': { $ref: 'other.yaml' },
+    },
+    components: {
+      requestBodies: { Pet: { required: true } },
+      responses: { None: { description: 'No such pet' } },
+      pathItems: { Linked: { get: { summary: 'Linked' } } },
+    },
+  }
+  const operations = parseOperations(document)
+  expect(operations.map(({ id, summary }) => `${id} = ${summary}`)).toEqual([
+    'get:/pets/{id} = GET /pets/{id}',
+    'savePet = savePet',
+    'copy:/pets/{id} = COPY /pets/{id}',
+    'get:/linked = Linked',
+  ])
+  const [get, post] = operations
+  expect(get!.parameters.map(({ name, description }) => [name, description])).toEqual([
+    ['id', undefined],
+    ['limit', 'own'],
+    ['Limit', undefined],
+  ])
+  expect([...get!.responses]).toEqual([
+    ['200', { description: 'OK' }],
+    ['404', { description: 'No such pet' }],
+  ])
+  expect(post).toMatchObject({ deprecated: true, requestBody: { required: true } })
+  expect(findReferenceOperation(operations, 'savePet')).toBe(post)
+  expect(findReferenceOperation(operations, 'nothing')).toBeUndefined()
+})
+
+test('groups follow the declared tags; the untagged come last', () => {
+  const tagged = (...tags: string[]) => ({ get: { operationId: tags.join('+') || 'none', tags } })
+  const document = {
+    tags: [{ name: 'Other' }, { name: 'a', description: 'First' }, { name: 'b' }],
+    paths: { '/1': tagged('c'), '/2': tagged(), '/3': tagged('b', 'a') },
+  }
+  const groups = groupOperations(document, parseOperations(document))
+  expect(groups.map(({ label, operations }) => `${label}: ${operations.map(({ id }) => id)}`)).toEqual([
+    'a: b+a',
+    'b: b+a',
+    'c: c',
+    'Other: none',
+  ])
+  expect(groups[0]!.description).toBe('First')
+})
+
+test.each([
+  [{ type: 'array', items: { type: 'string', format: 'uuid' } }, 'string (uuid)[]'],
+  [{ type: 'array', items: { $ref: '#/x' } }, 'array'],
+  [{ type: ['string', 'null'] }, 'string | null'],
+  [{ type: ['string', 'null'], format: 'date' }, 'string (date) | null'],
+  [{ properties: {} }, 'object'],
+  [{ enum: ['a'] }, 'enum'],
+  [{ oneOf: [{}, {}, {}] }, 'oneOf (3)'],
+  [{ allOf: [{}] }, 'allOf'],
+  [{ $ref: '#/x' }, 'unknown'],
+  [true, 'unknown'],
+])('the type of %j is %s', (schema, label) => {
+  expect(schemaTypeLabel(schema)).toBe(label)
+})
+
+test.each([
+  [{ minimum: 1, exclusiveMaximum: 10 }, '[1, 10)'],
+  [{ maximum: 5 }, '[, 5]'],
+  [{ exclusiveMinimum: true, minimum: 0, maximum: 1 }, '(0, 1]'],
+  [{ minLength: 2 }, '[2, ]'],
+  [{ maxItems: 3, uniqueItems: true }, '[, 3] unique'],
+  [{ enum: ['a', 1, null], default: 'a' }, 'enum: [a, 1, null] = a'],
+  [{ enum: Array(50).fill('ab') }, `enum: [${'ab, '.repeat(13).slice(0, 50)}…]`],
+  [{ pattern: 'x'.repeat(41) }, `pattern: ${'x'.repeat(37)}…`],
+  [{ nullable: true, readOnly: true, deprecated: true, default: {} }, 'nullable read-only deprecated'],
+])('%j demands %s', (schema, text) => {
+  expect(constraintText(schema)).toBe(text)
+})
+
+const petShop = {
+  components: {
+    schemas: {
+      'List<Pet>': { type: 'array', items: { $ref: '#/components/schemas/Pet' } },
+      'a/b%20c': { title: 'odd' },
+      Pet: {
+        type: 'object',
+        required: ['kind'],
+        properties: { kind: { type: 'string' }, parent: { $ref: '#/components/schemas/Pet' } },
+      },
+      Dog: {
+        allOf: [
+          { $ref: '#/components/schemas/Pet' },
+          { required: ['bark', 'kind'], properties: { kind: { enum: ['dog'] }, bark: { type: 'boolean' } } },
+        ],
+        description: 'Barks',
+      },
+      Cat: { title: 'A cat', properties: { kind: { enum: ['cat'] } } },
+      Fish: { properties: {} },
+      Self: { $ref: '#/components/schemas/Self' },
+      Loop: { allOf: [{ $ref: '#/components/schemas/Loop' }, { properties: { a: {} } }] },
+    },
+  },
+}
+const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+const fieldsOf = (schema: unknown) =>
+  schemaFields(schema, petShop).map(({ name, required }) => name + (required ? '!' : ''))
+
+test.each([
+  ['a reference', ref('Pet'), ['kind!', 'parent']],
+  ['a composition', ref('Dog'), ['kind!', 'parent', 'bark!']],
+  ['a list, percent-encoded', ref('List%3CPet%3E'), ['kind!', 'parent']],
+  ['a list, as written', ref('List<Pet>'), ['kind!', 'parent']],
+  ['a circle of references', ref('Self'), []],
+  ['a composition of itself', ref('Loop'), ['a']],
+  ['another file', { $ref: 'pets.yaml#/Pet' }, []],
+  ['a nullable list', { type: ['array', 'null'], items: ref('Pet') }, ['kind!', 'parent']],
+])('the fields of %s', (_, schema, fields) => {
+  expect(fieldsOf(schema)).toEqual(fields)
+})
+
+test('a recursive schema opens level by level', () => {
+  let schema: unknown = ref('Pet')
+  for (let level = 0; level < 100; level++) {
+    schema = schemaFields(schema, petShop).find(({ name }) => name === 'parent')!.schema
+  }
+  expect(fieldsOf(schema)).toEqual(['kind!', 'parent'])
+})
+
+test('what stands beside a reference wins, and a name that only looks encoded is taken as written', () => {
+  expect(resolveViewSchema({ ...ref('Dog'), description: 'Mine' }, petShop)).toMatchObject({
+    description: 'Mine',
+    required: ['kind', 'bark'],
+  })
+  expect(resolveViewSchema(ref('a~1b%20c'), petShop)).toEqual({ title: 'odd' })
+})
+
+test('compositions that share their parts resolve at once', () => {
+  const schemas: Record<string, unknown> = { L40: { properties: { end: {} } } }
+  for (let level = 0; level < 40; level++) {
+    const next = { $ref: `#/schemas/L${level + 1}` }
+    schemas[`L${level}`] = { allOf: [next, { allOf: [next] }] }
+  }
+  expect(schemaFields({ $ref: '#/schemas/L20' }, { schemas })).toHaveLength(1)
+})
+
+test('alternatives carry the name that tells them best', () => {
+  const schema = {
+    discriminator: { propertyName: 'kind', mapping: { puss: '#/components/schemas/Cat' } },
+    oneOf: [ref('Cat'), ref('Dog'), ref('Fish'), ref('Gone'), { type: 'null' }, { properties: {} }],
+  }
+  expect(compositionOptions(schema, petShop).map(({ label }) => label)).toEqual([
+    'puss',
+    'dog',
+    'Fish',
+    'null',
+    'Option 6',
+  ])
+  expect(compositionOptions({ allOf: [ref('Cat')] }, petShop)).toEqual([])
+})
+
+test('JSON is the preferred media type, a server URL takes its defaults', () => {
+  const content = { 'text/plain': {}, 'Application/JSON; charset=utf-8': {} }
+  expect(preferredMediaEntry(content)?.[0]).toBe('Application/JSON; charset=utf-8')
+  expect(preferredMediaEntry({})).toBeUndefined()
+  expect(expandServerUrl('/v{version}/{region}', { version: { default: '2' }, region: {} })).toBe(
+    '/v2/{region}',
+  )
+})

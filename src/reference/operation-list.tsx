@@ -1,0 +1,87 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import type { ReferenceOperation } from './model/operations'
+
+export interface OperationListHandle {
+  scrollTo(operation: ReferenceOperation, behavior: 'instant' | 'smooth'): void
+}
+
+/** What a list must at least hold to be built only where the reader is. */
+const virtualAbove = 80
+const estimatedHeight = 600
+/** Room between the top of the view and a section that was scrolled to. */
+const scrollPadding = 24
+
+interface OperationListProps {
+  ref: Ref<OperationListHandle>
+  operations: ReferenceOperation[]
+  /** The element that scrolls. */
+  region: HTMLElement
+  renderOperation: (
+    operation: ReferenceOperation,
+    place?: { ref: Ref<HTMLElement>; 'data-index': number },
+  ) => ReactNode
+}
+
+export const OperationList = (props: OperationListProps) =>
+  props.operations.length > virtualAbove ? <VirtualList {...props} /> : <WholeList {...props} />
+
+function WholeList({ ref, operations, region, renderOperation }: OperationListProps) {
+  useImperativeHandle(ref, () => ({
+    scrollTo: ({ id }, behavior) =>
+      region
+        .querySelector(`[data-op-section="${CSS.escape(id)}"]`)
+        ?.scrollIntoView({ block: 'start', behavior }),
+  }))
+  return operations.map((operation) => renderOperation(operation))
+}
+
+function VirtualList({ ref, operations, region, renderOperation }: OperationListProps) {
+  const list = useRef<HTMLDivElement>(null)
+  const [top, setTop] = useState(0)
+  const virtualizer = useVirtualizer({
+    count: operations.length,
+    getScrollElement: () => region,
+    getItemKey: (index) => `${operations[index]!.method} ${operations[index]!.path}`,
+    estimateSize: () => estimatedHeight,
+    overscan: 2,
+    scrollMargin: top,
+    scrollPaddingStart: scrollPadding,
+    useFlushSync: false,
+  })
+
+  // Whatever stands above the list moves it: an image of the introduction that arrives late, for one.
+  useLayoutEffect(() => {
+    const measure = () => {
+      const above = list.current!.getBoundingClientRect().top - region.getBoundingClientRect().top
+      setTop(Math.round(above + region.scrollTop))
+    }
+    measure()
+    const sizes = new ResizeObserver(measure)
+    for (const element of [region, list.current!.previousElementSibling]) {
+      if (element) sizes.observe(element)
+    }
+    return () => sizes.disconnect()
+  }, [region])
+
+  useImperativeHandle(ref, () => ({
+    // Always at once: the sections on the way would all have to be built.
+    scrollTo: (operation) => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' }),
+  }))
+
+  const items = virtualizer.getVirtualItems()
+  const start = (items[0]?.start ?? top) - top
+  const builtHeight = (items.at(-1)?.end ?? top) - top - start
+  // Scrolling may run ahead of the page's code: what is built then stops at the edge of the view instead of leaving it.
+  const edge = Math.min(0, (virtualizer.scrollRect?.height ?? 0) - builtHeight)
+  return (
+    <div ref={list} style={{ height: virtualizer.getTotalSize() }}>
+      <div style={{ height: start }} />
+      <div style={{ position: 'sticky', top: edge, bottom: edge }}>
+        {items.map(({ index }) =>
+          renderOperation(operations[index]!, { ref: virtualizer.measureElement, 'data-index': index }),
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,106 @@
+import { Pencil } from 'lucide-react'
+import { memo, type ReactNode, type Ref } from 'react'
+import { Button } from '../../ui-kit/button'
+import { Markdown } from '../../ui-kit/markdown/markdown'
+import { useText } from '../localization'
+import type { ReferenceOperation } from '../model/operations'
+import { displayEndpoint, viewerProtocolOf } from '../model/viewer-protocol'
+import { ProtocolDetails } from '../protocol/protocol-details'
+import { ProtocolMark } from '../protocol/protocol-mark'
+import { ParameterRow } from '../schema/schema-view'
+import { MethodLabel } from './method-label'
+import './operation.css'
+import { RequestBodySection } from './request-body-section'
+import { ResponsesSection } from './responses-section'
+import { SectionHeader } from './section-header'
+
+export interface OperationActions {
+  /** Offered for every protocol but HTTP. */
+  onEditOperation?: (operation: ReferenceOperation) => void
+  editOperationLabel?: string
+  renderOperationStatus?: (operation: ReferenceOperation) => ReactNode
+}
+
+interface OperationSectionProps extends OperationActions {
+  ref?: Ref<HTMLElement>
+  /** Its place in a virtual list. */
+  'data-index'?: number
+  operation: ReferenceOperation
+  document: object
+  serverUrl: string
+}
+
+export const OperationSection = memo(function OperationSection({
+  operation,
+  document,
+  serverUrl,
+  onEditOperation,
+  editOperationLabel = 'Edit documentation',
+  renderOperationStatus,
+  ...place
+}: OperationSectionProps) {
+  const text = useText()
+  const protocol = viewerProtocolOf(operation.raw)
+  const { parameters } = operation
+  return (
+    <section
+      {...place}
+      className="kre-oas-operation"
+      aria-label={operation.summary}
+      data-op-section={operation.id}
+      data-protocol={protocol}
+    >
+      <header className="kre-oas-operation-header">
+        <div className="kre-oas-endpoint">
+          {protocol === 'http' ? (
+            <MethodLabel method={operation.method} />
+          ) : (
+            <ProtocolMark protocol={protocol} />
+          )}
+          <code>{displayEndpoint(operation, serverUrl)}</code>
+          {operation.deprecated && (
+            <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
+          )}
+          {renderOperationStatus?.(operation)}
+          {protocol !== 'http' && onEditOperation && (
+            <Button size="xs" leadingIcon={<Pencil />} onClick={() => onEditOperation(operation)}>
+              {editOperationLabel}
+            </Button>
+          )}
+        </div>
+        <h2 dir="auto">{operation.summary}</h2>
+        {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
+        {operation.tags.length > 0 && (
+          <div className="kre-oas-tags">
+            {operation.tags.map((tag, position) => (
+              <span key={position} className="kre-oas-badge">
+                {tag}
+              </span>
+            ))}
+          </div>
+        )}
+      </header>
+      {parameters.length > 0 && (
+        <section>
+          <SectionHeader
+            title={text('Parameters')}
+            description={text('Parameters accepted by this endpoint.')}
+            count={parameters.length}
+          />
+          <ul className="kre-oas-fields">
+            {parameters.map((parameter) => (
+              <ParameterRow
+                key={`${parameter.in}:${parameter.name}`}
+                parameter={parameter}
+                document={document}
+              />
+            ))}
+          </ul>
+        </section>
+      )}
+      <ProtocolDetails operation={operation} document={document} />
+      <RequestBodySection operation={operation} document={document} />
+      <ResponsesSection operation={operation} document={document} />
+    </section>
+  )
+})

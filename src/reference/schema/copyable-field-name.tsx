@@ -1,0 +1,22 @@
+import { useCopy } from '../copy-text'
+import { useText } from '../localization'
+
+export function CopyableFieldName({ name }: { name: string }) {
+  const text = useText()
+  const { outcome, copy } = useCopy(1500)
+  return (
+    <button
+      type="button"
+      className={`kre-oas-field-name${outcome === 'copied' ? ' kre-oas-field-name-copied' : ''}`}
+      title={text('Click to copy')}
+      onClick={() => copy(name)}
+    >
+      <code>{name}</code>
+      {outcome !== 'idle' && (
+        <span role="status" className="kre-oas-tooltip">
+          {text(outcome === 'copied' ? 'Copied!' : 'Failed')}
+        </span>
+      )}
+    </button>
+  )
+}

@@ -1,0 +1,76 @@
+import { FolderClosed } from 'lucide-react'
+import { type Ref, useCallback, useMemo } from 'react'
+import type { TreeNode } from '../base/tree'
+import type { OpenApiDocument } from '../openapi/document'
+import type { TreeRowContext } from '../ui-kit/tree/tree-row'
+import { TreeView, type TreeViewHandle } from '../ui-kit/tree/tree-view'
+import { useText } from './localization'
+import type { ReferenceOperation } from './model/operations'
+import { viewerProtocolOf } from './model/viewer-protocol'
+import { MethodLabel } from './operation/method-label'
+import { ProtocolMark } from './protocol/protocol-mark'
+import { ServerSelector } from './server-selector'
+
+interface SidebarProps {
+  tree: TreeNode[]
+  treeRef: Ref<TreeViewHandle>
+  operationOf: (node: TreeNode) => ReferenceOperation | undefined
+  document: OpenApiDocument
+  serverUrls: string[]
+  serverUrl: string
+  onServerChange: (url: string) => void
+  onSelect: (operation: ReferenceOperation) => void
+}
+
+export function Sidebar({ tree, treeRef, operationOf, document, onSelect, ...server }: SidebarProps) {
+  const text = useText()
+  const version = document.info?.version
+  const labels = useMemo(
+    () => ({
+      searchTree: text('Search tree'),
+      expandAll: text('Expand all'),
+      collapseAll: text('Collapse all'),
+      treeNavigation: text('Tree navigation'),
+      noResults: text('No matching results'),
+      noItems: text('No items'),
+    }),
+    [text],
+  )
+  const renderIcon = useCallback(
+    ({ node }: TreeRowContext) => {
+      const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
+      if (!operation) return <FolderClosed className="kre-oas-tree-folder" size={15} />
+      const protocol = viewerProtocolOf(operation.raw)
+      return protocol === 'http' ? (
+        <MethodLabel method={operation.method} inTree />
+      ) : (
+        <ProtocolMark protocol={protocol} />
+      )
+    },
+    [operationOf],
+  )
+
+  return (
+    <aside className="kre-oas-sidebar" aria-label={text('API navigation')}>
+      <header>
+        <span>{text('API Reference')}</span>
+        {version && <span className="kre-oas-badge">v{version}</span>}
+      </header>
+      <TreeView
+        ref={treeRef}
+        nodes={tree}
+        size="sm"
+        searchable
+        searchPlaceholder={text('Find anything')}
+        defaultExpandDepth={2}
+        labels={labels}
+        renderIcon={renderIcon}
+        onSelect={(node) => {
+          const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
+          if (operation) onSelect(operation)
+        }}
+      />
+      <ServerSelector urls={server.serverUrls} value={server.serverUrl} onChange={server.onServerChange} />
+    </aside>
+  )
+}

@@ -1,0 +1,268 @@
+import {
+  type CSSProperties,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { classNames } from '../ui-kit/class-names'
+import { EmptyState } from '../ui-kit/empty-state'
+import { Spinner } from '../ui-kit/spinner'
+import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
+import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
+import { Content, type ContentHandle } from './content'
+import { ViewerDrawer } from './drawer'
+import { type HeaderConfig, ViewerHeader } from './header'
+import { useText } from './localization'
+import type { ApiReference } from './model/load-api-reference'
+import { navigationOrder, operationFinder, viewerTree } from './model/navigation'
+import { findReferenceOperation, type ReferenceOperation } from './model/operations'
+import { serverUrls } from './model/server-url'
+import type { OperationActions } from './operation/operation-section'
+import { Sidebar } from './sidebar'
+import '../ui-kit/theme/tokens.css'
+import './reference.css'
+import { useElementWidth } from './use-element-width'
+import { useReferenceDocument } from './use-reference-document'
+import { sidebarLimits, useSidebarWidth } from './use-sidebar-width'
+import { useTheme, type ViewerTheme } from './use-theme'
+
+export interface SpecleafProps extends OperationActions {
+  ref?: Ref<SpecleafHandle>
+  /** The document, or its JSON or YAML text. */
+  input: unknown
+  /** False: the input is an OpenAPI 3.2 document already, and shown unchecked. */
+  autoUpgrade?: boolean
+  defaultOperationId?: string
+  /** The reader picked an operation in the tree. */
+  onOperationChange?: (operation: ReferenceOperation) => void
+  /** The selected operation changed, by scrolling too. */
+  onActiveOperationChange?: (operation: ReferenceOperation) => void
+  className?: string
+  style?: CSSProperties
+  theme?: ViewerTheme
+  /** Wins over the reader's choice. */
+  controlledTheme?: ViewerTheme
+  header?: HeaderConfig
+  showTree?: boolean
+  treeWidth?: number
+}
+
+export interface SpecleafHandle {
+  getRootElement(): HTMLElement | null
+  /** In the order of the tree. */
+  getOperations(): ReferenceOperation[]
+  getSelectedOperation(): ReferenceOperation | undefined
+  selectOperation(id: string): boolean
+  /** Without an id: to the selected operation. */
+  scrollToOperation(id?: string): void
+  focusSearch(): void
+}
+
+const tabletWidth = 1040
+const mobileWidth = 720
+const nothing: ReferenceOperation[] = []
+
+/** The interactive reference of one API. */
+export function Specleaf(props: SpecleafProps) {
+  const text = useText()
+  const { showTree = true, defaultOperationId } = props
+  const { reference, isLoading } = useReferenceDocument(props.input, props.autoUpgrade ?? true)
+  const { theme, toggleTheme } = useTheme(props.theme ?? 'light', props.controlledTheme)
+  const root = useRef<HTMLDivElement>(null)
+  const width = useElementWidth(root)
+  const isTablet = width <= tabletWidth
+
+  const tree = useMemo(() => (reference ? viewerTree(reference) : []), [reference])
+  const operations = useMemo(
+    () => (reference ? navigationOrder(tree, reference.operations) : nothing),
+    [reference, tree],
+  )
+  const operationOf = useMemo(() => operationFinder(reference?.operations ?? nothing), [reference])
+
+  const [selectedId, setSelectedId] = useState(defaultOperationId)
+  const selected =
+    findReferenceOperation(operations, selectedId) ??
+    findReferenceOperation(operations, defaultOperationId) ??
+    operations[0]
+  const content = useRef<ContentHandle>(null)
+  const treeView = useRef<TreeViewHandle>(null)
+  const { onActiveOperationChange } = props
+  useEffect(() => {
+    if (selected) onActiveOperationChange?.(selected)
+  }, [selected, onActiveOperationChange])
+
+  const urls = useMemo(() => serverUrls(reference?.document?.servers), [reference])
+  const [chosenUrl, setChosenUrl] = useState('')
+  const serverUrl = urls.includes(chosenUrl) ? chosenUrl : (urls[0] ?? '')
+
+  const [isNavigationOpen, setIsNavigationOpen] = useState(false)
+  const select = (operation: ReferenceOperation) => {
+    setSelectedId(operation.id)
+    setIsNavigationOpen(false)
+    props.onOperationChange?.(operation)
+    content.current?.scrollTo(operation)
+  }
+  // The tree marks what is selected, however it came to be.
+  useEffect(() => {
+    const marked = treeView.current?.getSelectedNode()
+    if (!selected || (marked && operationOf(marked) === selected)) return
+    treeView.current?.locateNode(
+      (node) => node.metadata?.kind === 'operation' && operationOf(node) === selected,
+    )
+  }, [selected, operationOf])
+
+  useImperativeHandle(props.ref, () => ({
+    getRootElement: () => root.current,
+    getOperations: () => operations,
+    getSelectedOperation: () => selected,
+    selectOperation(id) {
+      const operation = findReferenceOperation(operations, id)
+      if (operation) select(operation)
+      return operation !== undefined
+    },
+    scrollToOperation(id) {
+      const operation = id === undefined ? selected : findReferenceOperation(operations, id)
+      if (operation || id === undefined) content.current?.scrollTo(operation)
+    },
+    focusSearch: () => root.current?.querySelector<HTMLInputElement>('.kre-oas-sidebar input')?.focus(),
+  }))
+
+  const main = reference?.document && (
+    <Content
+      ref={content}
+      document={reference.document}
+      operations={operations}
+      selected={selected}
+      serverUrl={serverUrl}
+      onReach={setSelectedId}
+      onEditOperation={props.onEditOperation}
+      editOperationLabel={props.editOperationLabel}
+      renderOperationStatus={props.renderOperationStatus}
+    />
+  )
+  const sidebar = showTree && reference?.document && (
+    <Sidebar
+      treeRef={treeView}
+      tree={tree}
+      operationOf={operationOf}
+      document={reference.document}
+      serverUrls={urls}
+      serverUrl={serverUrl}
+      onServerChange={setChosenUrl}
+      onSelect={select}
+    />
+  )
+
+  return (
+    <div
+      ref={root}
+      className={classNames(
+        'kre-oas-root',
+        showTree ? undefined : 'kre-oas-root-no-tree',
+        isTablet ? 'kre-oas-root-tablet' : undefined,
+        width <= mobileWidth ? 'kre-oas-root-mobile' : undefined,
+        props.className,
+      )}
+      style={props.style}
+      data-theme={theme}
+      aria-busy={isLoading}
+    >
+      {operations.length === 0 ? (
+        <ViewerState reference={reference} isLoading={isLoading} />
+      ) : (
+        <>
+          <ViewerHeader
+            config={props.header ?? {}}
+            theme={theme}
+            onToggleTheme={toggleTheme}
+            onOpenNav={isTablet && showTree ? () => setIsNavigationOpen(true) : undefined}
+          />
+          {isTablet || !sidebar ? (
+            main
+          ) : (
+            <ResizableSidebar sidebar={sidebar} main={main} rootWidth={width} asked={props.treeWidth} />
+          )}
+          {isTablet && sidebar && (
+            <ViewerDrawer
+              open={isNavigationOpen}
+              onClose={() => setIsNavigationOpen(false)}
+              label={text('Navigation')}
+              side="left"
+            >
+              {sidebar}
+            </ViewerDrawer>
+          )}
+        </>
+      )}
+    </div>
+  )
+}
+
+/** What stands in the place of a reference. */
+function ViewerState({ reference, isLoading }: { reference: ApiReference | undefined; isLoading: boolean }) {
+  const text = useText()
+  if (isLoading) {
+    return (
+      <div className="kre-oas-loading" role="status" aria-label={text('Loading')}>
+        <Spinner size="lg" />
+        {text('Loading API documentation…')}
+      </div>
+    )
+  }
+  if (reference?.error) {
+    return (
+      <EmptyState
+        tone="danger"
+        title={text('Failed to load API document')}
+        description={reference.error.message}
+      />
+    )
+  }
+  return reference ? (
+    <EmptyState
+      icon="{}"
+      title={text('No API operations')}
+      description={text('The OpenAPI document does not contain any usable path operations.')}
+    />
+  ) : (
+    <EmptyState
+      icon="{}"
+      title={text('No API document')}
+      description={text('No OpenAPI document was provided.')}
+    />
+  )
+}
+
+interface ResizableSidebarProps {
+  sidebar: ReactNode
+  main: ReactNode
+  rootWidth: number
+  asked: number | undefined
+}
+
+function ResizableSidebar({ sidebar, main, rootWidth, asked }: ResizableSidebarProps) {
+  const text = useText()
+  const { width, setWidth, storeWidth } = useSidebarWidth(asked)
+  const share = (width / rootWidth) * 100
+  const inPixels = ([percent]: [number, number]) => (percent * rootWidth) / 100
+  return (
+    <Splitter
+      className="kre-oas-body"
+      panels={[
+        { id: 'kre-oas-sidebar', minSize: `${sidebarLimits.min}px`, maxSize: `${sidebarLimits.max}px` },
+        { id: 'kre-oas-content' },
+      ]}
+      sizes={[share, 100 - share]}
+      onResize={(sizes) => setWidth(inPixels(sizes))}
+      onResizeEnd={(sizes) => storeWidth(inPixels(sizes))}
+    >
+      <SplitterPanel id="kre-oas-sidebar">{sidebar}</SplitterPanel>
+      <SplitterHandle id="kre-oas-sidebar:kre-oas-content" label={text('Resize panels')} />
+      <SplitterPanel id="kre-oas-content">{main}</SplitterPanel>
+    </Splitter>
+  )
+}
