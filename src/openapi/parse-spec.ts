@@ -5,7 +5,6 @@ export interface SpecText {
   readonly text: string
   /** Shared by all who ask for the same text: read-only. Undefined when the text holds nothing but comments. */
   readonly document: unknown
-  readonly json: boolean
 }
 
 const mergeKey = new Type('tag:yaml.org,2002:merge', { kind: 'scalar', resolve: (key) => key === '<<' })
@@ -34,13 +33,11 @@ export const parseSpecCached = (text: string): unknown => readSpec(text).documen
 /** Reads a text anew: objects of the caller's own. */
 export function parseSpec(text: string): SpecText {
   let document: unknown
-  let json = true
   try {
     document = JSON.parse(text)
   } catch {
     document = parseYaml(text)
-    json = false
   }
   assertTree(document, text.length)
-  return { text, document, json }
+  return { text, document }
 }

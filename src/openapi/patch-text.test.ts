@@ -256,5 +256,5 @@ test('a patch that does not fit changes nothing and says where', () => {
     patchText(yaml, [{ op: 'replace', path: ['info', 'contact', 'name'], value: 1 }], 'yaml'),
   ).toThrow('The document has nothing at info > contact.')
   expect(() => patchText('a: [1]', [{ op: 'remove', path: ['a', 1] }], 'yaml')).toThrow('nothing at a > 1.')
-  expect(() => patchText(yaml, [], 'json')).toThrow('The text to change is not valid JSON.')
+  expect(() => patchText(yaml, [], 'json')).toThrow('The text to change is not JSON.')
 })

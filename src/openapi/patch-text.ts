@@ -24,7 +24,7 @@ export function patchText(
   format: 'yaml' | 'json',
 ): string {
   const spec = readSpec(text)
-  if (format === 'json' && !spec.json) throw new Error('The text to change is not valid JSON.')
+  if (format === 'json' && !/^\s*[{[]/.test(text)) throw new Error('The text to change is not JSON.')
   return updateSpec(spec, operations.reduce<unknown>(applyOperation, spec.document))
 }
 

@@ -18,7 +18,7 @@ export function updateSpec(spec: SpecText, document: unknown): string {
   if (sameValue(spec.document, document)) return spec.text
   const text = updateText(spec.text, spec.document, document)
   // YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
-  if (spec.json || text.length > quicklyRead) rememberSpec({ text, document, json: spec.json })
+  if (text.length > quicklyRead) rememberSpec({ text, document })
   else if (!sameValue(readSpec(text).document, document, false)) {
     throw new Error('This part of the text can only be changed by hand.')
   }
