@@ -126,7 +126,10 @@ test('a menu entry that asks back acts at the second press; one may lead to a di
   expect(await lastChoice()).toBe('Last choice: Delete')
   await focusIsOn('Right-click here')
 
+  // A second right click, beside the first, moves the menu.
   await opener.click({ button: 'right' })
+  await control('menu', 'Operation')
+  await opener.click({ button: 'right', offset: { x: 4, y: 4 } })
   await control('menu', 'Operation')
   await press('Home', 'Enter')
   await focusIsOn('Name')
@@ -136,7 +139,14 @@ test('a menu entry that asks back acts at the second press; one may lead to a di
 
 test('an error stays readable and can be dismissed over a dialog', async () => {
   const { page } = gallery
-  for (let error = 0; error < 4; error++) await (await control('button', 'Show an error'))!.click()
+  for (const name of [
+    'Show one of a kind',
+    'Show one of a kind',
+    'Show an error',
+    'Show an error',
+    'Show an error',
+  ])
+    await (await control('button', name))!.click()
   await page.waitForFunction(() => document.querySelectorAll('.kr-toast').length === 3)
   await (await control('button', 'Edit server'))!.click()
   await control('dialog', 'Edit server')

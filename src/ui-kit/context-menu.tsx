@@ -38,29 +38,33 @@ export function ContextMenu({ open, onOpenChange, x, y, items, ariaLabel }: Cont
   // A modal dialog keeps the focus to itself, so a menu that is called from within must live in it.
   const host = place.current?.closest('[aria-modal="true"]') ?? document.body
   return (
-    <Menu.Root
-      open={open}
-      onOpenChange={(details) => onOpenChange(details.open)}
-      aria-label={ariaLabel}
-      positioning={{
-        placement: 'bottom-start',
-        gutter: 4,
-        strategy: 'fixed',
-        getAnchorRect: () => ({ x, y, width: 0, height: 0 }),
-      }}
-      lazyMount
-      unmountOnExit
-    >
+    <>
       <span ref={place} hidden />
-      {createPortal(
-        <Menu.Positioner>
-          <Menu.Content className="kr-menu-surface kr-context-menu">
-            <TopEntries items={items} host={host} close={() => onOpenChange(false)} />
-          </Menu.Content>
-        </Menu.Positioner>,
-        host,
-      )}
-    </Menu.Root>
+      <Menu.Root
+        // A right click elsewhere closes the menu a frame later than its caller opens it there: that is another menu.
+        key={`${x},${y}`}
+        open={open}
+        onOpenChange={(details) => onOpenChange(details.open)}
+        aria-label={ariaLabel}
+        positioning={{
+          placement: 'bottom-start',
+          gutter: 4,
+          strategy: 'fixed',
+          getAnchorRect: () => ({ x, y, width: 0, height: 0 }),
+        }}
+        lazyMount
+        unmountOnExit
+      >
+        {createPortal(
+          <Menu.Positioner>
+            <Menu.Content className="kr-menu-surface kr-context-menu">
+              <TopEntries items={items} host={host} close={() => onOpenChange(false)} />
+            </Menu.Content>
+          </Menu.Positioner>,
+          host,
+        )}
+      </Menu.Root>
+    </>
   )
 }
 
@@ -143,7 +147,7 @@ function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps)
         aria-disabled={item.disabled}
       >
         <Face item={item} label={item.label} />
-        <ChevronRight aria-hidden="true" />
+        <ChevronRight className="kr-directional" aria-hidden="true" />
       </Menu.TriggerItem>
       {createPortal(
         <Menu.Positioner>

@@ -77,9 +77,11 @@ export function Modal({
                 </div>
                 {headerActions}
               </header>
-              <div className={classNames('kr-modal-body', bodyClassName)} data-scroll={scroll}>
-                {children}
-              </div>
+              {children && (
+                <div className={classNames('kr-modal-body', bodyClassName)} data-scroll={scroll}>
+                  {children}
+                </div>
+              )}
               {footer && <footer className="kr-modal-footer">{footer}</footer>}
               {/* Last, so that an opening dialog focuses its first field and not this. */}
               {!hideClose && (

@@ -41,7 +41,11 @@ export function Popover({
           aria-label={title ? undefined : ariaLabel}
           data-size={size}
         >
-          {title && <ArkPopover.Title className="kr-popover-title">{title}</ArkPopover.Title>}
+          {title && (
+            <ArkPopover.Title asChild>
+              <div className="kr-popover-title">{title}</div>
+            </ArkPopover.Title>
+          )}
           {typeof children === 'function' ? (
             <ArkPopover.Context>{(popover) => children(() => popover.setOpen(false))}</ArkPopover.Context>
           ) : (

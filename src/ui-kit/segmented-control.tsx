@@ -66,7 +66,8 @@ export function SegmentedControl({
     if (!next) return
     event.preventDefault()
     choose(next.value)
-    event.currentTarget.querySelector<HTMLElement>(`[data-value="${CSS.escape(next.value)}"]`)?.focus()
+    const segment = event.currentTarget.children[options.indexOf(next)] as HTMLElement
+    segment.focus()
   }
 
   return (

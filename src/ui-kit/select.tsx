@@ -82,7 +82,7 @@ export function Select({
       {ariaLabel && <ArkSelect.Label hidden>{ariaLabel}</ArkSelect.Label>}
       <ArkSelect.Trigger
         className="kr-select-trigger"
-        title={iconOnly ? `${ariaLabel}: ${text ?? value}` : undefined}
+        title={iconOnly ? [ariaLabel, text ?? value].filter(Boolean).join(': ') : undefined}
       >
         {leadingIcon && (
           <span className="kr-select-icon" aria-hidden="true">

@@ -69,7 +69,7 @@ function Drawer({
         <header>
           <Button
             variant="ghost"
-            leadingIcon={<ArrowLeft />}
+            leadingIcon={<ArrowLeft className="kr-directional" />}
             aria-label={backLabel}
             title={backLabel}
             onClick={onClose}

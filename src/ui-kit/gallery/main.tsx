@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import '../../locales/i18n'
 import '../theme/tokens.css'
 import '../theme/base.css'
+import { KitProvider } from '../kit-provider'
 import { SegmentedControl } from '../segmented-control'
 import { useThemeStore } from '../theme/theme-store'
 import './gallery.css'
@@ -54,4 +55,8 @@ function Gallery() {
   )
 }
 
-createRoot(document.getElementById('root')!).render(<Gallery />)
+createRoot(document.getElementById('root')!).render(
+  <KitProvider>
+    <Gallery />
+  </KitProvider>,
+)

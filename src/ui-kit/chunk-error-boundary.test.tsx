@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { lazy } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ChunkErrorBoundary } from './chunk-error-boundary'
+import { isChunkLoadError } from './chunk-reload'
+
+const reload = vi.fn()
+
+beforeEach(() => {
+  vi.stubGlobal('location', { reload })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  reload.mockClear()
+  sessionStorage.clear()
+})
+
+test.each([
+  [new Error('Loading chunk 17 failed.'), true],
+  ['loading css chunk settings failed', true],
+  [{ name: 'ChunkLoadError' }, true],
+  [new TypeError('Failed to fetch dynamically imported module: http://localhost/a.js'), true],
+  [new TypeError('Failed to fetch'), false],
+  [undefined, false],
+])('%s: a failed load of code is %s', (failure, expected) => {
+  expect(isChunkLoadError(failure)).toBe(expected)
+})
+
+/** Opens the part as a freshly loaded page would. */
+function open(load: () => Promise<{ default: () => string }>) {
+  cleanup()
+  const Part = lazy(load)
+  render(
+    <ChunkErrorBoundary scope="tool" loading="Loading">
+      <Part />
+    </ChunkErrorBoundary>,
+  )
+}
+const missing = () => Promise.reject(new Error('Importing a module script failed.'))
+
+test('a missing part reloads the page once, however late it fails, until it has shown itself', async () => {
+  open(missing)
+  await screen.findByText('Updating to the latest version…')
+  expect(reload).toHaveBeenCalledTimes(1)
+
+  open(missing)
+  const button = await screen.findByRole('button', { name: 'Reload' })
+  expect(reload).toHaveBeenCalledTimes(1)
+  await userEvent.click(button)
+  expect(reload).toHaveBeenCalledTimes(2)
+
+  open(missing)
+  await screen.findByText('Updating to the latest version…')
+  open(async () => ({ default: () => 'Tool' }))
+  await screen.findByText('Tool')
+  open(missing)
+  await screen.findByText('Updating to the latest version…')
+  expect(reload).toHaveBeenCalledTimes(4)
+})
+
+test('any other failure stays on its card, or on the one of the caller', async () => {
+  const Broken = () => {
+    throw new Error('Unknown value')
+  }
+  render(
+    <ChunkErrorBoundary scope="tool">
+      <Broken />
+    </ChunkErrorBoundary>,
+  )
+  expect(screen.getByRole('alert').textContent).toContain('Unknown value')
+  render(
+    <ChunkErrorBoundary scope="tool" fallback={(_, message) => `Own card: ${message}`}>
+      <Broken />
+    </ChunkErrorBoundary>,
+  )
+  expect(screen.getByText('Own card: Unknown value')).toBeTruthy()
+  expect(reload).not.toHaveBeenCalled()
+})
