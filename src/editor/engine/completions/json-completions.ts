@@ -48,7 +48,7 @@ function keyProposals(
   root: JsonObject,
 ): CompletionProposal[] {
   const indent = memberIndent(text.slice(0, context.replaceStart), lineBefore)
-  const start = lineBefore.trim() === '' ? '' : `\n${indent}`
+  const start = lineBefore.trim() === '' || context.hasColonAfter ? '' : `\n${indent}`
   const end = context.hasTerminatorAfter ? '' : ','
   return collectProperties(context.containerSchemas, root)
     .filter(({ name }) => !context.existingKeys.includes(name))

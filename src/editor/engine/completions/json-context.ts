@@ -72,7 +72,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
   const document = JsonDocumentModel.of(text)
   if (!document.root) return noContext
 
-  const node = document.findNodeAtOffset(offset)
+  const node = outside(document.findNodeAtOffset(offset), offset)
   const isCollection = node?.type === 'object' || node?.type === 'array'
   if (isCollection && (offset === node.offset || offset === node.offset + node.length)) return noContext
   const isWord = node !== undefined && ['string', 'number', 'boolean', 'null'].includes(node.type)
@@ -83,8 +83,12 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
   const isBetweenMembers = node?.type === 'object'
   const location = getLocation(text, isBetweenMembers ? node.offset + 1 : offset)
   const path = location.path as DocumentPath
-  const isKeyNode = isWord && node.parent?.type === 'property' && node.parent.children![0] === node
-  if (location.isAtPropertyKey || isKeyNode || (!isWord && after.hasColonAfter) || isBetweenMembers) {
+  if (
+    location.isAtPropertyKey ||
+    (isWord && isKey(node)) ||
+    (!isWord && after.hasColonAfter) ||
+    isBetweenMembers
+  ) {
     const containerPath = path.slice(0, -1)
     const container = document.findNode(containerPath)
     if (container && container.type !== 'object') return noContext
@@ -118,6 +122,12 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
     existingKeys: objectKeys(document.findNode(containerPath)),
   }
 }
+
+const isKey = (node: Node) => node.parent?.type === 'property' && node.parent.children![0] === node
+
+/** Before a text's opening quote the cursor is not in the text yet, but in what holds it. */
+const outside = (node: Node | undefined, offset: number): Node | undefined =>
+  node?.type === 'string' && node.offset === offset ? (isKey(node) ? node.parent?.parent : node.parent) : node
 
 type Word = Pick<JsonCompletionContext, 'currentWord' | 'replaceStart' | 'replaceEnd' | 'insideQuotes'>
 

@@ -1,5 +1,6 @@
 import { type ParseErrorCode, printParseErrorCode, visit } from 'jsonc-parser'
 import { lineStartAt } from '../text-lines'
+import { indentationOf, mappingColon, withoutComment } from '../yaml/line-rules'
 import type { YamlError } from '../yaml/yaml-error'
 
 /** Where a text stops making sense, and why, in words that need no knowledge of the grammar. */
@@ -45,6 +46,9 @@ export function explainJsonError(text: string, message: string): SyntaxFault {
   if ((char === '}' || char === ']') && text.slice(0, offset).trimEnd().endsWith(',')) {
     return { message: `JSON does not allow a comma before "${char}".`, offset }
   }
+  if ((char === '}' || char === ']') && name === 'CommaExpected') {
+    return { message: `The bracket that is open here does not end with "${char}".`, offset }
+  }
   return { message: jsonMessages[name] ?? message, offset }
 }
 
@@ -88,20 +92,26 @@ export function explainYamlError({ reason, offset }: YamlError, text: string): S
     if (match) return { message: message.replace('$1', match[1] ?? ''), offset }
   }
   const lineStart = lineStartAt(text, offset)
-  const before = text.slice(lineStart, offset).trim()
+  const contentStart = lineStart + indentationOf(text.slice(lineStart, offset))
+  const before = text.slice(contentStart, offset)
   const rest = /^.*/.exec(text.slice(offset))![0].trim()
   if (noKey.includes(reason)) {
-    const key = (before + rest).replace(/[ \t]+#.*$/, '')
-    return { message: `This line needs a colon and a space after its key: "${shortened(key)}".`, offset }
+    const key = shortened(withoutComment(before + rest))
+    return { message: `This line needs a colon and a space after its key: "${key}".`, offset }
   }
-  const message = misplaced.includes(reason)
-    ? explainMisplaced(before, rest)
-    : `${reason[0]!.toUpperCase()}${reason.slice(1)}.`
-  return { message, offset }
+  if (!misplaced.includes(reason)) {
+    return { message: `${reason[0]!.toUpperCase()}${reason.slice(1)}.`, offset }
+  }
+  const isKeyLine = rest.startsWith(':') && mappingColon(before) === -1
+  if (before === '' || isKeyLine) {
+    const message = 'This line is not indented like the lines that it belongs to.'
+    return { message, offset: contentStart }
+  }
+  return { message: explainRest(rest), offset }
 }
 
-function explainMisplaced(before: string, rest: string): string {
-  if (before === '') return 'This line is not indented like the lines that it belongs to.'
+/** For what stands behind a complete value. */
+function explainRest(rest: string): string {
   if (rest.startsWith(':')) return 'A text that holds a colon and a space needs quotes.'
   if (/^-\s/.test(rest)) return 'A list starts on the line below its key.'
   if (/^[@`%&*!|>]/.test(rest)) return `A text that starts with "${rest[0]}" needs quotes.`

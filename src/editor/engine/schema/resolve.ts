@@ -37,12 +37,10 @@ function resolve(
     const target = lookUpReference(reference as string, root)
     if (target === false) return []
     const siblings = without(schema, '$ref', '$dynamicRef')
+    const hasSiblings = Object.keys(siblings).length > 0
     const variants = target === undefined ? [] : inner(target)
-    if (variants.length > 0) {
-      return Object.keys(siblings).length === 0
-        ? variants
-        : variants.map((variant) => mergeSchemas(variant, siblings))
-    }
+    if (target !== undefined && !hasSiblings) return variants
+    if (variants.length > 0) return variants.map((variant) => mergeSchemas(variant, siblings))
     current = siblings
   }
 

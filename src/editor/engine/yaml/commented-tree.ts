@@ -35,11 +35,10 @@ export function commentedTree(
     return taken
   }
 
-  /** A comment on the line where the last content ended. */
-  const takeBehind = (limit = input.length): string[] => {
+  /** A comment behind the last content. */
+  const takeBehind = (): string[] => {
     const comment = comments[next]
-    const isBehind =
-      comment && comment.start < limit && lastEnd > 0 && !input.slice(lastEnd, comment.start).includes('\n')
+    const isBehind = comment && lastEnd > 0 && /^[ \t,]*$/.test(input.slice(lastEnd, comment.start))
     return isBehind ? [takeNext()] : []
   }
 
@@ -105,7 +104,7 @@ export function commentedTree(
     const isFlow = style === collectionStyle.flow
     const inline = isFlow ? takeUpTo(start) : []
     lastEnd = Math.max(lastEnd, anchorEnd, tagEnd)
-    if (!isFlow) inline.push(...takeBehind(start))
+    if (!isFlow) inline.push(...takeBehind())
 
     const collection = node.kind === 'sequence' ? convertSequence(node) : convertMapping(node)
 

@@ -94,7 +94,7 @@ export function buildTree(input: string, events: YamlEvent[]): SourceDocument[] 
         })
       case eventType.alias: {
         const name = input.slice(event.anchorStart, event.anchorEnd)
-        const target = anchors.get(name) ?? fail(`unidentified alias "${name}"`, event.anchorStart)
+        const target = anchors.get(name) ?? fail(`unidentified alias "${name}"`, event.anchorStart - 1)
         return { kind: 'alias', offset: event.anchorStart - 1, name, target }
       }
       case eventType.sequenceStart: {

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest'
+import { applyEdits } from '../apply-edits'
+import { maxAnalysedLength } from '../editor-mode'
+import { analyse } from './analyse'
+
+const syntaxOf = (text: string, mode: 'yaml' | 'json') =>
+  analyse({ text, mode, check: 'syntax' }).diagnostics.map(
+    ({ line, column, severity, message }) => `${line}:${column} ${severity}: ${message}`,
+  )
+
+test.each([
+  ['info:\n  title: Pets: ours', '2:14 error: A text that holds a colon and a space needs quotes.'],
+  [
+    'a:\n  - name: id\n    in query\n    x: 1',
+    '3:5 error: This line needs a colon and a space after its key: "in query".',
+  ],
+  ['a:\n  b: 1\n c: 2', '3:2 error: This line is not indented like the lines that it belongs to.'],
+  ['a:\n\tb: 1', '2:1 error: Indent with spaces: YAML does not allow a tab here.'],
+  [
+    'a: "x\nb: 1',
+    '1:4 error: The closing quote is missing, or the further lines of this text are not indented.',
+  ],
+  ['get: 1\nget: 2', '2:1 error: The key "get" stands here twice. Remove or rename one of them.'],
+  ['a:\n  b:1', '2:4 warning: Missing space after the mapping colon.'],
+])('YAML %j', (text, message) => expect(syntaxOf(text, 'yaml')).toEqual([message]))
+
+test('texts with colons inside are no mistakes', () => {
+  const text = 'scopes:\n  - read:pets\n  - https://x.y\nd: |\n  note:this\n"a:b":\nurl:\n  http://x.y\n'
+  expect(syntaxOf(text, 'yaml')).toEqual([])
+})
+
+test.each([
+  ['{"a": 1\n "b": 2}', '2:2 error: A comma is missing before this.'],
+  ['{"a": 1,\n}', '2:1 error: JSON does not allow a comma before "}".'],
+  ['{"a": [1, 2}', '1:12 error: The bracket that is open here does not end with "}".'],
+  ['{"a": "x\n}', '1:7 error: The closing double quote is missing.'],
+  ['{"a": tru}', '1:7 error: JSON does not know this word. A text needs double quotes.'],
+  ['{} // c', '1:4 error: JSON does not allow comments.'],
+])('JSON %j', (text, message) => expect(syntaxOf(text, 'json')).toEqual([message]))
+
+const schema = {
+  type: 'object',
+  required: ['info', 'tags'],
+  properties: {
+    info: { type: 'object', required: ['title'], properties: { title: { type: 'string' } } },
+    tags: {
+      type: 'array',
+      items: {
+        type: 'object',
+        required: ['name'],
+        properties: { name: { type: 'string' }, kind: { enum: ['a', 'b'] } },
+        additionalProperties: false,
+      },
+    },
+    either: { oneOf: [{ type: 'string' }, { type: 'integer' }] },
+    one: { oneOf: [{ minimum: 1 }, { maximum: 9 }] },
+  },
+}
+
+test('findings stand on their key or item, with a message and advice', () => {
+  const findings = (text: string, mode: 'yaml' | 'json') =>
+    analyse({ text, mode, schema, check: 'schema' }).diagnostics.map(
+      ({ line, column, endColumn, message, fix }) =>
+        `${line}:${column}-${endColumn} ${message} ${fix ?? ''}`.trim(),
+    )
+  expect(
+    findings('info:\n  title: 1\ntags:\n  - name: x\n  - kind: c\n    "x y": 1\none: 5', 'yaml'),
+  ).toEqual([
+    '2:3-8 Value must be of type string. Change the value of info.title to a string.',
+    '5:5-9 Missing required property "name". Add "name" to tags.[1].',
+    '6:5-8 Property "x y" is not allowed here. Remove "x y" or rename it to a property declared by the schema.',
+    '5:5-9 Value must be one of: "a", "b". Replace the value with one of the allowed values.',
+    '7:1-4 Must match exactly one schema in oneOf.',
+  ])
+  expect(findings('{\n  "tags": [{}],\n  "either": null\n}', 'json')).toEqual([
+    '4:2-3 Missing required property "info". Add "info" to the document root.',
+    '2:12-13 Missing required property "name". Add "name" to tags.[0].',
+    '3:3-11 Value must be of type string. Change the value of either to a string.',
+    '3:3-11 Value must be of type integer. Change the value of either to a integer.',
+  ])
+})
+
+test.each([
+  [
+    'a sample, indented like the document',
+    '{\n\t"tags": []\n}',
+    '{\n\t"tags": [],\n\t"info": {\n\t\t"title": "string"\n\t}\n}',
+  ],
+  ['a member on the line of the others', '{"tags": []}', '{"tags": [], "info": {"title":"string"}}'],
+  [
+    'a member of an empty object',
+    '{\r\n  "info": {},\r\n  "tags": []\r\n}',
+    '{\r\n  "info": {\r\n    "title": "string"\r\n  },\r\n  "tags": []\r\n}',
+  ],
+  ['an empty list for null', '{"info": {"title": ""}, "tags": null}', '{"info": {"title": ""}, "tags": []}'],
+  ['nothing for another value', '{"info": {"title": ""}, "tags": ""}', undefined],
+])('Fix puts in %s', (_, text, fixed) => {
+  const [{ edits } = {}] = analyse({ text, mode: 'json', schema, check: 'schema' }).diagnostics
+  expect(edits && applyEdits(text, edits)).toBe(fixed)
+})
+
+test.each([
+  ['http://json-schema.org/draft-04/schema#', { id: 'http://x.y', minimum: 1, exclusiveMinimum: true }],
+  ['http://json-schema.org/draft-06/schema#', { $id: 'http://x.y', exclusiveMinimum: 1 }],
+  ['https://json-schema.org/draft/2020-12/schema', { exclusiveMinimum: 1 }],
+  ['https://spec.openapis.org/oas/3.1/dialect/base', { exclusiveMinimum: 1, discriminator: {} }],
+])('a schema of %s is understood', ($schema, rules) => {
+  const { diagnostics } = analyse({ text: '1', mode: 'json', schema: { $schema, ...rules }, check: 'schema' })
+  expect(diagnostics).toMatchObject([{ severity: 'error', message: 'Must be > 1.' }])
+})
+
+test('a broken schema is one warning', () => {
+  const { diagnostics } = analyse({ text: '{}', mode: 'json', schema: { pattern: '(' }, check: 'schema' })
+  expect(diagnostics).toMatchObject([
+    { severity: 'warning', message: expect.stringMatching(/^The JSON Schema could not be compiled: /) },
+  ])
+})
+
+test.each([
+  ['x'.repeat(maxAnalysedLength + 1), 'yaml', 'Validation paused: large document'],
+  ['x = 1', 'javascript', 'Language diagnostics'],
+  ['a: 1', 'yaml', 'Checked'],
+] as const)('the status tells what was checked', (text, mode, status) => {
+  expect(analyse({ text, mode, schema: {}, check: 'schema' })).toEqual({ status, diagnostics: [] })
+})
+
+test('random characters harm nothing', () => {
+  const text = Array.from({ length: 200_000 }, (_, index) =>
+    String.fromCharCode((index * 7919) % 65_536),
+  ).join('')
+  for (const mode of ['yaml', 'json'] as const) {
+    for (const start of ['', '{', '['.repeat(200_000)]) {
+      expect(
+        analyse({ text: start + text, mode, schema, check: 'schema' }).diagnostics.length,
+      ).toBeGreaterThan(0)
+    }
+  }
+})
