@@ -95,7 +95,7 @@ async function connect(portFile: string, failed: () => string | false): Promise<
       const [port, path] = readFileSync(portFile, 'utf8').split('\n')
       if (port && path) {
         const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`
-        return puppeteer.connect({ browserWSEndpoint, defaultViewport: null })
+        return puppeteer.connect({ browserWSEndpoint, defaultViewport: null, networkEnabled: false })
       }
     }
     await new Promise((done) => setTimeout(done, 50))

@@ -38,6 +38,8 @@ export class AppWindow {
       pipe: true,
       headless,
       defaultViewport: null,
+      // Else every message of the bridge travels over the pipe once more: megabytes with a large document.
+      networkEnabled: false,
       userDataDir: join(folder, 'window'),
       ignoreDefaultArgs: ['--enable-automation'],
       handleSIGINT: false,
@@ -53,6 +55,8 @@ export class AppWindow {
         '--no-first-run',
         '--no-default-browser-check',
         '--hide-crash-restore-bubble',
+        // Local storage then reaches the disk within a second.
+        '--enable-aggressive-domstorage-flushing',
         '--disable-background-networking',
         '--disable-component-update',
         '--disable-sync',
