@@ -101,6 +101,26 @@ test('a refused write is told, and made up for by the next one', async () => {
   expect((await restored()).texts.a === `${long}more`).toBe(true)
 })
 
+test('typing never waits for a long text that is on its way', async () => {
+  const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
+  const { keep, restored, crash, write } = start({}, slow)
+  const shown = draft('large', long.repeat(20), { path: '/large.yaml', dirty: false })
+  const edited = { ...shown, value: `${shown.value}typed`, dirty: true }
+  keep(shown, draft('small', ''))
+  await vi.advanceTimersByTimeAsync(10)
+  keep(shown, draft('small', 'typed'))
+  await vi.advanceTimersByTimeAsync(100)
+  expect((await restored()).texts.small).toBe('typed')
+
+  await vi.advanceTimersByTimeAsync(2000)
+  const before = write.mock.calls.length
+  keep(edited, draft('small', 'typed'))
+  await vi.advanceTimersByTimeAsync(100)
+  crash()
+  expect((await restored()).texts.large === edited.value).toBe(true)
+  expect(write.mock.calls.length - before).toBe(1)
+})
+
 test('a page that goes in the middle of a write loses nothing, undone edits included', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
   const { keep, drafts, restored } = start({}, slow)

@@ -31,6 +31,10 @@ export interface DraftOptions {
 
 /** A crash takes no more than this of the typing. */
 const paceMs = 350
+/** A longer text is stored while it is only shown, so that the first key has little to write. */
+const longText = 500_000
+/** Pieces in one batch: a long text goes in portions, so that neither typing nor other documents wait for it. */
+const portion = 32
 
 const documentKey = (id: string) => `document/${id}`
 const pieceKey = (key: string) => `piece/${key}`
@@ -64,7 +68,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       if (old?.document === document) continue
       let { text, pieces } = old ?? { text: '', pieces: [] }
       const needed = needsText(document)
-      if (needed && !document.recoveryBodyMissing && value !== text) {
+      const isStored = (needed || value.length > longText) && !document.recoveryBodyMissing
+      if (isStored && value !== text) {
         const cut = cutIntoPieces(value, { text, pieces }, newId)
         for (const [key, part] of cut.fresh) changes.set(pieceKey(key), part)
         removePieces(pieces, new Set(cut.pieces))
@@ -97,10 +102,33 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     clearTimeout(timer)
     timer = undefined
     lastWrite = Date.now()
-    if (latest) collectChanges(latest)
-    latest = undefined
-    if (changes.size === 0) return true
-    const batch = new Map(changes)
+    for (;;) {
+      if (latest) collectChanges(latest)
+      latest = undefined
+      if (changes.size === 0) return true
+      if (!(await writeBatch(nextBatch()))) return false
+    }
+  }
+
+  /** The newest pieces first; what names or replaces others waits until they are there. */
+  function nextBatch(): Map<string, unknown> {
+    const isNewPiece = ([key, value]: [string, unknown]) =>
+      value !== undefined && key.startsWith(pieceKey(''))
+    const later = new Set(
+      [...changes]
+        .filter(isNewPiece)
+        .slice(0, -portion)
+        .map(([key]) => key),
+    )
+    if (later.size === 0) return new Map(changes)
+    const mayGo = ([key, value]: [string, unknown]) => {
+      if (!key.startsWith(documentKey(''))) return value !== undefined && !later.has(key)
+      return (value as StoredDocument | undefined)?.pieces.every((piece) => !later.has(pieceKey(piece.key)))
+    }
+    return new Map([...changes].filter(mayGo))
+  }
+
+  async function writeBatch(batch: Map<string, unknown>): Promise<boolean> {
     try {
       await database.write(batch)
     } catch (error) {
@@ -121,14 +149,14 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   return {
     async restore() {
       const shared = await isShared()
-      const entries = await database.readAll()
+      const keys = await database.keys()
+      const unused = new Set(keys.filter((key) => key.startsWith(pieceKey(''))))
+      const entries = await database.read(keys.filter((key) => key.startsWith(documentKey(''))))
       const documents: WorkspaceDocument[] = []
-      const unused = new Set([...entries.keys()].filter((key) => key.startsWith(pieceKey(''))))
-      for (const [key, entry] of entries) {
-        if (!key.startsWith(documentKey(''))) continue
-        const { pieces, ...fields } = entry as StoredDocument
-        const parts = pieces.map((piece) => entries.get(pieceKey(piece.key)) as string | undefined)
-        for (const piece of pieces) unused.delete(pieceKey(piece.key))
+      for (const { pieces, ...fields } of entries as StoredDocument[]) {
+        const pieceKeys = pieces.map(({ key }) => pieceKey(key))
+        const parts = (await database.read(pieceKeys)) as (string | undefined)[]
+        for (const key of pieceKeys) unused.delete(key)
         const text = parts.join('')
         const document: WorkspaceDocument = parts.includes(undefined)
           ? {
@@ -146,7 +174,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       // Left behind by pages that are gone.
       if (!shared) for (const key of unused) changes.set(key, undefined)
 
-      const { ids = [], activeId = null } = (entries.get(listKey) ?? {}) as Partial<StoredList>
+      const [list] = await database.read([listKey])
+      const { ids = [], activeId = null } = (list ?? {}) as Partial<StoredList>
       const place = ({ id }: WorkspaceDocument) => (ids.includes(id) ? ids.indexOf(id) : ids.length)
       return { documents: documents.sort((a, b) => place(a) - place(b)), activeId }
     },
@@ -156,6 +185,10 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       timer ??= setTimeout(flush, Math.max(0, lastWrite + paceMs - Date.now()))
     },
     flush,
-    leave: () => void write(),
+    leave() {
+      if (latest) collectChanges(latest)
+      latest = undefined
+      if (changes.size > 0) void writeBatch(new Map(changes))
+    },
   }
 }

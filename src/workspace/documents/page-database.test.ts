@@ -17,12 +17,9 @@ test('batches of changes are there for the next page', async () => {
       ['a', undefined],
     ]),
   )
-  expect(await openPageDatabase('batches').readAll()).toEqual(
-    new Map<string, unknown>([
-      ['b', { text: 'ü' }],
-      ['c', 'new'],
-    ]),
-  )
+  const second = openPageDatabase('batches')
+  expect(await second.keys()).toEqual(['b', 'c'])
+  expect(await second.read(['c', 'a', 'b'])).toEqual(['new', undefined, { text: 'ü' }])
 })
 
 test('a batch that can not be written whole is not written at all', async () => {
@@ -32,5 +29,5 @@ test('a batch that can not be written whole is not written at all', async () => 
     ['b', () => {}],
   ])
   await expect(database.write(changes)).rejects.toThrow()
-  expect(await database.readAll()).toEqual(new Map())
+  expect(await database.keys()).toEqual([])
 })

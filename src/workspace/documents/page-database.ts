@@ -1,6 +1,8 @@
 /** Values by key. */
 export interface PageDatabase {
-  readAll(): Promise<Map<string, unknown>>
+  keys(): Promise<string[]>
+  /** The values of these keys, in their order; `undefined` where there is none. */
+  read(keys: string[]): Promise<unknown[]>
   /** Writes all changes or none; `undefined` removes a key. */
   write(changes: Map<string, unknown>): Promise<void>
 }
@@ -34,16 +36,20 @@ export function openPageDatabase(name: string): PageDatabase {
   }
 
   return {
-    async readAll() {
-      const entries = (await open()).transaction(storeName).objectStore(storeName)
-      const [keys, values] = await Promise.all([answer(entries.getAllKeys()), answer(entries.getAll())])
-      return new Map(keys.map((key, index) => [String(key), values[index]]))
+    async keys() {
+      return (await answer(entriesOf(await open()).getAllKeys())).map(String)
+    },
+    async read(keys) {
+      const entries = entriesOf(await open())
+      return Promise.all(keys.map((key) => answer(entries.get(key))))
     },
     // An open database is written to at once: a page that is going has no later.
     write: (changes) =>
       database ? writeTo(database, changes) : open().then((connection) => writeTo(connection, changes)),
   }
 }
+
+const entriesOf = (database: IDBDatabase) => database.transaction(storeName).objectStore(storeName)
 
 function connect(name: string): Promise<IDBDatabase> {
   const request = indexedDB.open(name, 1)

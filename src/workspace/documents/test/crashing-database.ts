@@ -10,7 +10,8 @@ export function crashingDatabase(delay = async () => {}) {
       let alive = true
       let last = Promise.resolve()
       const database: PageDatabase = {
-        readAll: async () => structuredClone(entries),
+        keys: async () => [...entries.keys()],
+        read: async (keys) => keys.map((key) => structuredClone(entries.get(key))),
         write(changes) {
           const batch = structuredClone(changes)
           last = last.then(delay).then(() => {
