@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { openEditorEngine } from './editor-engine'
+import { createRequestHandler, type EngineRequest } from './engine/worker-protocol'
+
+/** What was sent to the worker, which answers a little later, as a real one does. */
+const sent: EngineRequest[] = []
+let failing = false
+
+class WorkerOnThisThread {
+  onmessage?: (event: { data: unknown }) => void
+  onerror?: (event: { message: string }) => void
+  private readonly handle = createRequestHandler()
+
+  postMessage(message: EngineRequest) {
+    const request = structuredClone(message)
+    sent.push(request)
+    setTimeout(() =>
+      failing
+        ? this.onerror?.({ message: 'lost' })
+        : this.onmessage?.({ data: structuredClone(this.handle(request)) }),
+    )
+  }
+
+  terminate() {}
+}
+vi.stubGlobal('Worker', WorkerOnThisThread)
+beforeEach(() => sent.splice(0))
+
+test('a newer request overtakes older ones of the same editor and operation only', async () => {
+  const [one, other] = [openEditorEngine(), openEditorEngine()]
+  const format = (engine: typeof one, text: string) => engine.ask('formatYaml', text)
+  const answers = await Promise.all([
+    format(one, 'a:   1'),
+    format(one, 'a:   2'),
+    format(one, 'a:   3'),
+    format(other, 'b:   1'),
+    one.ask('analyse', { text: 'a: 1', mode: 'yaml', check: 'syntax' }),
+  ])
+  expect(answers).toEqual([
+    undefined,
+    undefined,
+    'a: 3',
+    'b: 1',
+    { status: 'Syntax checked', diagnostics: [] },
+  ])
+  // The second was still waiting and never reached the worker.
+  expect(sent.map(({ request }) => request)).not.toContain('a:   2')
+})
+
+test('a closed engine answers nothing more', async () => {
+  const engine = openEditorEngine()
+  const answer = engine.ask('formatYaml', 'a:   1')
+  engine.close()
+  expect(await answer).toBeUndefined()
+})
+
+test('a schema travels once, and again only when the worker had to forget it', async () => {
+  const engine = openEditorEngine()
+  const schemas = Array.from({ length: 17 }, (_, index) => ({ const: index }))
+  const messageFor = async (schema: object) => {
+    const analysis = await engine.ask('analyse', {
+      text: '-1',
+      mode: 'json',
+      check: 'schema',
+      schema: schema as never,
+    })
+    return analysis?.diagnostics[0]?.message
+  }
+  for (const schema of [...schemas, schemas[16]!, schemas[0]!]) {
+    expect(await messageFor(schema)).toBe(`Value must be exactly ${(schema as { const: number }).const}.`)
+  }
+  expect(sent.map(({ newSchema }) => newSchema !== undefined)).toEqual([
+    ...schemas.map(() => true),
+    false,
+    true,
+  ])
+})
+
+test('a lost worker fails its request and is replaced', async () => {
+  const engine = openEditorEngine()
+  failing = true
+  await expect(engine.ask('formatYaml', 'a:   1')).rejects.toThrow('lost')
+  failing = false
+  expect(await engine.ask('formatYaml', 'a:   1')).toBe('a: 1')
+})
