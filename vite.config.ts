@@ -21,6 +21,8 @@ export default defineConfig({
     outDir: resolve(import.meta.dirname, 'build/page'),
     emptyOutDir: true,
     target: 'es2023',
+    // For older ones `:dir(rtl)` would become a list of languages.
+    cssTarget: ['chrome123', 'firefox121', 'safari17.5'],
     chunkSizeWarningLimit: 10_000,
     reportCompressedSize: false,
   },
