@@ -44,15 +44,16 @@ export const findScratchRequest = (
   id: string,
 ): ScratchRequest | undefined => findIn(drafts, id) ?? findIn(byDocument, id)
 
-const append = (lists: RequestLists, request: ScratchRequest): RequestLists => ({
-  ...lists,
-  [request.documentId]: [...(lists[request.documentId] ?? []), request],
-})
+const changeList = (
+  lists: RequestLists,
+  documentId: string,
+  change: (requests: ScratchRequest[]) => ScratchRequest[],
+): RequestLists => ({ ...lists, [documentId]: change(lists[documentId] ?? []) })
 
-const without = (lists: RequestLists, { id, documentId }: ScratchRequest): RequestLists => ({
-  ...lists,
-  [documentId]: (lists[documentId] ?? []).filter((request) => request.id !== id),
-})
+const withoutDocument = (lists: RequestLists, documentId: string): RequestLists => {
+  const { [documentId]: _, ...others } = lists
+  return others
+}
 
 const mapRequests = (lists: RequestLists, change: (request: ScratchRequest) => ScratchRequest) =>
   Object.fromEntries(Object.entries(lists).map(([id, requests]) => [id, requests.map(change)]))
@@ -74,25 +75,23 @@ function newRequest(documentId: string, protocol: Protocol): ScratchRequest {
 export const useScratchRequestStore = create<ScratchRequestStore>()(
   persist(
     (set, get) => {
+      /** Changes the list that the request stands in, or belongs into. */
+      const setList = (
+        { documentId, saved }: ScratchRequest,
+        change: (requests: ScratchRequest[]) => ScratchRequest[],
+      ) => {
+        const kind = saved ? 'byDocument' : 'drafts'
+        set((state) => ({ [kind]: changeList(state[kind], documentId, change) }))
+      }
       const put = (request: ScratchRequest): ScratchRequest => {
-        const kind = request.saved ? 'byDocument' : 'drafts'
-        set((state) => ({ [kind]: append(state[kind], request) }))
+        setList(request, (requests) => [...requests, request])
         return request
       }
-
-      const change = (id: string, changed: (request: ScratchRequest) => Partial<ScratchRequest>) => {
+      const change = (id: string, patchFor: (request: ScratchRequest) => Partial<ScratchRequest>) => {
         const found = findScratchRequest(get(), id)
         if (!found) return
-        const next = { ...found, ...changed(found), updatedAt: Date.now() }
-        const kind = found.saved ? 'byDocument' : 'drafts'
-        set((state) => ({
-          [kind]: {
-            ...state[kind],
-            [found.documentId]: state[kind][found.documentId]!.map((request) =>
-              request === found ? next : request,
-            ),
-          },
-        }))
+        const changed = { ...found, ...patchFor(found), updatedAt: Date.now() }
+        setList(found, (requests) => requests.map((request) => (request === found ? changed : request)))
       }
 
       return {
@@ -109,14 +108,19 @@ export const useScratchRequestStore = create<ScratchRequestStore>()(
         saveDraft: (id) => {
           const found = findScratchRequest(get(), id)
           if (!found || found.saved) return found ?? null
-          get().remove(id)
-          return put({ ...found, saved: true, updatedAt: Date.now() })
+          const saved = { ...found, saved: true, updatedAt: Date.now() }
+          // In one step: nobody may find it missing.
+          set(({ drafts, byDocument }) => ({
+            drafts: changeList(drafts, found.documentId, (requests) =>
+              requests.filter((each) => each !== found),
+            ),
+            byDocument: changeList(byDocument, found.documentId, (requests) => [...requests, saved]),
+          }))
+          return saved
         },
         remove: (id) => {
           const found = findScratchRequest(get(), id)
-          if (!found) return
-          const kind = found.saved ? 'byDocument' : 'drafts'
-          set((state) => ({ [kind]: without(state[kind], found) }))
+          if (found) setList(found, (requests) => requests.filter((request) => request !== found))
         },
         duplicate: (documentId, id) => {
           const found = findScratchRequest(get(), id)
@@ -129,15 +133,10 @@ export const useScratchRequestStore = create<ScratchRequestStore>()(
           return put({ ...copy, id: newId(), title, createdAt: now, updatedAt: now })
         },
         clearDocument: (documentId) =>
-          set(
-            ({
-              byDocument: { [documentId]: _, ...byDocument },
-              drafts: { [documentId]: __, ...drafts },
-            }) => ({
-              byDocument,
-              drafts,
-            }),
-          ),
+          set(({ byDocument, drafts }) => ({
+            byDocument: withoutDocument(byDocument, documentId),
+            drafts: withoutDocument(drafts, documentId),
+          })),
       }
     },
     {

@@ -2,13 +2,6 @@ import { expect, test } from 'vitest'
 import { i18n } from '../../locales/i18n'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { applyBrowserAuth } from './apply-browser-auth'
-import {
-  AuthCapabilityTable,
-  authKindsForProtocol,
-  capabilityFor,
-  defaultAuthFor,
-  isDesktopAuthKind,
-} from './auth-capabilities'
 import type { AuthConfig } from './auth-config'
 import { authTarget, readAuthField, setAuthTarget, writeAuthField } from './auth-fields'
 import {
@@ -18,6 +11,13 @@ import {
   authLabelKey,
   authTargetKey,
 } from './auth-text-keys'
+import {
+  AuthCapabilityTable,
+  authKindsForProtocol,
+  capabilityFor,
+  defaultAuthFor,
+  isDesktopAuthKind,
+} from './capability-table'
 import { sanitizeStoredAuth } from './stored-auth'
 
 const capabilityOf = (type: string) => AuthCapabilityTable.find((capability) => capability.type === type)!

@@ -22,14 +22,16 @@ export function operationRequest(
   const { pathItem, operation } = readPlace(document, { path, method })
   if (!operation) return undefined
   const protocol = operationProtocol(operation)
-  const config = operation[`x-${protocol}`]
-  const { method: ownMethod, body } = requestProtocols[protocol]
+  const { method: usualMethod, urlMember, body } = requestProtocols[protocol]
+  const key = `x-${protocol}`
+  const config = isRecord(operation[key]) ? operation[key] : {}
   const documented = bodyExample(operation, document)
+  const [server] = specServerRows(document, pathItem, operation)
   return {
     serverOverrideId: null,
-    url: defaultRequestUrl(operation, path, specServerRows(document, pathItem, operation)),
-    method: protocol === 'graphql' ? ownMethod : method.toUpperCase(),
-    body: body?.(isRecord(config) ? config : {}) ?? documented.body,
+    url: String((urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path)),
+    method: protocol === 'graphql' ? usualMethod : method.toUpperCase(),
+    body: body?.(config) ?? documented.body,
     bodyType: protocol === 'websocket' ? 'text/plain' : documented.bodyType,
     headers: '{}',
     values: {},
@@ -68,19 +70,3 @@ export const specServerRows = (
   pathItem: PathItem,
   operation: Operation,
 ): ServerRow[] => serverRows(operation.servers ?? pathItem.servers ?? document.servers, 'spec-server-')
-
-function defaultRequestUrl(operation: Operation, path: string, servers: ServerRow[]): string {
-  for (const [key, member] of addresses) {
-    const address = ownMember(operation[key], member)
-    if (typeof address === 'string' && address) return address
-  }
-  return joinUrl(servers[0]?.url ?? 'http://localhost:8080', path)
-}
-
-const addresses = [
-  ['x-websocket', 'url'],
-  ['x-graphql', 'endpoint'],
-  ['x-mcp', 'endpoint'],
-  ['x-a2a', 'endpoint'],
-  ['x-grpc', 'address'],
-] as const

@@ -3,25 +3,22 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import { a2aConfigFromBody, DefaultA2AConfig, defaultA2ARequestBody } from './a2a'
 import type { MessageGroup } from './message-group'
 
-/** What the protocols have of their own in a request. */
+/** What a protocol's requests have of their own. */
 export interface RequestProtocol {
   /** Of a new quick request, with the path that it gets when it joins a document. */
   method: 'GET' | 'POST'
   suggestedPath: string
   url: string
-  /** The operation's "x-<protocol>" object: what a new one holds, and how an edited request changes it. */
+  /** The member of the operation's "x-<protocol>" object that holds the URL; without it there is no such object. */
+  urlMember?: 'url' | 'endpoint' | 'address'
+  /** What else a new object holds. */
   config?: JsonObject
-  configure?: (config: JsonObject, request: EditedRequest) => JsonObject
-  /** The body that a request starts with, unless its operation documents one. */
+  /** The body of a request that nobody has edited; without it the operation's documentation has one. */
   body?: (config: JsonObject) => string
+  /** What an edited request changes in the object, beside the URL and the messages. */
+  changes?: (config: JsonObject, url: string, body: string) => JsonObject
   /** For protocols that send named messages. */
   messageType?: MessageGroup['type']
-}
-
-export interface EditedRequest {
-  url: string
-  body: string
-  messages: MessageGroup[]
 }
 
 const jsonText = (value: unknown): string => JSON.stringify(value, null, 2)
@@ -43,25 +40,25 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     method: 'GET',
     suggestedPath: '/events',
     url: 'ws://localhost:8080/events',
-    config: { url: 'ws://localhost:8080/events' },
-    configure: (config, { url, messages }) => ({ ...config, url, messages }),
+    urlMember: 'url',
     messageType: 'text',
   },
   graphql: {
     method: 'POST',
     suggestedPath: '/graphql',
     url: 'http://localhost:4000/graphql',
-    config: { endpoint: 'http://localhost:4000/graphql', query: anyQuery },
-    configure: (config, { url, body }) => ({ ...config, endpoint: url, ...membersOf(body) }),
+    urlMember: 'endpoint',
+    config: { query: anyQuery },
     body: ({ query, variables, operationName }) =>
       jsonText({ query: query || anyQuery, variables: variables ?? {}, operationName }),
+    changes: (_, __, body) => membersOf(body),
   },
   grpc: {
     method: 'POST',
     suggestedPath: '/grpc',
     url: 'localhost:50051',
-    config: { address: 'localhost:50051', service: '', method: '', kind: 'unary', reflection: true },
-    configure: (config, { url, messages }) => ({ ...config, address: url, messages }),
+    urlMember: 'address',
+    config: { service: '', method: '', kind: 'unary', reflection: true },
     body: () => '{}',
     messageType: 'json',
   },
@@ -69,8 +66,8 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     method: 'POST',
     suggestedPath: '/mcp',
     url: 'http://localhost:3000/mcp',
-    config: { endpoint: 'http://localhost:3000/mcp', method: 'tools/list' },
-    configure: (config, { url }) => ({ ...config, endpoint: url }),
+    urlMember: 'endpoint',
+    config: { method: 'tools/list' },
     body: ({ method, name, uri, arguments: values }) =>
       jsonText({ method: method || 'tools/list', params: { name, uri, arguments: values } }),
   },
@@ -78,9 +75,10 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     method: 'POST',
     suggestedPath: '/a2a',
     url: DefaultA2AConfig.endpoint,
+    urlMember: 'endpoint',
     config: DefaultA2AConfig,
-    configure: (config, { url, body }) => a2aConfigFromBody(config, url, body),
     body: (config) => jsonText(config.example ?? a2aBody(config)),
+    changes: a2aConfigFromBody,
   },
 }
 

@@ -23,14 +23,21 @@ export function requestToOperation(
 ): Operation {
   const key = `x-${protocol}`
   const config = isRecord(operation[key]) ? operation[key] : {}
-  const { configure } = requestProtocols[protocol]
+  const { urlMember, messageType, changes } = requestProtocols[protocol]
   const { url, body } = request
   const aim = target && (protocol === 'http' || protocol === 'sse') ? aimAt(target, url) : undefined
   return dropAbsentMembers({
     ...operation,
     parameters: request.parameters.filter(isNamed),
     [debugRequestKey]: { ...request, ...aim?.request },
-    ...(configure && { [key]: configure(config, { url, body, messages }) }),
+    ...(urlMember && {
+      [key]: {
+        ...config,
+        [urlMember]: url,
+        ...(messageType && { messages }),
+        ...changes?.(config, url, body),
+      },
+    }),
     ...(aim && { servers: aim.servers }),
   })
 }

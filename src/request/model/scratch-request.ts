@@ -39,9 +39,9 @@ export function createScratchRequest(
   protocol: Protocol,
   { now = Date.now(), id = newId(), labels = {}, settings }: ScratchRequestOptions = {},
 ): ScratchRequest {
-  const { method, suggestedPath, url, config, body, messageType } = requestProtocols[protocol]
+  const { method, suggestedPath, url, urlMember, config = {}, body, messageType } = requestProtocols[protocol]
   const summary = labels.summary ?? 'New request'
-  const bodyText = body?.(config ?? {}) ?? ''
+  const bodyText = body?.(config) ?? ''
   const response = {
     description: 'Successful response',
     ...(protocol === 'sse' && { content: { 'text/event-stream': { itemSchema: { type: 'object' } } } }),
@@ -56,7 +56,7 @@ export function createScratchRequest(
     operation: {
       summary,
       ...(protocol !== 'http' && { 'x-protocol': protocol }),
-      ...(config && { [`x-${protocol}`]: { ...config } }),
+      ...(urlMember && { [`x-${protocol}`]: { [urlMember]: url, ...config } }),
       responses: { 200: response },
     },
     request: {
