@@ -1,0 +1,47 @@
+import { dump } from 'js-yaml'
+import type { OpenApiDocument } from '../src/openapi/document'
+import { buildNavigationTree } from '../src/openapi/navigation/build-navigation-tree'
+import { parseSpec, parseSpecCached } from '../src/openapi/parse-spec'
+import { replaceOperationInText } from '../src/openapi/replace-operation'
+import { type Figure, median, peakMemory } from './frame'
+import { largeDocument } from './large-document'
+
+/** What a large document costs between a key stroke and the next screen. */
+export async function run(): Promise<Figure[]> {
+  const json = largeDocument()
+  const document: OpenApiDocument = JSON.parse(json)
+  const yaml = dump(document, { noRefs: true, lineWidth: -1 })
+  const paths = Object.keys(document.paths!)
+  const path = paths[paths.length >> 1]!
+  const [method, operation] = Object.entries(document.paths![path]!)[0]!
+
+  const parse = () => JSON.parse(json)
+  const baseline = await median(parse, 9)
+  const figure = async (name: string, work: () => unknown): Promise<Figure> => {
+    const ms = await median(work, 9)
+    return { name, ms, ratio: ms / baseline, note: await peakMemory(work) }
+  }
+  let edits = 0
+  const replace = (text: string) =>
+    replaceOperationInText(text, path, method, { ...(operation as object), summary: `Edit ${edits++}` })
+  /** One edit after the other, as in the application: each finds the text of the last one parsed. */
+  const replaceAgain = (text: string) => {
+    let current = text
+    return () => {
+      current = replace(current)
+    }
+  }
+  return [
+    { name: 'JSON.parse of the 13 MB document', ms: baseline, note: await peakMemory(parse) },
+    await figure('parse its YAML form', () => parseSpec(yaml)),
+    await figure('navigation tree', () => buildNavigationTree(document)),
+    await figure('replace one operation in the JSON text, parsing included', () => {
+      // Two other texts take the places in the parse cache.
+      parseSpecCached('a: 1')
+      parseSpecCached('a: 2')
+      replace(json)
+    }),
+    await figure('replace one operation in the JSON text, parsed before', replaceAgain(json)),
+    await figure('replace one operation in the YAML text, parsed before', replaceAgain(yaml)),
+  ]
+}
