@@ -12,11 +12,15 @@ export class JsonDocumentModel extends TextLines {
   }
 
   /** Absent when nothing can be read. */
-  readonly root: Node | undefined
+  readonly root?: Node
 
   private constructor(text: string) {
     super(text)
-    this.root = parseTree(text, [], { allowTrailingComma: true, allowEmptyContent: true })
+    try {
+      this.root = parseTree(text, [], { allowTrailingComma: true, allowEmptyContent: true })
+    } catch {
+      // Thousands of brackets within each other exhaust the parser's stack.
+    }
   }
 
   findNode(path: DocumentPath): Node | undefined {

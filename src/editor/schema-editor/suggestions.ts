@@ -1,7 +1,7 @@
 import type { CompletionProposal } from '../engine/completions/proposal'
 import type { SuggestRequest } from '../engine/completions/suggest'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import type { TextRange } from '../engine/text-range'
+import type { Position as EnginePosition, TextRange } from '../engine/text-range'
 import { type IDisposable, type IRange, languages, type Position } from '../monaco/monaco'
 import type { EditorSession } from './editor-session'
 
@@ -26,6 +26,9 @@ const editorRange = ({ line, column, endLine, endColumn }: TextRange): IRange =>
 })
 
 const report = (error: unknown) => console.error('[schema-editor] Suggestions failed', error)
+
+const commaEdit = (at: EnginePosition | undefined) =>
+  at && [{ range: editorRange({ ...at, endLine: at.line, endColumn: at.column }), text: ',' }]
 
 /** Offers the engine's suggestions in one editor; the answer takes them away again. */
 export function addSuggestions(
@@ -58,6 +61,7 @@ export function addSuggestions(
               kind: itemKinds[kind],
               documentation: documentation ? { value: documentation } : undefined,
               tags: deprecated ? [languages.CompletionItemTag.Deprecated] : undefined,
+              additionalTextEdits: commaEdit(list.missingComma),
               insertTextRules: list.keepWhitespace
                 ? languages.CompletionItemInsertTextRule.KeepWhitespace
                 : undefined,
@@ -74,7 +78,10 @@ export function addSuggestions(
           if (model !== own || !isOpen()) return
           const suggestion = await engine.ask('suggestInline', request(position))
           if (!suggestion) return
-          return { items: [{ insertText: suggestion.insertText, range: editorRange(suggestion.range) }] }
+          const { insertText, range, missingComma } = suggestion
+          return {
+            items: [{ insertText, range: editorRange(range), additionalTextEdits: commaEdit(missingComma) }],
+          }
         },
         disposeInlineCompletions() {},
       }),

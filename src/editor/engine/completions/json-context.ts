@@ -21,6 +21,8 @@ export interface JsonCompletionContext {
   hasColonAfter: boolean
   /** A comma, a closing bracket or the end follows. */
   hasTerminatorAfter: boolean
+  /** Where the member or item before lacks its comma. */
+  missingComma?: number
 }
 
 const noContext: JsonCompletionContext = {
@@ -95,6 +97,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
     return {
       ...word,
       ...after,
+      missingComma: missingComma(text, word.replaceStart),
       kind: 'property-key',
       containerPath,
       valuePath: path,
@@ -111,6 +114,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
   return {
     ...word,
     ...after,
+    missingComma: typeof step === 'number' ? missingComma(text, word.replaceStart) : undefined,
     kind: typeof step === 'number' ? 'array-item' : 'property-value',
     containerPath,
     valuePath: path,
@@ -121,6 +125,11 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
         : propertyValueSchemas(accepting(containerSchemas, 'object'), step, schema),
     existingKeys: objectKeys(document.findNode(containerPath)),
   }
+}
+
+function missingComma(text: string, entryStart: number): number | undefined {
+  const before = text.slice(0, entryStart).trimEnd()
+  return /[{[,]$/.test(before) ? undefined : before.length
 }
 
 const isKey = (node: Node) => node.parent?.type === 'property' && node.parent.children![0] === node

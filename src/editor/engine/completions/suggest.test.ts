@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { applyEdits } from '../apply-edits'
 import { TextLines } from '../text-lines'
-import type { TextRange } from '../text-range'
+import type { Position, TextRange } from '../text-range'
 import { type SuggestRequest, suggest, suggestAutomatically, suggestInline } from './suggest'
 
 const schema = {
@@ -41,13 +41,17 @@ function replaced(text: string, { line, column, endLine, endColumn }: TextRange,
   return applyEdits(text, [{ offset, length: end - offset, content }])
 }
 
+const withComma = (text: string, at: Position): string =>
+  replaced(text, { ...at, endLine: at.line, endColumn: at.column }, ',')
+
 /** The text after choosing what the list calls `label`. */
 function chosen(marked: string, mode: SuggestRequest['mode'], label: string): string {
   const asked = request(marked, mode)
   const list = suggest(asked)!
   const suggestion = list.suggestions.find((each) => each.label === label)
   expect(suggestion, list.suggestions.map((each) => each.label).join()).toBeDefined()
-  return replaced(asked.text, list.range, suggestion!.insertText)
+  const result = replaced(asked.text, list.range, suggestion!.insertText)
+  return list.missingComma ? withComma(result, list.missingComma) : result
 }
 
 test.each([
@@ -69,6 +73,12 @@ test.each([
   ['a last key', '{\n  "open": true,\n  |\n}', 'city', '{\n  "open": true,\n  "city": "Bern"\n}'],
   ['a key before another', '{\n  |\n  "open": true\n}', 'size', '{\n  "size": "small",\n  "open": true\n}'],
   ['a key on the line of the bracket', '{|"open": true}', 'goods', '{\n  "goods": [],"open": true}'],
+  [
+    'a key behind one without a comma',
+    '{\n  "open": true\n  |\n}',
+    'city',
+    '{\n  "open": true,\n  "city": "Bern"\n}',
+  ],
   ['a half typed key', '{\n  "ci|"\n}', 'city', '{\n  "city": "Bern"\n}'],
   ['a key without quotes', '{\n  ci|\n}', 'city', '{\n  "city": "Bern"\n}'],
   ['a key that has its colon', '{"op|": 1}', 'owner', '{"owner": 1}'],

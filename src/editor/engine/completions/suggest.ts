@@ -5,7 +5,7 @@ import { inferSchemaTypes } from '../schema/kinds'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
 import { jsonCompletions } from './json-completions'
-import { jsonCompletionContext } from './json-context'
+import { type JsonCompletionContext, jsonCompletionContext } from './json-context'
 import type { CompletionProposal } from './proposal'
 import { snippetCompletions } from './snippet-completions'
 import { scriptWord, wordStart } from './word'
@@ -30,11 +30,14 @@ export interface SuggestionList {
   suggestions: CompletionProposal[]
   /** Further lines are indented already: the code editor must insert them exactly as written. */
   keepWhitespace: boolean
+  /** A comma has to be put in here as well: the JSON entry before lacks it. */
+  missingComma?: Position
 }
 
 export interface InlineSuggestion {
   range: TextRange
   insertText: string
+  missingComma?: Position
 }
 
 /** For the suggestion list; null when there is nothing to offer. */
@@ -64,7 +67,12 @@ function listAt(request: SuggestRequest): SuggestionList | null {
       endLine: cursor.line,
       endColumn: end.line === cursor.line ? end.column : cursor.column,
     }
-    return { range, suggestions: jsonCompletions(text, context, schema), keepWhitespace: true }
+    return {
+      range,
+      suggestions: jsonCompletions(text, context, schema),
+      keepWhitespace: true,
+      missingComma: commaPosition(lines, context),
+    }
   }
   const context = yamlCompletionContext(text, cursor, schema)
   if (!prefersSuggestionList(context, enableInlineSuggestions)) return null
@@ -104,8 +112,15 @@ function inlineJson(text: string, cursor: Position, schema: JsonObject): InlineS
     return null
   const from = lines.positionAt(start)
   const to = lines.positionAt(end)
-  return { range: { ...from, endLine: to.line, endColumn: to.column }, insertText: pick.insertText }
+  return {
+    range: { ...from, endLine: to.line, endColumn: to.column },
+    insertText: pick.insertText,
+    missingComma: commaPosition(lines, context),
+  }
 }
+
+const commaPosition = (lines: TextLines, { missingComma }: JsonCompletionContext): Position | undefined =>
+  missingComma === undefined ? undefined : lines.positionAt(missingComma)
 
 function inlineYaml(text: string, cursor: Position, schema: JsonObject): InlineSuggestion | null {
   const context = yamlCompletionContext(text, cursor, schema)
