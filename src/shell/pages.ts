@@ -1,12 +1,24 @@
 import { lazy } from 'react'
 
-export const loadWorkspacePage = () => import('../workspace')
+const loadStartPage = () => import('./start/start-page')
+const loadQualityPage = () => import('../review/quality-page')
+const loadWorkspacePage = () => import('../workspace')
 
-export const StartPage = lazy(async () => ({ default: (await import('./start/start-page')).StartPage }))
-export const QualityPage = lazy(async () => ({
-  default: (await import('../review/quality-page')).QualityPage,
-}))
+export const StartPage = lazy(async () => ({ default: (await loadStartPage()).StartPage }))
+export const QualityPage = lazy(async () => ({ default: (await loadQualityPage()).QualityPage }))
 export const WorkspacePage = lazy(async () => ({ default: (await loadWorkspacePage()).WorkspacePage }))
 
 /** The workspace page picks its tool by the path. */
 export const workspacePaths = ['/spec', '/docs', '/test', '/mcp', '/mock', '/environment', '/models']
+
+/** Fetches code ahead of its use. A failure shows when the page is opened. */
+const fetchAhead = (load: () => Promise<unknown>) => void load().catch(() => {})
+
+/** Fetches the page that the address names, while the settings are still being read. */
+export const fetchFirstPage = () =>
+  fetchAhead(
+    workspacePaths.some((path) => location.hash.startsWith(`#${path}`)) ? loadWorkspacePage : loadStartPage,
+  )
+
+/** Most people go on to the workspace. */
+export const fetchNextPage = () => fetchAhead(loadWorkspacePage)

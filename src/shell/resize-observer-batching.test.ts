@@ -17,11 +17,7 @@ test('several size changes within a frame arrive as one, and a loop error stays 
 
   const callback = vi.fn()
   const observer = new ResizeObserver(callback)
-  const [one, other, gone] = ['a', 'b', 'c'].map((name) => document.createElement(name)) as [
-    Element,
-    Element,
-    Element,
-  ]
+  const [one, other, gone] = [new Image(), new Image(), new Image()]
   report([
     { target: one, size: 1 },
     { target: gone, size: 1 },

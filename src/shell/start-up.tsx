@@ -6,7 +6,7 @@ import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { flushDocumentStorage } from '../workspace/documents/document-storage'
 import { flushEnvironmentStorage, useVariablesStore } from '../workspace/variables/variables-store'
 import { AppRoot } from './app-root'
-import { loadWorkspacePage, workspacePaths } from './pages'
+import { fetchFirstPage, fetchNextPage } from './pages'
 
 /** The road from an empty page to the first usable screen. */
 export async function startUp() {
@@ -16,13 +16,11 @@ export async function startUp() {
   root.render(<WorkspacePlaceholder />)
 
   window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
-  const loadWorkspace = () => void loadWorkspacePage().catch(() => {})
-  if (workspacePaths.some((path) => location.hash.startsWith(`#${path}`))) loadWorkspace()
+  fetchFirstPage()
   try {
     await Promise.all([i18nReady, variablesRead()])
     root.render(<AppRoot />)
-    // Where most people go next; the first screen comes first.
-    requestIdleCallback(loadWorkspace)
+    requestIdleCallback(fetchNextPage)
   } catch (error) {
     console.error('[korrindal-startup] boot failed', error)
     root.render(<StartupFailureScreen failure={error} />)

@@ -6,6 +6,7 @@ import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
 import { openExternal } from '../open-external'
 import { useAccount } from './use-account'
+import '../progress.css'
 import './account-menu.css'
 
 /** Who is signed in to the hosted AI service, and how much of the plan is left. */
@@ -120,7 +121,7 @@ function Allowance({ label, remaining, allowance, text = `${remaining} / ${allow
       <span>
         {label} · {text}
       </span>
-      <progress value={remaining} max={Math.max(1, allowance)} aria-label={label} />
+      <progress className="kr-progress" value={remaining} max={Math.max(1, allowance)} aria-label={label} />
     </div>
   )
 }

@@ -5,7 +5,11 @@ export class NoServiceError extends Error {}
 
 /** On the desktop the host speaks with the hosted service; a browser tab finds it on its own origin. */
 export async function readAccount(): Promise<AccountSummary> {
-  if (!window.accountApi) return (await call('/api/ai/account')).json() as Promise<AccountSummary>
+  if (!window.accountApi) {
+    const response = await fetch('/api/ai/account', { credentials: 'include' })
+    if (response.status === 404) throw new NoServiceError()
+    return passed(response).json() as Promise<AccountSummary>
+  }
   const answer = await window.accountApi.summary()
   if (answer.code === 'not_configured') throw new NoServiceError(answer.error)
   if (!answer.account) throw new Error(answer.error)
@@ -18,13 +22,14 @@ export async function signOut(): Promise<void> {
     if (!answer.success) throw new Error(answer.error)
     return
   }
-  const { csrfToken } = (await (await call('/api/auth/csrf')).json()) as { csrfToken: string }
-  await call('/api/auth/logout', { method: 'POST', headers: { 'x-csrf-token': csrfToken } })
+  const answer = passed(await fetch('/api/auth/csrf', { credentials: 'include' }))
+  const { csrfToken } = (await answer.json()) as { csrfToken: string }
+  const headers = { 'x-csrf-token': csrfToken }
+  passed(await fetch('/api/auth/logout', { method: 'POST', credentials: 'include', headers }))
   location.reload()
 }
 
-async function call(path: string, init?: RequestInit): Promise<Response> {
-  const response = await fetch(path, { credentials: 'include', ...init })
+function passed(response: Response): Response {
   if (!response.ok) throw new Error(`The hosted service answered ${response.status}.`)
   return response
 }

@@ -7,6 +7,7 @@ import { Spinner } from '../../ui-kit/spinner'
 import { formatBytes, formatRemainingTime, formatSpeed } from './amounts'
 import { failureKey, statusKeys } from './update-status'
 import { type AutoUpdate, useAutoUpdate } from './use-auto-update'
+import '../progress.css'
 import './update-indicator.css'
 
 const kinds: Partial<Record<UpdateState['status'], string>> = {
@@ -41,7 +42,6 @@ export function UpdateIndicator() {
             <PillContent state={state} text={text} />
           </button>
         }
-        size="sm"
         placement="bottom-end"
         title={text}
         showClose
@@ -68,7 +68,7 @@ function PillContent({ state, text }: { state: UpdateState; text: string }) {
     case 'downloading':
       return (
         <>
-          <progress value={shownPercent(state)} max={100} aria-hidden="true" />
+          <progress className="kr-progress" value={shownPercent(state)} max={100} aria-hidden="true" />
           {t('updates.percent', { percent: shownPercent(state) })}
         </>
       )
@@ -114,7 +114,12 @@ function Details({ state, actions, close }: AutoUpdate & { state: UpdateState; c
       const time = formatRemainingTime(etaSeconds)
       return (
         <>
-          <progress value={shownPercent(state)} max={100} aria-label={t('updates.downloading')} />
+          <progress
+            className="kr-progress"
+            value={shownPercent(state)}
+            max={100}
+            aria-label={t('updates.downloading')}
+          />
           <p>
             {formatBytes(transferred)} / {formatBytes(total)} · {formatSpeed(bytesPerSecond)}
             {time && ` · ${t('updates.eta', { time })}`}

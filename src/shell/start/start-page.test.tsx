@@ -1,0 +1,87 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import '../../locales/i18n'
+import { useQualityStore } from '../../review/quality-store'
+import { useDocumentStore } from '../../workspace/documents/use-document-store'
+import type { WorkspaceDocument } from '../../workspace/documents/workspace-document'
+import { StartPage } from './start-page'
+
+vi.mock('../../workspace/documents/use-document-store', async () => {
+  const { create } = await import('zustand')
+  return { useDocumentStore: create(() => ({})), bootstrapWorkspace: async () => {} }
+})
+vi.mock('../../platform/account/account-menu', () => ({ AccountMenu: () => null }))
+
+const document = (id: string, path: string | null): WorkspaceDocument => ({
+  ...{ id, name: `API ${id}`, path, value: '', hash: null, dirty: false, closed: false },
+})
+const Place = () => <output>{useLocation().pathname}</output>
+const show = () =>
+  render(
+    <MemoryRouter>
+      <StartPage />
+      <Place />
+    </MemoryRouter>,
+  )
+const place = () => screen.getAllByRole('status').at(-1)!.textContent
+const recent = () => screen.queryAllByRole('listitem').map((item) => item.textContent)
+
+beforeEach(() => {
+  localStorage.clear()
+  useDocumentStore.setState({ documents: [], ready: true, error: null, activeId: null })
+})
+afterEach(cleanup)
+
+test('recent projects stand before the first five documents', () => {
+  const projects = [
+    { path: '/projects/shop-api', time: 2 },
+    { path: '/no-time' },
+    { path: 'C:\\shop', time: 1 },
+  ]
+  localStorage.setItem('quality.recentProjects', JSON.stringify(projects))
+  useDocumentStore.setState({
+    documents: ['1', '2', '3', '4', '5', '6'].map((id) => document(id, id === '1' ? '/api.yaml' : null)),
+  })
+  show()
+  expect(recent()).toEqual([
+    'shop-api · Code Review/projects/shop-api',
+    'C:\\shop · Code ReviewC:\\shop',
+    'API 1/api.yaml',
+    ...['2', '3', '4', '5'].map((id) => `API ${id}Current document`),
+  ])
+})
+
+test('a damaged list of projects is an empty one', () => {
+  localStorage.setItem('quality.recentProjects', '[{"path"')
+  show()
+  expect(recent()).toEqual([])
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('a document opens in the workspace; one that can not be read says why', async () => {
+  useDocumentStore.setState({
+    documents: [document('1', null), document('2', null)],
+    select: async (id: string) =>
+      useDocumentStore.setState(id === '1' ? { error: 'This file is gone.' } : { error: null, activeId: id }),
+  })
+  show()
+  await act(async () => fireEvent.click(screen.getByText('API 1')))
+  expect(screen.getByRole('alert').textContent).toBe('This file is gone.')
+  await act(async () => fireEvent.click(screen.getByText('API 2')))
+  expect(place()).toBe('/spec')
+})
+
+test('one thing happens at a time, and whoever chooses no project stays', async () => {
+  let answer = (_: boolean) => {}
+  useQualityStore.setState({ choose: () => new Promise((resolve) => (answer = resolve)) })
+  show()
+  const choose = screen.getByRole<HTMLButtonElement>('button', { name: 'Choose project' })
+  fireEvent.click(choose)
+  expect(choose.disabled).toBe(true)
+  await act(async () => answer(false))
+  expect(choose.disabled).toBe(false)
+  expect(place()).toBe('/')
+  expect(screen.queryByRole('alert')).toBeNull()
+})
