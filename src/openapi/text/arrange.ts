@@ -13,6 +13,9 @@ export interface Part {
   after?: unknown
 }
 
+/** With more differences than this it is another document: looking for what moved would take too long. */
+const mostCompared = 300
+
 /**
  * How old entries, changed or not, and new ones make up `after`. Undefined when they can't: then the whole value has
  * to be written anew.
@@ -49,7 +52,8 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
   if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
 
-  const gone = [...oldNames].filter((name) => !order.has(name))
+  const removed = [...oldNames].filter((name) => !order.has(name))
+  const gone = removed.length > mostCompared ? [] : removed
   let previous: string | undefined
   for (const name of order.keys()) {
     if (!places.has(name)) {
@@ -89,7 +93,8 @@ function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Pa
   const free = old.slice(head, before.length - tail)
   const changed = after.slice(head, after.length - tail)
   const taken: (number | undefined)[] = changed.map(() => undefined)
-  for (const fits of [sameValue, isAlike, () => true]) {
+  const searches = free.length > mostCompared ? [] : [sameValue, isAlike]
+  for (const fits of [...searches, () => true]) {
     for (const [place, item] of changed.entries()) {
       const found = taken[place] === undefined ? free.findIndex((index) => fits(before[index], item)) : -1
       if (found !== -1) taken[place] = free.splice(found, 1)[0]

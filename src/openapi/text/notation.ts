@@ -23,9 +23,7 @@ export function readNotation(text: string): Notation {
   const json = /^\s*[{[]/.test(sample) && !opensWithBareKey
   const first = (pattern: RegExp) => pattern.exec(sample)?.[1]
   const items = /^( *)[^\s#-][^\n]*:[ \t]*\r?\n( *)- /m.exec(sample)
-  const step = json
-    ? (first(/\n([ \t]+)"/) ?? '')
-    : (first(/^[^\s#-][^\n]*:[ \t]*(?:#[^\n]*)?\r?\n(?:[ \t]*(?:#[^\n]*)?\r?\n)*( +)[^\s#-]/m) ?? '  ')
+  const step = json ? (first(/\n([ \t]+)"/) ?? '') : (first(/^[^\s#-][^\n]*:[ \t]*\r?\n( +)[^\s#-]/m) ?? '  ')
   return {
     lineBreak: sample.includes('\r\n') ? '\r\n' : '\n',
     json,

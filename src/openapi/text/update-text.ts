@@ -111,12 +111,9 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
     if (!kept.has(index)) dropAnchors(job, text.slice(start, end))
   }
   let next = 0
-  /** Comments that a blank line sets apart outlive the removed entry below them. */
   const leftAbove = (index: number): string => {
     let comments = ''
-    for (; next < index; next++) {
-      if (!flow && !kept.has(next)) comments += /^.*#.*?\r?\n(?=[ \t]*\r?\n)/s.exec(gap(next))?.[0] ?? ''
-    }
+    for (; next < index; next++) if (!flow && !kept.has(next)) comments += detachedComments(gap(next))
     return comments
   }
 
@@ -125,8 +122,7 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   parts.forEach(({ index, key, before, after }, position) => {
     const left = leftAbove(index ?? 0)
     const above = left + (left && position === 0 && !alike ? indent : gapAbove(index, position === 0))
-    // Below another entry than before, a comment that is indented deeper could become part of its text.
-    result += index === previous + 1 ? above : above.replace(/\n[ \t]+#/g, `\n${indent}#`)
+    result += index === previous + 1 ? above : withoutDeepLines(above, indent)
     previous = index ?? entries.length
     if (index === undefined) result += writeEntry(notation, { indent, layout }, key, after)
     else {
@@ -138,6 +134,18 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
     }
   })
   return result + leftAbove(entries.length) + text.slice(entries.at(-1)!.end, place.end)
+}
+
+/** Below another entry than before, comments and blanks that are indented deeper could become part of its text. */
+const withoutDeepLines = (gap: string, indent: string): string =>
+  gap.replace(/\n[ \t]+(?=\r?\n)/g, '\n').replace(/\n[ \t]+#/g, `\n${indent}#`)
+
+/** Comments that a blank line sets apart from the entry below them: when that one goes, they stay. */
+function detachedComments(gap: string): string {
+  const lines = gap.split('\n')
+  const blank = lines.findLastIndex((line, index) => index < lines.length - 1 && line.trim() === '')
+  const above = lines.slice(0, Math.max(blank, 0))
+  return above.some((line) => line.includes('#')) ? `${above.join('\n')}\n` : ''
 }
 
 type Surroundings = Pick<Place, 'indent' | 'layout'>
@@ -192,5 +200,7 @@ function inQuotesOf(old: string, value: unknown): string | undefined {
 function firstComment(source: string): string {
   const begin = source.search(/[^ \t]|$/)
   const from = /["'[{]/.test(source.charAt(begin)) ? closingEnd(source, begin) : 0
-  return /^[^#\r\n]*?([ \t]+#[^\r\n]*)/.exec(source.slice(from))?.[1] ?? ''
+  const line = /^[^\r\n]*/.exec(source.slice(from))![0]
+  const mark = line.search(/[ \t]#/)
+  return mark === -1 ? '' : line.slice(line.slice(0, mark + 1).trimEnd().length)
 }
