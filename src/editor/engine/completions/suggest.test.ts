@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
+import { metaSchemaOf } from '../../openapi-source/meta-schemas'
 import { applyEdits } from '../apply-edits'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
+import { load } from '../yaml/read'
+import { smartEnterIndent } from '../yaml/smart-enter'
+import { dump } from '../yaml/write'
 import { type SuggestRequest, suggest, suggestAutomatically, suggestInline } from './suggest'
 
 const schema = {
@@ -153,4 +157,37 @@ test('snippets go with the word before the cursor', () => {
     insertText: 'xpect(1)',
   })
   expect(suggestInline(request('|', 'javascript', snippets))).toBeNull()
+})
+
+test('every suggestion leaves a document that can be read', () => {
+  const document = {
+    openapi: '3.1.0',
+    info: { title: 'Pets', version: '1' },
+    tags: [{ name: 'a' }, { name: 'b', description: 'c' }],
+    paths: {
+      '/a': { get: { parameters: [{ name: 'id', in: 'query' }], responses: { 200: { description: 'ok' } } } },
+    },
+  }
+  const openApi = metaSchemaOf('openapi: 3.1.0')
+  const yaml = dump(document).trimEnd().split('\n')
+  const json = JSON.stringify(document, null, 2).split('\n')
+  let count = 0
+  const chooseAll = (mode: 'yaml' | 'json', marked: string) => {
+    const asked = { ...request(marked, mode), schema: openApi, enableInlineSuggestions: false }
+    const list = suggest(asked)
+    for (const { insertText } of list?.suggestions ?? []) {
+      const result = replaced(asked.text, list!.range, insertText)
+      const complete = list!.missingComma ? withComma(result, list!.missingComma) : result
+      expect(() => (mode === 'yaml' ? load(complete) : JSON.parse(complete)), complete).not.toThrow()
+      count++
+    }
+  }
+  yaml.forEach((content, index) => {
+    const cursor = { line: index + 1, column: content.length + 1 }
+    const indent = smartEnterIndent({ getLineContent: (line) => yaml[line - 1]! }, cursor)!
+    chooseAll('yaml', yaml.toSpliced(index + 1, 0, `${' '.repeat(indent)}|`).join('\n'))
+  })
+  for (let line = 1; line < json.length; line++)
+    chooseAll('json', json.toSpliced(line, 0, '    |').join('\n'))
+  expect(count).toBeGreaterThan(200)
 })
