@@ -1,1 +1,1 @@
-export { WorkspacePage } from './workspace-page'
+export { WorkspacePage } from './page/workspace-page'

@@ -1,0 +1,81 @@
+import { create } from 'zustand'
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import { buildNavigationTree } from '../../openapi/navigation/build-navigation-tree'
+import type { NavigationTree } from '../../openapi/navigation/node'
+import { parseSpecCached, recallSpec } from '../../openapi/parse-spec'
+import { parseInWorker } from '../../platform/parse-in-worker'
+import { useDocumentStore } from '../documents/use-document-store'
+
+/** The document on the screen as all views read it: one parse serves them all. */
+export interface ActiveSpec {
+  documentId: string | null
+  /** Read-only. Null when there is nothing to show: no document, or a text that can't be parsed. */
+  document: OpenApiDocument | null
+  /** A newer text is being read; until then `document` is the one before it. */
+  isReading: boolean
+}
+
+/** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
+const longText = 49_152
+const pause = 120
+
+export const useActiveSpec = create<ActiveSpec>()(() => ({
+  documentId: null,
+  document: null,
+  isReading: false,
+}))
+
+/** Keeps `useActiveSpec` in step with the document store until the answer is called. */
+export function followActiveDocument(): () => void {
+  let shownText: string | undefined
+  let cancel = () => {}
+
+  const follow = () => {
+    const { documents, activeId } = useDocumentStore.getState()
+    const { value: text = '', loaded } = documents.find(({ id }) => id === activeId) ?? {}
+    const isOther = activeId !== useActiveSpec.getState().documentId
+    if (loaded === false || (text === shownText && !isOther)) return
+    shownText = text
+    cancel()
+    const show = (document: unknown) =>
+      useActiveSpec.setState({
+        documentId: activeId,
+        document: isRecord(document) ? document : null,
+        isReading: false,
+      })
+    if (text.length < longText || recallSpec(text)) return show(parseOrNull(text))
+    useActiveSpec.setState({ documentId: activeId, isReading: true, ...(isOther && { document: null }) })
+    const timer = setTimeout(
+      () => {
+        cancel = parseInWorker(text, show)
+      },
+      isOther ? 0 : pause,
+    )
+    cancel = () => clearTimeout(timer)
+  }
+
+  const unsubscribe = useDocumentStore.subscribe(follow)
+  follow()
+  return () => {
+    unsubscribe()
+    cancel()
+  }
+}
+
+function parseOrNull(text: string): unknown {
+  try {
+    return parseSpecCached(text)
+  } catch {
+    return null
+  }
+}
+
+const trees = new WeakMap<object, NavigationTree>()
+
+/** The navigation tree of a parsed document, schemas included; built once for all who ask. */
+export function navigationTreeOf(document: OpenApiDocument): NavigationTree {
+  const tree = trees.get(document) ?? buildNavigationTree(document)
+  trees.set(document, tree)
+  return tree
+}

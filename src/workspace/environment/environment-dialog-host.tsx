@@ -1,0 +1,4 @@
+/** Holds the place of the environment dialog. */
+export function EnvironmentDialogHost() {
+  return null
+}

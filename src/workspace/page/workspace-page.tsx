@@ -1,0 +1,38 @@
+import { useEffect } from 'react'
+import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { followActiveDocument } from '../active-document/active-spec'
+import { bootstrapWorkspace, useDocumentStore } from '../documents/use-document-store'
+import { FileSyncDialog } from '../import/file-sync-dialog'
+import { GlobalImportDropzone } from '../import/global-import-dropzone'
+import { OpeningScreen } from './opening-screen'
+import { WorkspaceView } from './workspace-view'
+
+/** Stands for the document and for the conversation where no document is open. */
+export const globalChat = 'global-chat'
+
+/** One page for all tools around a document; the address says which tool is in front. */
+export function WorkspacePage() {
+  const documentId = useDocumentStore((state) => state.activeId) ?? globalChat
+  const revision = useDocumentStore(
+    (state) => state.documents.find(({ id }) => id === documentId)?.revision ?? 0,
+  )
+  const isOpen = useDocumentStore(
+    ({ ready, documents }) => ready && documents.find(({ id }) => id === documentId)?.loaded !== false,
+  )
+  const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
+
+  useEffect(() => void bootstrapWorkspace(), [])
+  useEffect(followActiveDocument, [])
+
+  return (
+    <>
+      {isOpen ? (
+        <WorkspaceView key={`${documentId}:${revision}:${conversationId}`} documentId={documentId} />
+      ) : (
+        <OpeningScreen />
+      )}
+      <FileSyncDialog />
+      <GlobalImportDropzone />
+    </>
+  )
+}
