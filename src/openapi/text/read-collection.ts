@@ -1,51 +1,67 @@
-import type { Entries } from './entry'
+import type { Entries, Entry } from './entry'
 import { beforeReturn, readBlock } from './read-block'
 import { lineEnd, readFlow, skipBlanks } from './read-flow'
 
+/** How the entries of a collection stand: as a YAML block, or in brackets on several lines or on one. */
+export type Layout = 'block' | 'lines' | 'line'
+
 /** A place in the text for one value, with the blanks and comments around it. */
-export interface Slot {
+export interface Place {
   start: number
   end: number
   holder: 'root' | 'member' | 'item'
+  /** Of the entry that holds the value. */
+  layout: Layout
+  indent: string
 }
 
 /** The text of a mapping or list, one level deep. */
 export interface Collection extends Entries {
-  /** In brackets, as in all of JSON; otherwise lines held together by their indentation. */
-  flow: boolean
   /** Where the blanks and comments above the first entry begin. */
   start: number
-  /** Column of the entries of a block. */
-  indent: number
+  layout: Layout
+  /** What its lines begin with, if there are several. */
+  indent: string
   anchor?: string
 }
 
 /**
- * The mapping or list that stands in the slot. Nothing for scalars, aliases, and what is laid out too oddly.
+ * The mapping or list that stands in the place. Nothing for scalars, aliases, and what is laid out too oddly.
  *
  * @param trustsLines see `readFlow`
  */
-export function readCollection(text: string, slot: Slot, trustsLines: boolean): Collection | undefined {
-  let from = slot.start
-  let pos = skipBlanks(text, from, slot.end)
-  const anchor = text[pos] === '&' ? /[^\s,[\]{}]*/.exec(text.slice(pos + 1, slot.end))![0] : undefined
+export function readCollection(text: string, place: Place, trustsLines: boolean): Collection | undefined {
+  let from = place.start
+  let pos = skipBlanks(text, from, place.end)
+  const anchor = text[pos] === '&' ? /[^\s,[\]{}]*/.exec(text.slice(pos + 1, place.end))![0] : undefined
   if (anchor !== undefined) {
     from = pos + 1 + anchor.length
-    pos = skipBlanks(text, from, slot.end)
+    pos = skipBlanks(text, from, place.end)
   }
-  if (pos === slot.end) return undefined
+  if (pos === place.end) return undefined
   if (/[{[]/.test(text.charAt(pos))) {
     const found = readFlow(text, pos, trustsLines)
-    return found && { ...found, flow: true, start: pos + 1, indent: 0, anchor }
+    if (!found) return undefined
+    const above = text.slice(pos + 1, found.entries[0]?.start ?? pos + 1)
+    const layout = above.includes('\n') ? 'lines' : 'line'
+    return { ...found, start: pos + 1, layout, indent: above.slice(above.lastIndexOf('\n') + 1), anchor }
   }
 
-  const isRoot = slot.holder === 'root'
-  const lineStart = Math.max(text.lastIndexOf('\n', pos - 1) + 1, isRoot ? slot.start : 0)
+  const isRoot = place.holder === 'root'
+  const lineStart = Math.max(text.lastIndexOf('\n', pos - 1) + 1, isRoot ? place.start : 0)
   const ownLine = !isRoot && lineStart > from
   // "- name: x" begins its block behind the dash, but "- &a name: x" gives a name to the key alone.
-  if (!ownLine && (slot.holder === 'member' || anchor !== undefined)) return undefined
-  const indent = pos - lineStart
-  const found = readBlock(text, pos, slot.end, indent)
+  if (!ownLine && (place.holder === 'member' || anchor !== undefined)) return undefined
+  const column = pos - lineStart
+  const found = readBlock(text, pos, place.end, column)
   const start = ownLine ? beforeReturn(text, lineEnd(text, from)) : pos
-  return found && { ...found, flow: false, start, indent, anchor }
+  return found && { ...found, start, layout: 'block', indent: ' '.repeat(column), anchor }
 }
+
+export const placeOf = ({ kind, layout, indent }: Collection, { value, end }: Entry): Place => ({
+  start: value,
+  end,
+  holder: kind === 'map' ? 'member' : 'item',
+  layout,
+  indent,
+})
