@@ -1,0 +1,70 @@
+import type { Page } from 'puppeteer-core'
+import type { DocumentStore } from '../src/workspace/documents/document-store'
+
+type Actions = {
+  [Name in keyof DocumentStore as DocumentStore[Name] extends (...all: never[]) => unknown
+    ? Name
+    : never]: DocumentStore[Name]
+}
+type Facts = Pick<DocumentStore, 'documents' | 'activeId' | 'conflicts' | 'error'>
+type PageWithStore = { documentStore: { getState(): DocumentStore } }
+
+/**
+ * The document store of the running application. Its module is loaded already, so importing it once more from the
+ * page gives the very store that the screens use.
+ */
+export async function documentStoreOf(page: Page) {
+  await page.evaluate(`(async () => {
+    for (let attempt = 0; !window.documentStore && attempt < 200; attempt++) {
+      for (const { name } of performance.getEntriesByType('resource')) {
+        if (!/\\/assets\\/.*\\.js$/.test(name)) continue
+        for (const member of Object.values(await import(name))) {
+          if (typeof member?.getState === 'function' && member.getState()?.diskChanged) window.documentStore = member
+        }
+      }
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+    await window.documentStore.getState().initialize()
+  })()`)
+
+  return {
+    call: <Name extends keyof Actions>(name: Name, ...args: Parameters<Actions[Name]>) =>
+      page.evaluate(
+        (action, given) => {
+          const state = (window as unknown as PageWithStore).documentStore.getState()
+          return (state[action] as (...all: unknown[]) => unknown)(...given)
+        },
+        name as keyof Actions,
+        args as unknown[],
+      ) as Promise<Awaited<ReturnType<Actions[Name]>>>,
+    /** Puts a text into the middle of a document, as the editor does when somebody types. */
+    type: (id: string, text: string) =>
+      page.evaluate(
+        (documentId, typed) => {
+          const { documents, update } = (window as unknown as PageWithStore).documentStore.getState()
+          const { value } = documents.find((document) => document.id === documentId)!
+          const middle = Math.trunc(value.length / 2)
+          update(documentId, value.slice(0, middle) + typed + value.slice(middle))
+        },
+        id,
+        text,
+      ),
+    /** Waits until the page has stored what it was about to store. */
+    rest: () =>
+      page.evaluate(async () => {
+        for (let before = -1, calm = 0; calm < 10; calm++) {
+          const { usage = 0 } = await navigator.storage.estimate()
+          if (usage !== before) calm = 0
+          before = usage
+          await new Promise((resolve) => setTimeout(resolve, 100))
+        }
+      }),
+    state: (): Promise<Facts> =>
+      page.evaluate(() => {
+        const { documents, activeId, conflicts, error } = (
+          window as unknown as PageWithStore
+        ).documentStore.getState()
+        return { documents, activeId, conflicts, error }
+      }),
+  }
+}
