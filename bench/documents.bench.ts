@@ -1,0 +1,70 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DocumentFiles } from '../src/host/documents/document-files'
+import { createDocumentDrafts } from '../src/workspace/documents/document-drafts'
+import { createDocumentStore } from '../src/workspace/documents/document-store'
+import { type Figure, median } from './frame'
+import { largeDocument } from './large-document'
+
+/** What a document of 13 MB costs while somebody types, and on its way to the disk and back. */
+export async function run(): Promise<Figure[]> {
+  const text = largeDocument()
+  const parse = await median(() => JSON.parse(text))
+  const figure = async (name: string, work: () => unknown): Promise<Figure> => {
+    const ms = await median(work)
+    return { name, ms, ratio: ms / parse }
+  }
+
+  let stored = 0
+  const drafts = createDocumentDrafts({
+    database: {
+      keys: async () => [],
+      read: async (keys) => keys.map(() => undefined),
+      write: async (changes) => {
+        for (const value of changes.values()) if (typeof value === 'string') stored += value.length
+      },
+    },
+    needsText: () => true,
+    isShared: async () => false,
+    onWritten: () => {},
+  })
+  const store = createDocumentStore({ ...drafts, keep: (open) => drafts.keep(open) })
+  await store.getState().importText('large.json', text)
+  await drafts.flush()
+  const { id } = store.getState().documents[0]!
+  stored = 0
+  let keys = 0
+  const middle = Math.trunc(text.length / 2)
+  /** Flat, as an editor hands it over. */
+  const typed = Array.from({ length: 20 }, (_, key) =>
+    Buffer.from(`${text.slice(0, middle)}${'x'.repeat(key + 1)}${text.slice(middle)}`).toString(),
+  )
+
+  const home = mkdtempSync(join(tmpdir(), 'korrindal-bench-'))
+  const path = join(home, 'large.json')
+  writeFileSync(path, text)
+  const files = new DocumentFiles(home, () => {})
+  const { documents } = await files.open([path])
+  let { hash } = documents[0]!
+  try {
+    const pause = await figure('a pause in typing: the draft is stored', () => {
+      store.getState().update(id, typed[keys++ % 20]!)
+      return drafts.flush()
+    })
+    return [
+      { name: 'JSON.parse of the same text (the measure)', ms: parse, ratio: 1 },
+      await figure('a key press reaches the store', () => store.getState().update(id, typed[keys++ % 20]!)),
+      { ...pause, note: `${Math.round(stored / 5)} characters` },
+      await figure('a file is read, decoded and hashed', () => files.load(documents[0]!.id)),
+      await figure('a file is saved and synced', async () => {
+        const answer = await files.save(documents[0]!.id, typed[keys++ % 20]!, hash)
+        hash = answer.document!.hash
+      }),
+      await figure('the same, merely written', () => writeFileSync(path, readFileSync(path))),
+    ]
+  } finally {
+    await files.close()
+    rmSync(home, { recursive: true, force: true })
+  }
+}
