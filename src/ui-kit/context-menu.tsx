@@ -1,6 +1,6 @@
 import { Menu } from '@ark-ui/react/menu'
 import { ChevronRight } from 'lucide-react'
-import { Fragment, type ReactNode, useRef, useState } from 'react'
+import { Fragment, type ReactNode, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { useReturnFocus } from './use-return-focus'
@@ -34,36 +34,38 @@ export interface ContextMenuProps {
 }
 
 export function ContextMenu({ open, onOpenChange, x, y, items, ariaLabel }: ContextMenuProps) {
-  const place = useRef<HTMLSpanElement>(null)
+  const [place, setPlace] = useState<HTMLSpanElement | null>(null)
   // A modal dialog keeps the focus to itself, so a menu that is called from within must live in it.
-  const host = place.current?.closest('[aria-modal="true"]') ?? document.body
+  const host = place?.closest('[aria-modal="true"]') ?? document.body
   return (
     <>
-      <span ref={place} hidden />
-      <Menu.Root
-        // A right click elsewhere closes the menu a frame later than its caller opens it there: that is another menu.
-        key={`${x},${y}`}
-        open={open}
-        onOpenChange={(details) => onOpenChange(details.open)}
-        aria-label={ariaLabel}
-        positioning={{
-          placement: 'bottom-start',
-          gutter: 4,
-          strategy: 'fixed',
-          getAnchorRect: () => ({ x, y, width: 0, height: 0 }),
-        }}
-        lazyMount
-        unmountOnExit
-      >
-        {createPortal(
-          <Menu.Positioner>
-            <Menu.Content className="kr-menu-surface kr-context-menu">
-              <TopEntries items={items} host={host} close={() => onOpenChange(false)} />
-            </Menu.Content>
-          </Menu.Positioner>,
-          host,
-        )}
-      </Menu.Root>
+      <span ref={setPlace} hidden />
+      {place && (
+        <Menu.Root
+          // A right click elsewhere closes the menu a frame later than its caller opens it there: that is another menu.
+          key={`${x},${y}`}
+          open={open}
+          onOpenChange={(details) => onOpenChange(details.open)}
+          aria-label={ariaLabel}
+          positioning={{
+            placement: 'bottom-start',
+            gutter: 4,
+            strategy: 'fixed',
+            getAnchorRect: () => ({ x, y, width: 0, height: 0 }),
+          }}
+          lazyMount
+          unmountOnExit
+        >
+          {createPortal(
+            <Menu.Positioner>
+              <Menu.Content className="kr-menu-surface kr-context-menu">
+                <TopEntries items={items} host={host} close={() => onOpenChange(false)} />
+              </Menu.Content>
+            </Menu.Positioner>,
+            host,
+          )}
+        </Menu.Root>
+      )}
     </>
   )
 }
