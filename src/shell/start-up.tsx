@@ -4,6 +4,7 @@ import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { flushDocumentStorage } from '../workspace/documents/document-storage'
+import { bootstrapWorkspace } from '../workspace/documents/use-document-store'
 import { flushEnvironmentStorage, useVariablesStore } from '../workspace/variables/variables-store'
 import { AppRoot } from './app-root'
 import { fetchFirstPage, fetchNextPage } from './pages'
@@ -17,10 +18,12 @@ export async function startUp() {
 
   window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
   fetchFirstPage()
+  void bootstrapWorkspace()
   try {
     await Promise.all([i18nReady, variablesRead()])
     root.render(<AppRoot />)
-    requestIdleCallback(fetchNextPage)
+    // Later, so that the code of the next page doesn't hold up the first.
+    setTimeout(fetchNextPage, 1000)
   } catch (error) {
     console.error('[korrindal-startup] boot failed', error)
     root.render(<StartupFailureScreen failure={error} />)
