@@ -71,15 +71,43 @@ test('a moved operation takes along what it had from its path, and references fo
   expect(moved.paths!['/health']).toBe(document.paths!['/health'])
 })
 
-test('a renamed path keeps its comments in the text', () => {
-  const health = { path: '/health', method: 'get' }
-  const moved = moveOperation(
-    document,
-    health,
-    { path: '/alive', method: 'get' },
-    document.paths!['/health']!.get as object,
-  )
-  expect(updateSpecText(text, moved)).toBe(text.replace('/health:', '/alive:'))
+test('in the text, what moves takes along how it was written', () => {
+  const before = `openapi: 3.1.0
+paths:
+  /health: # probed
+    # Each minute
+    get:
+      operationId: "health" # keep
+      x-limit: 9223372036854775807
+    put: {}
+  /alive:
+    summary: Alive
+`
+  const parsed = parseSpecCached(before) as OpenApiDocument
+  const get = parsed.paths!['/health']!.get as object
+  const move = (path: string, method: string) =>
+    updateSpecText(before, moveOperation(parsed, { path: '/health', method: 'get' }, { path, method }, get))
+  expect(move('/health', 'post')).toBe(`openapi: 3.1.0
+paths:
+  /health: # probed
+    put: {}
+    # Each minute
+    post:
+      operationId: "health" # keep
+      x-limit: 9223372036854775807
+  /alive:
+    summary: Alive
+`)
+  expect(move('/alive', 'get')).toBe(`openapi: 3.1.0
+paths:
+  /health: # probed
+    put: {}
+  /alive:
+    summary: Alive
+    get:
+      operationId: "health" # keep
+      x-limit: 9223372036854775807
+`)
 })
 
 test('methods since 3.2 raise the version, unless that would change the meaning of schemas', () => {

@@ -14,7 +14,7 @@ export interface Part {
 }
 
 /** With more differences than this it is another document: looking for what moved would take too long. */
-const mostCompared = 300
+export const mostCompared = 300
 
 /**
  * How old entries, changed or not, and new ones make up `after`. Undefined when they can't: then the whole value has
@@ -72,12 +72,16 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
   return parts
 }
 
-/** Whether `after` is `before` but for an edit: at least half of the members are the same. */
-function isAlike(before: unknown, after: unknown): boolean {
+/** Whether `after` is `before` but for an edit: at least half of its members are the same, or alike in turn. */
+export function isAlike(before: unknown, after: unknown): boolean {
   if (!isRecord(before) || !isRecord(after)) return false
   const names = memberNames(after)
-  const same = names.filter((name) => Object.hasOwn(before, name) && sameValue(before[name], after[name]))
-  return same.length > 0 && same.length * 2 >= Math.max(names.length, memberNames(before).length)
+  const kept = names.filter(
+    (name) =>
+      Object.hasOwn(before, name) &&
+      (sameValue(before[name], after[name]) || isAlike(before[name], after[name])),
+  )
+  return kept.length > 0 && kept.length * 2 >= Math.max(names.length, memberNames(before).length)
 }
 
 function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Part[] | undefined {

@@ -1,3 +1,5 @@
+import type { Layout } from './read-collection'
+
 /** How a text is laid out, so that what is written into it looks as if it had always been there. */
 export interface Notation {
   lineBreak: string
@@ -14,6 +16,8 @@ export interface Notation {
   space: string
   /** The digits of a number that JavaScript can't hold exactly, as the text spells them. */
   digitsOf(number: number): string
+  /** What follows the colon of a member when its value stood elsewhere before and takes its text along. */
+  movedText?(value: unknown, layout: Layout, indent: string): string | undefined
 }
 
 export function readNotation(text: string): Notation {

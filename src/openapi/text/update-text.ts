@@ -1,8 +1,9 @@
 import { isRecord } from '../../base/record'
-import { arrange, type Part } from './arrange'
+import { arrange, isAlike, type Part } from './arrange'
 import { detachedComments, withoutDeepLines } from './comments'
+import { type GoneObject, goneObjects } from './gone-objects'
 import { type Notation, readNotation } from './notation'
-import { type Collection, type Place, placeOf, readCollection } from './read-collection'
+import { type Collection, type Layout, type Place, placeOf, readCollection } from './read-collection'
 import { sameValue } from './same-value'
 import { writeAnew, writeEntry } from './write-anew'
 import { writeFlowKey, writeKey } from './write-value'
@@ -12,13 +13,17 @@ import { writeFlowKey, writeKey } from './write-value'
  * notation of its surroundings; all else stays, character for character.
  */
 export function updateText(text: string, before: unknown, after: unknown): string {
-  const notation = readNotation(text)
+  const notation: Notation = {
+    ...readNotation(text),
+    movedText: (value, layout, indent) => movedText(job, value, layout, indent),
+  }
   // Byte-order mark, directives and "---".
   const start = /^\uFEFF?(?:(?:[%#].*|[ \t]*)\r?\n)*---(?=\s|$)|^\uFEFF?/.exec(text)![0].length
   const root: Place = { start, end: text.length, holder: 'root', layout: 'block', indent: '' }
   const spelledOut = new Set<string>()
+  const job: Job = { text, notation, root, before, after, spelledOut, lost: new Set() }
   for (;;) {
-    const job: Job = { text, notation, spelledOut, lost: new Set() }
+    job.lost.clear()
     const result = text.slice(0, start) + rewrite(job, root, before, after)
     // Aliases of anchors that changed or went would now mean something else, or nothing: write them out as well.
     const lost = [...job.lost].filter((anchor) => !spelledOut.has(anchor) && text.includes(`*${anchor}`))
@@ -30,10 +35,15 @@ export function updateText(text: string, before: unknown, after: unknown): strin
 interface Job {
   text: string
   notation: Notation
+  root: Place
+  before: unknown
+  after: unknown
   /** Anchors whose aliases are replaced by what they stand for. */
   spelledOut: ReadonlySet<string>
   /** Anchors that changed or went. */
   lost: Set<string>
+  /** Found when something new is written: it may be one of them. */
+  gone?: GoneObject[]
 }
 
 function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
@@ -72,6 +82,33 @@ const holdsAlias = (job: Job, source: string): boolean =>
 function dropAnchors(job: Job, source: string): void {
   if (job.notation.json) return
   for (const [, anchor] of source.matchAll(/(?<![^\s,[{])&([^\s,[\]{}]+)/g)) job.lost.add(anchor!)
+}
+
+/** The text of an object that left its place and now is `value`, as it stands in the new one. */
+function movedText(job: Job, value: unknown, layout: Layout, indent: string): string | undefined {
+  if (!isRecord(value)) return undefined
+  job.gone ??= goneObjects(job.before, job.after)
+  const origin = job.gone.find((object) => isAlike(object.value, value))
+  const place = origin && findPlace(job, origin.keys)
+  if (place?.layout !== layout || place.holder !== 'member') return undefined
+  // An alias must not come to stand before its anchor.
+  if (!job.notation.json && /[\s[{,][&*][^\s&*]/.test(job.text.slice(place.start, place.end)))
+    return undefined
+  return rewrite(job, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
+}
+
+function findPlace(job: Job, keys: string[]): Place | undefined {
+  let place = job.root
+  for (const key of keys) {
+    const collection = readCollection(job.text, place, false)
+    const entry =
+      collection?.kind === 'list'
+        ? collection.entries[Number(key)]
+        : collection?.entries.findLast((member) => member.key === key)
+    if (!collection || !entry) return undefined
+    place = placeOf(collection, entry)
+  }
+  return place
 }
 
 function assemble(job: Job, place: Place, collection: Collection, parts: Part[]): string {

@@ -26,8 +26,10 @@ export function writeFlow(value: unknown, notation: Notation, margin?: string): 
   return open + lineBreak + inner + entries.join(`,${lineBreak}${inner}`) + lineBreak + margin + close
 }
 
-export const writeFlowMember = (name: string, value: unknown, notation: Notation, margin?: string): string =>
-  `${writeFlowKey(name, notation)}${notation.space}${writeFlow(value, notation, margin)}`
+export function writeFlowMember(name: string, value: unknown, notation: Notation, margin?: string): string {
+  const moved = margin === undefined ? undefined : notation.movedText?.(value, 'lines', margin)
+  return writeFlowKey(name, notation) + (moved ?? notation.space + writeFlow(value, notation, margin))
+}
 
 export const writeFlowKey = (name: string, notation: Notation): string =>
   `${writeFlowScalar(name, notation)}:`
@@ -63,6 +65,8 @@ export const writeItem = (value: unknown, notation: Notation, indent: string): s
 
 /** What follows the colon of a member with this indentation. */
 export function writeMemberValue(value: unknown, notation: Notation, indent: string): string {
+  const moved = notation.movedText?.(value, 'block', indent)
+  if (moved !== undefined) return moved
   const inner = indent + (Array.isArray(value) ? notation.itemStep : notation.step)
   const block = writeBlock(value, notation, inner)
   return block === undefined ? ` ${writeScalar(value, notation, indent)}` : notation.lineBreak + inner + block
