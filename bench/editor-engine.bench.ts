@@ -12,18 +12,22 @@ import { largeDocument } from './large-document'
 export async function run(): Promise<Figure[]> {
   const whole = JSON.parse(largeDocument())
   const figures: Figure[] = []
-  for (const limit of [4_000, maxAnalysedLength]) {
-    const document = firstPaths(whole, limit)
+  for (const limit of [8_000, maxAnalysedLength]) {
     for (const mode of ['yaml', 'json'] as const) {
-      figures.push(...(await typingIn(document, mode)))
+      figures.push(...(await typingIn(firstPaths(whole, limit, mode), mode)))
     }
   }
   return figures
 }
 
-async function typingIn(document: object, mode: 'yaml' | 'json'): Promise<Figure[]> {
-  const json = JSON.stringify(document, null, 2)
-  const text = mode === 'json' ? json : dump(document, { noRefs: true, lineWidth: -1 })
+type Mode = 'yaml' | 'json'
+
+const written = (value: object, mode: Mode): string =>
+  mode === 'json' ? JSON.stringify(value, null, 2) : dump(value, { noRefs: true, lineWidth: -1 })
+
+async function typingIn(document: object, mode: Mode): Promise<Figure[]> {
+  const json = written(document, 'json')
+  const text = written(document, mode)
   const baseline = await median(() => JSON.parse(json))
   const schema = metaSchemaOf(text)
   const lines = text.split('\n')
@@ -50,12 +54,14 @@ async function typingIn(document: object, mode: 'yaml' | 'json'): Promise<Figure
 }
 
 /** As many paths of the document as fit. */
-function firstPaths({ openapi, info, paths }: Record<string, object>, limit: number): object {
-  const fitting: Record<string, unknown> = {}
-  let length = 500
+function firstPaths({ openapi, info, paths }: Record<string, object>, limit: number, mode: Mode): object {
+  const fitting: Record<string, object> = {}
+  let room = limit - written({ openapi, info, paths: {} }, mode).length - 100
   for (const [path, item] of Object.entries(paths!)) {
-    length += JSON.stringify({ [path]: item }, null, 2).length * 1.15
-    if (length > limit) break
+    // One level deeper than it is measured here.
+    const text = written({ [path]: item }, mode)
+    room -= text.length + 2 * text.split('\n').length
+    if (room < 0) break
     fitting[path] = item
   }
   return { openapi, info, paths: fitting }

@@ -8,8 +8,12 @@ export interface LintFinding extends Position {
 
 const keyWithoutSpace = /^([A-Za-z_$][\w$./{}-]*):(?!\/\/)\S/
 
+/** Most documents hold no such line anywhere, and need no closer look. */
+const suspiciousLine = /^[ \t]*(?:-[ \t]+)?[A-Za-z_$][\w$./{}-]*:(?!\/\/)\S/m
+
 /** Finds keys without a space after their colon, which YAML silently reads as plain texts. */
 export function lintMappingColons(text: string): LintFinding[] {
+  if (!suspiciousLine.test(text)) return []
   const { lines } = YamlLineModel.of(text)
   return lines.flatMap((line, index) => {
     if (line.isBlank || line.hasColon || line.blockTextIndent !== undefined) return []

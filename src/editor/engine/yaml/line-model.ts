@@ -177,8 +177,11 @@ export class YamlLineModel {
 
   private addSequenceEntry(raw: string, indent: number, parsed: YamlLine): void {
     this.closeWhile(
-      ({ kind, indentResolved, pendingKey, ...container }) =>
-        kind === 'object' && indentResolved && container.indent === indent && pendingKey === undefined,
+      (container) =>
+        container.kind === 'object' &&
+        container.indentResolved &&
+        container.indent === indent &&
+        container.pendingKey === undefined,
     )
     const sequence =
       this.top.kind === 'sequence' && this.top.indent === indent
