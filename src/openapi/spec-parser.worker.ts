@@ -1,14 +1,29 @@
-import { parseSpecCached } from './parse-spec'
+import { compareDocuments } from './document-change'
+import { parseSpec } from './parse-spec'
 
-export interface SpecParserAnswer {
-  /** Null when the text can't be parsed. */
-  document: unknown
+/** The text to parse, as a change of the one before. */
+export interface SpecParserRequest {
+  start: number
+  end: number
+  inserted: string
 }
 
-self.onmessage = ({ data }: MessageEvent<{ text: string }>) => {
-  const answer: SpecParserAnswer = { document: null }
+/**
+ * What the text changes in the last document that could be parsed, as JSON: the page reads that faster than a copied
+ * object. Null when this text can't be parsed.
+ */
+export type SpecParserAnswer = string | null
+
+let text = ''
+let document: unknown
+
+self.onmessage = ({ data: { start, end, inserted } }: MessageEvent<SpecParserRequest>) => {
+  text = text.slice(0, start) + inserted + text.slice(end)
+  let answer: SpecParserAnswer = null
   try {
-    answer.document = parseSpecCached(data.text)
+    const parsed = parseSpec(text).document ?? null
+    answer = JSON.stringify(compareDocuments(document, parsed))
+    document = parsed
   } catch {
     // The editor shows what is wrong with the text.
   }

@@ -4,7 +4,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { buildNavigationTree } from '../../openapi/navigation/build-navigation-tree'
 import type { NavigationTree } from '../../openapi/navigation/node'
 import { parseSpecCached, recallSpec } from '../../openapi/parse-spec'
-import { parseInWorker } from '../../platform/parse-in-worker'
+import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { useDocumentStore } from '../documents/use-document-store'
 
 /** The document on the screen as all views read it: one parse serves them all. */
@@ -16,52 +16,50 @@ export interface ActiveSpec {
   isReading: boolean
 }
 
-/** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
-const longText = 49_152
-const pause = 120
-
 export const useActiveSpec = create<ActiveSpec>()(() => ({
   documentId: null,
   document: null,
   isReading: false,
 }))
 
-/** Keeps `useActiveSpec` in step with the document store until the answer is called. */
-export function followActiveDocument(): () => void {
-  let shownText: string | undefined
-  let cancel = () => {}
+/** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
+const longText = 49_152
+const pause = 120
 
-  const follow = () => {
-    const { documents, activeId } = useDocumentStore.getState()
-    const { value: text = '', loaded } = documents.find(({ id }) => id === activeId) ?? {}
-    const isOther = activeId !== useActiveSpec.getState().documentId
-    if (loaded === false || (text === shownText && !isOther)) return
-    shownText = text
-    cancel()
-    const show = (document: unknown) =>
-      useActiveSpec.setState({
-        documentId: activeId,
-        document: isRecord(document) ? document : null,
-        isReading: false,
-      })
-    if (text.length < longText || recallSpec(text)) return show(parseOrNull(text))
-    useActiveSpec.setState({ documentId: activeId, isReading: true, ...(isOther && { document: null }) })
-    const timer = setTimeout(
-      () => {
-        cancel = parseInWorker(text, show)
-      },
-      isOther ? 0 : pause,
-    )
-    cancel = () => clearTimeout(timer)
+let followedText: string | undefined
+let reader: SpecReader | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Keeps the parsed document in step with the text, for as long as the page lives. */
+function follow() {
+  const { documents, activeId } = useDocumentStore.getState()
+  const { value: text = '', loaded } = documents.find(({ id }) => id === activeId) ?? {}
+  const isOther = activeId !== useActiveSpec.getState().documentId
+  if (loaded === false || (text === followedText && !isOther)) return
+  followedText = text
+  clearTimeout(timer)
+  if (isOther) {
+    reader?.close()
+    reader = undefined
   }
 
-  const unsubscribe = useDocumentStore.subscribe(follow)
-  follow()
-  return () => {
-    unsubscribe()
-    cancel()
+  const show = (document: unknown, readText: string) => {
+    // A newer text is on its way, or shown already.
+    if (readText !== followedText) return
+    useActiveSpec.setState({
+      documentId: activeId,
+      document: isRecord(document) ? document : null,
+      isReading: false,
+    })
   }
+  if (text.length < longText || recallSpec(text)) return show(parseOrNull(text), text)
+  useActiveSpec.setState({ documentId: activeId, isReading: true, ...(isOther && { document: null }) })
+  reader ??= openSpecReader(show)
+  timer = setTimeout(reader.read, isOther ? 0 : pause, text)
 }
+
+useDocumentStore.subscribe(follow)
+follow()
 
 function parseOrNull(text: string): unknown {
   try {

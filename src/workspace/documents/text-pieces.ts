@@ -1,3 +1,5 @@
+import { commonEnd, commonStart } from '../../base/common-ends'
+
 /** A stored part of a text. */
 export interface TextPiece {
   key: string
@@ -41,23 +43,4 @@ export function cutIntoPieces(
     changed.push({ key, length: part.length })
   }
   return { pieces: [...before.pieces.slice(0, first), ...changed, ...before.pieces.slice(last)], fresh }
-}
-
-/** Whole blocks are compared natively: a hundred times faster than unit by unit. */
-const block = 8192
-
-function commonStart(a: string, b: string): number {
-  const most = Math.min(a.length, b.length)
-  let at = 0
-  while (at + block <= most && a.slice(at, at + block) === b.slice(at, at + block)) at += block
-  while (at < most && a.charCodeAt(at) === b.charCodeAt(at)) at++
-  return at
-}
-
-function commonEnd(a: string, b: string, most: number): number {
-  const part = (text: string, from: number, to: number) => text.slice(text.length - to, text.length - from)
-  let at = 0
-  while (at + block <= most && part(a, at, at + block) === part(b, at, at + block)) at += block
-  while (at < most && a.charCodeAt(a.length - 1 - at) === b.charCodeAt(b.length - 1 - at)) at++
-  return at
 }

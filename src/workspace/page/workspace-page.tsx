@@ -1,6 +1,5 @@
 import { useEffect } from 'react'
 import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
-import { followActiveDocument } from '../active-document/active-spec'
 import { bootstrapWorkspace, useDocumentStore } from '../documents/use-document-store'
 import { FileSyncDialog } from '../import/file-sync-dialog'
 import { GlobalImportDropzone } from '../import/global-import-dropzone'
@@ -22,7 +21,6 @@ export function WorkspacePage() {
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
 
   useEffect(() => void bootstrapWorkspace(), [])
-  useEffect(followActiveDocument, [])
 
   return (
     <>
