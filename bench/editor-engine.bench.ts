@@ -12,9 +12,9 @@ import { largeDocument } from './large-document'
 export async function run(): Promise<Figure[]> {
   const whole = JSON.parse(largeDocument())
   const figures: Figure[] = []
-  for (const limit of [8_000, maxAnalysedLength]) {
+  for (const limit of [5_000, maxAnalysedLength]) {
     for (const mode of ['yaml', 'json'] as const) {
-      figures.push(...(await typingIn(firstPaths(whole, limit, mode), mode)))
+      figures.push(...(await typingIn(withSomePaths(whole, limit, mode), mode)))
     }
   }
   return figures
@@ -53,15 +53,16 @@ async function typingIn(document: object, mode: Mode): Promise<Figure[]> {
   ]
 }
 
-/** As many paths of the document as fit. */
-function firstPaths({ openapi, info, paths }: Record<string, object>, limit: number, mode: Mode): object {
+/** The document with as many of its paths as fit. */
+function withSomePaths({ openapi, info, paths }: Record<string, object>, limit: number, mode: Mode): object {
   const fitting: Record<string, object> = {}
   let room = limit - written({ openapi, info, paths: {} }, mode).length - 100
   for (const [path, item] of Object.entries(paths!)) {
     // One level deeper than it is measured here.
     const text = written({ [path]: item }, mode)
-    room -= text.length + 2 * text.split('\n').length
-    if (room < 0) break
+    const size = text.length + 2 * text.split('\n').length
+    if (size > room) continue
+    room -= size
     fitting[path] = item
   }
   return { openapi, info, paths: fitting }
