@@ -12,7 +12,7 @@ const draft = (id: string, value: string, more: Partial<WorkspaceDocument> = {})
 })
 const long = Array.from({ length: 20_000 }, (_, line) => `line ${line}: ü\n`).join('')
 
-function start({ isShared = false } = {}, storage = crashingDatabase()) {
+async function start({ isShared = false } = {}, storage = crashingDatabase()) {
   const { database, crash } = storage.connect()
   const written = vi.fn()
   const write = vi.spyOn(database, 'write')
@@ -22,10 +22,11 @@ function start({ isShared = false } = {}, storage = crashingDatabase()) {
     isShared: async () => isShared,
     onWritten: written,
   })
+  const open = await drafts.restore()
   const keep = (...documents: WorkspaceDocument[]) =>
     drafts.keep({ documents, activeId: documents[0]?.id ?? null })
   const restored = async () => {
-    const { documents, activeId } = await start({}, storage).drafts.restore()
+    const { documents, activeId } = (await start({}, storage)).open
     return { texts: Object.fromEntries(documents.map(({ id, value }) => [id, value])), activeId, documents }
   }
   /** How many characters of texts went to the disk with each batch. */
@@ -36,11 +37,11 @@ function start({ isShared = false } = {}, storage = crashingDatabase()) {
         0,
       ),
     )
-  return { drafts, keep, restored, storage, crash, written, write, volumes }
+  return { drafts, open, keep, restored, storage, crash, written, write, volumes }
 }
 
 test('what was typed survives a crash, but for the last moment', async () => {
-  const { keep, crash, restored } = start()
+  const { keep, crash, restored } = await start()
   for (let key = 1; key <= 20; key++) {
     keep(draft('a', 'x'.repeat(key)), draft('b', 'still'))
     await vi.advanceTimersByTimeAsync(100)
@@ -53,7 +54,7 @@ test('what was typed survives a crash, but for the last moment', async () => {
 })
 
 test('a key press in a long text writes only what lies around it', async () => {
-  const { keep, drafts, restored, volumes, storage } = start()
+  const { keep, drafts, restored, volumes, storage } = await start()
   const texts = [
     long,
     `${long}z`,
@@ -82,7 +83,7 @@ test('a key press in a long text writes only what lies around it', async () => {
 })
 
 test('texts that lie on the disk are not stored again', async () => {
-  const { keep, drafts, restored, storage } = start()
+  const { keep, drafts, restored, storage } = await start()
   keep(draft('a', 'saved', { path: '/a.yaml', hash: 'h', dirty: false, pinned: true }))
   await drafts.flush()
   expect(JSON.stringify([...storage.entries])).not.toContain('saved')
@@ -90,7 +91,7 @@ test('texts that lie on the disk are not stored again', async () => {
 })
 
 test('a refused write is told, and made up for by the next one', async () => {
-  const { keep, drafts, restored, write, written } = start()
+  const { keep, drafts, restored, write, written } = await start()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   keep(draft('a', long))
   write.mockRejectedValueOnce(new Error('The disk is full'))
@@ -103,7 +104,7 @@ test('a refused write is told, and made up for by the next one', async () => {
 
 test('typing never waits for a long text that is on its way', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
-  const { keep, restored, crash, write } = start({}, slow)
+  const { keep, restored, crash, write } = await start({}, slow)
   const shown = draft('large', long.repeat(20), { path: '/large.yaml', dirty: false })
   const edited = { ...shown, value: `${shown.value}typed`, dirty: true }
   keep(shown, draft('small', ''))
@@ -121,9 +122,24 @@ test('typing never waits for a long text that is on its way', async () => {
   expect(write.mock.calls.length - before).toBe(1)
 })
 
+test('drafts that can not be read are never written over', async () => {
+  const { keep, drafts, storage, restored } = await start()
+  keep(draft('a', 'unsaved'))
+  await drafts.flush()
+  const { database } = storage.connect()
+  const locked = { ...database, keys: () => Promise.reject(new Error('locked')) }
+  const options = { needsText: () => true, isShared: async () => false, onWritten: vi.fn() }
+  const later = createDocumentDrafts({ database: locked, ...options })
+  await expect(later.restore()).rejects.toThrow('locked')
+  later.keep({ documents: [draft('a', '')], activeId: null })
+  expect(await later.flush()).toBe(false)
+  expect(options.onWritten).toHaveBeenCalledWith(false)
+  expect((await restored()).texts).toEqual({ a: 'unsaved' })
+})
+
 test('a page that goes in the middle of a write loses nothing, undone edits included', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
-  const { keep, drafts, restored } = start({}, slow)
+  const { keep, drafts, restored } = await start({}, slow)
   keep(draft('a', long))
   void drafts.flush()
   await vi.advanceTimersByTimeAsync(100)
@@ -137,7 +153,7 @@ test('a page that goes in the middle of a write loses nothing, undone edits incl
 })
 
 test('a lost piece makes a placeholder, not a shorter text', async () => {
-  const { keep, drafts, restored, storage } = start()
+  const { keep, drafts, restored, storage } = await start()
   keep(draft('a', long), draft('b', 'whole'))
   await drafts.flush()
   const piece = [...storage.entries.keys()].find((key) => key.startsWith('piece/'))!
@@ -149,12 +165,12 @@ test('a lost piece makes a placeholder, not a shorter text', async () => {
 })
 
 test('two browser tabs keep out of the way of each other', async () => {
-  const first = start()
+  const first = await start()
   first.keep(draft('a', long), draft('b', 'b'))
   await first.drafts.flush()
 
-  const second = start({ isShared: true }, first.storage)
-  const { documents } = await second.drafts.restore()
+  const second = await start({ isShared: true }, first.storage)
+  const { documents } = second.open
   second.keep(...documents, draft('c', 'from the second'))
   await second.drafts.flush()
   first.keep(draft('a', `${long}first`))

@@ -60,6 +60,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite = 0
   let writing = Promise.resolve(true)
+  /** Nothing is written before the stored drafts are known: it would take their places. */
+  let isRead = false
 
   function collectChanges({ documents, activeId }: OpenDocuments) {
     for (const document of documents) {
@@ -103,6 +105,10 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     timer = undefined
     lastWrite = Date.now()
     for (;;) {
+      if (!isRead && latest) {
+        onWritten(false)
+        return false
+      }
       if (latest) collectChanges(latest)
       latest = undefined
       if (changes.size === 0) return true
@@ -176,6 +182,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
 
       const [list] = await database.read([listKey])
       const { ids = [], activeId = null } = (list ?? {}) as Partial<StoredList>
+      isRead = true
       const place = ({ id }: WorkspaceDocument) => (ids.includes(id) ? ids.indexOf(id) : ids.length)
       return { documents: documents.sort((a, b) => place(a) - place(b)), activeId }
     },
@@ -186,6 +193,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     },
     flush,
     leave() {
+      if (!isRead) return
       if (latest) collectChanges(latest)
       latest = undefined
       if (changes.size > 0) void writeBatch(new Map(changes))

@@ -1,12 +1,12 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
-import type { Answer } from '../../bridge/answers'
 import type { WorkspaceDocument as HostDocument, OpenFailure } from '../../bridge/documents'
 import { i18n } from '../../locales/i18n'
 import { downloadText } from '../files/download'
 import { newSpecSkeleton } from '../model/new-spec-skeleton'
 import type { DocumentDrafts } from './document-drafts'
+import { bodyMissing, reconcileWithHost } from './reconcile-with-host'
 import {
   type DiskChange,
   firstOpen,
@@ -14,6 +14,7 @@ import {
   mergeOpenedDocuments,
   type WorkspaceDocument,
 } from './workspace-document'
+import { granted, workspaceHost } from './workspace-host'
 
 export interface DocumentStore {
   /** In display order, closed ones included. */
@@ -46,23 +47,7 @@ export interface DocumentStore {
 
 export type ImportOutcome = { ok: true; documentId: string } | { ok: false; code?: string; error: string }
 
-/** The host keeps the files; without it documents live in the browser and saving downloads them. */
-const workspaceHost = () => {
-  const host = globalThis.window?.workspaceApi
-  return host?.listDocuments ? host : undefined
-}
-
-const bodyMissing = 'Document recovery body is missing.'
-
-/** The answer of the host, or its failure as an exception. */
-function granted<Fields>(answer: Answer<Fields>): { success: true } & Fields {
-  if (!answer.success) throw new Error(answer.error)
-  return answer
-}
-
-/** A request that failed on its way counts as refused. */
-const answered = <Fields>(request: Promise<Answer<Fields>>): Promise<Answer<Fields>> =>
-  request.catch((error) => ({ success: false, error: errorText(error) }) as Answer<Fields>)
+const draftsUnread = 'Unsaved edits of earlier could not be read. They are kept; start Korrindal again.'
 
 export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<StoreApi<DocumentStore>> {
   /** Text and hash of a clean document as its first edit began. */
@@ -137,63 +122,10 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
           if (active.error) throw new Error(active.error)
           await load(active.id)
         } catch (error) {
-          say(String(error))
           if (get().activeId !== active.id) return
-          const { documents } = get()
-          set({ activeId: firstOpen(documents.filter((document) => !document.error)) })
+          say(String(error))
+          set({ activeId: firstOpen(get().documents.filter((document) => !document.error)) })
         }
-      }
-    }
-
-    const reconcileWithHost = async (stored: { documents: WorkspaceDocument[]; activeId: string | null }) => {
-      const host = workspaceHost()!
-      const listed = granted(await host.listDocuments())
-      const draftOf = (id: string) => stored.documents.find((document) => document.id === id)
-      const documents = listed.documents.map((record) => mergeDocumentRecord(record, draftOf(record.id)))
-      let trouble: string | null = null
-
-      for (const draft of stored.documents) {
-        if (listed.documents.some(({ id }) => id === draft.id) || (draft.path && !draft.dirty)) continue
-        if (draft.recoveryBodyMissing) {
-          documents.push(draft)
-          trouble = draft.error ?? bodyMissing
-          continue
-        }
-        const answer = await answered(host.createDocument({ id: draft.id }))
-        if (answer.success) {
-          const { value, name, pinned, revision } = draft
-          documents.push({
-            ...answer.document,
-            ...{ value, name, pinned, revision, loaded: true, closed: false, dirty: true },
-          })
-        } else {
-          documents.push({
-            ...draft,
-            path: null,
-            hash: null,
-            closed: false,
-            dirty: true,
-            recoveryPending: true,
-          })
-          trouble = answer.error || 'Draft recovery could not be registered. Your edits have been preserved.'
-        }
-      }
-
-      const unsaved = documents.find(({ id, path }) => id === stored.activeId && !path)
-      const wanted = [unsaved?.id, listed.activeId, stored.activeId].find((wish) =>
-        documents.some(({ id }) => id === wish),
-      )
-      say(trouble)
-      set({ documents, activeId: wanted ?? null })
-
-      // Files that changed while nobody watched, under edits that were never saved.
-      for (const record of listed.documents) {
-        const draft = draftOf(record.id)
-        if (!draft?.dirty || (draft.hash === record.hash && !draft.recoveryBodyMissing)) continue
-        const answer = await answered(host.loadDocument(record.id))
-        const { path = record.path, value = null, hash = null } = answer.document ?? {}
-        const missing = answer.code === 'missing'
-        get().diskChanged({ id: record.id, path: path ?? '', value, hash, missing })
       }
     }
 
@@ -271,10 +203,20 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
 
       initialize() {
         initialized ??= (async () => {
+          let unread = false
           try {
-            const stored = await drafts.restore()
+            const stored = await drafts.restore().catch((error) => {
+              console.error('[documents] drafts could not be read:', error)
+              unread = true
+              return { documents: [], activeId: null }
+            })
             set(stored)
-            if (workspaceHost()) await reconcileWithHost(stored)
+            const host = workspaceHost()
+            if (host) {
+              const { changes, ...reconciled } = await reconcileWithHost(host, stored)
+              set(reconciled)
+              changes.forEach(get().diskChanged)
+            }
             const documents = get().documents.filter(({ closed, path }) => !closed || path)
             const active = documents.find(({ id, closed }) => id === get().activeId && !closed)
             set({ documents, activeId: active?.id ?? firstOpen(documents) })
@@ -282,6 +224,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
           } catch (error) {
             say(String(error))
           }
+          if (unread) say(draftsUnread)
           set({ ready: true })
         })()
         return initialized
@@ -471,7 +414,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
           !recoveryBodyMissing &&
           (!dirty || value === document.value)
         ) {
-          patch(id, { value, hash, dirty: false })
+          patch(id, { value, hash, dirty: false, error: undefined })
           dropConflict(id)
           void advanceBaseline(change, true)
         } else if (missing || hash === null || hash !== document.hash || recoveryBodyMissing) {
