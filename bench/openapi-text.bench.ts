@@ -3,6 +3,7 @@ import type { OpenApiDocument } from '../src/openapi/document'
 import { buildNavigationTree } from '../src/openapi/navigation/build-navigation-tree'
 import { parseSpec, parseSpecCached } from '../src/openapi/parse-spec'
 import { replaceOperationInText } from '../src/openapi/replace-operation'
+import { updateText } from '../src/openapi/text/update-text'
 import { type Figure, median, peakMemory } from './frame'
 import { largeDocument } from './large-document'
 
@@ -21,16 +22,9 @@ export async function run(): Promise<Figure[]> {
     const ms = await median(work, 9)
     return { name, ms, ratio: ms / baseline, note: await peakMemory(work) }
   }
-  let edits = 0
-  const replace = (text: string) =>
-    replaceOperationInText(text, path, method, { ...(operation as object), summary: `Edit ${edits++}` })
-  /** One edit after the other, as in the application: each finds the text of the last one parsed. */
-  const replaceAgain = (text: string) => {
-    let current = text
-    return () => {
-      current = replace(current)
-    }
-  }
+  const changed = { ...(operation as object), summary: 'Edited' }
+  const pathItem = { ...document.paths![path], [method]: changed }
+  const edited = { ...document, paths: { ...document.paths, [path]: pathItem } }
   return [
     { name: 'JSON.parse of the 13 MB document', ms: baseline, note: await peakMemory(parse) },
     await figure('parse its YAML form', () => parseSpec(yaml)),
@@ -39,9 +33,9 @@ export async function run(): Promise<Figure[]> {
       // Two other texts take the places in the parse cache.
       parseSpecCached('a: 1')
       parseSpecCached('a: 2')
-      replace(json)
+      replaceOperationInText(json, path, method, changed)
     }),
-    await figure('replace one operation in the JSON text, parsed before', replaceAgain(json)),
-    await figure('replace one operation in the YAML text, parsed before', replaceAgain(yaml)),
+    await figure('the same once it is parsed', () => updateText(json, document, edited)),
+    await figure('the same in the YAML text', () => updateText(yaml, document, edited)),
   ]
 }

@@ -241,6 +241,8 @@ test.each<[string, PatchOperation[], string]>([
     [{ op: 'add', path: [], value: { openapi: '3.2.0' } }],
     '# nothing yet\nopenapi: 3.2.0\n',
   ],
+  ['\uFEFF---\na: 1\n...\n', [{ op: 'add', path: ['b'], value: 2 }], '\uFEFF---\na: 1\nb: 2\n...\n'],
+  ['\uFEFFa: 1\nb: 2', [{ op: 'remove', path: ['a'] }], '\uFEFFb: 2'],
   ['a: 1\n', [{ op: 'add', path: ['__proto__'], value: { x: 1 } }], 'a: 1\n__proto__:\n  x: 1\n'],
   [
     'a: |+\n  x\n\nb: 1\n',

@@ -6,7 +6,9 @@ import { buildNavigationTree } from './build-navigation-tree'
 
 /** One line a node: name and id, indented by depth. */
 const outline = (root: TreeNode) =>
-  [...walkTree(root.children ?? [])].map(({ node, depth }) => `${'  '.repeat(depth - 1)}${node.name} <${node.id}>`)
+  [...walkTree(root.children ?? [])].map(
+    ({ node, depth }) => `${'  '.repeat(depth - 1)}${node.name} <${node.id}>`,
+  )
 
 const pets = {
   tags: [{ name: 'pets', 'x-displayName': 'Pets' }, { name: 'empty' }],
@@ -16,7 +18,11 @@ const pets = {
       post: { tags: ['shop', 'pets'], summary: ' Add a pet ', 'x-order': 0 },
       additionalOperations: { COPY: { tags: ['pets'] } },
     },
-    '/health': { get: { operationId: 'health' }, put: { 'x-internal': true }, delete: { 'x-internal': 'true' } },
+    '/health': {
+      get: { operationId: 'health' },
+      put: { 'x-internal': true },
+      delete: { 'x-internal': 'true' },
+    },
   },
   webhooks: { sold: { post: {} } },
   components: { schemas: { Zoo: {}, Ant: {}, Old: { 'x-korrindal-ignore': true } } },
@@ -119,20 +125,22 @@ test('tag groups show only the tags that they list', () => {
       'text',
     ],
   }
-  expect(outline(buildNavigationTree(document, { showWebhooks: false, showComponents: false }).root)).toEqual([
-    'APIs <section:apis>',
-    '  Zoo <tag-group:Zoo>',
-    '    Inner <tag-group:Inner>',
-    '      shop <tag:shop>',
-    '        Add a pet <op:shop:post:/pets>',
-    '    Pets <tag:pets>',
-    '      Add a pet <op:pets:post:/pets>',
-    '      COPY /pets <op:pets:copy:/pets>',
-    '      list <op:pets:list>',
-    '  Bare <tag-group:Bare>',
-    '  DELETE /health <op:root:delete:/health>',
-    '  health <op:root:health>',
-  ])
+  expect(outline(buildNavigationTree(document, { showWebhooks: false, showComponents: false }).root)).toEqual(
+    [
+      'APIs <section:apis>',
+      '  Zoo <tag-group:Zoo>',
+      '    Inner <tag-group:Inner>',
+      '      shop <tag:shop>',
+      '        Add a pet <op:shop:post:/pets>',
+      '    Pets <tag:pets>',
+      '      Add a pet <op:pets:post:/pets>',
+      '      COPY /pets <op:pets:copy:/pets>',
+      '      list <op:pets:list>',
+      '  Bare <tag-group:Bare>',
+      '  DELETE /health <op:root:delete:/health>',
+      '  health <op:root:health>',
+    ],
+  )
   const docs = buildDocsNavigationTree(document)
   expect(docs.root.children!.map(({ name, metadata }) => [name, metadata!.operationCount])).toEqual([
     ['Bare', 0],

@@ -16,7 +16,7 @@ export function readBlock(text: string, first: number, end: number, indent: numb
   let keeper = -1
   let pos = first
   let column = indent
-  // At the end of a slot an empty line still counts, at the end of the text there is none.
+  // At the end of a place an empty line still counts, at the end of the text there is none.
   while (pos < end || (pos === end && end < text.length)) {
     let next = Math.min(lineEnd(text, pos), end)
     const stop = beforeReturn(text, next)
@@ -33,7 +33,8 @@ export function readBlock(text: string, first: number, end: number, indent: numb
         const value = entry.value + /^[ \t]*/.exec(text.slice(entry.value, next))![0].length
         if (/["'[{]/.test(text.charAt(value))) next = Math.min(lineEnd(text, closingEnd(text, value)), end)
       }
-      entry!.end = beforeReturn(text, next)
+      if (!entry) return undefined
+      entry.end = beforeReturn(text, next)
       mayContinue = true
       if (text[stop - 1] === '+' && /[|>]\d?\+$/.test(text.slice(pos, stop))) keeper = column
       else if (column <= keeper) keeper = -1
