@@ -1,5 +1,4 @@
 // The application with a page that reloads while you edit it. A change of the host needs a new start.
-
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -11,11 +10,11 @@ prepare()
 process.env.KORRINDAL_BROWSER = needBrowser()
 await build(['window', 'host'])
 const { createServer } = await import('vite')
-const vite = await createServer({
-  configFile: join(root, 'vite.config.ts'),
-  appType: 'custom',
-  server: { middlewareMode: true, allowedHosts: ['korrindal.localhost'], hmr: { host: '127.0.0.1' } },
-})
+const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })
+await vite.listen()
+for (const page of ['gallery', 'editor-preview', 'reference-preview']) {
+  console.log(`${vite.resolvedUrls?.local[0]}${page}.html`)
+}
 const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)
 await start({
   develop: {
