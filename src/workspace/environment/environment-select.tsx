@@ -1,0 +1,144 @@
+import { Menu } from '@ark-ui/react/menu'
+import { Check, ChevronDown, Globe } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ServerRow } from '../../request/model/server-rows'
+import './environment-select.css'
+
+export interface EnvironmentSelectProps {
+  /** The document's servers have ids that begin with "spec-server-". */
+  servers: readonly ServerRow[]
+  /** Empty for the URL as typed. */
+  value: string
+  disabled?: boolean
+  onSelect: (id: string) => void
+  appearance?: 'segment' | 'chip'
+  /** Whether one request's base URL is chosen or that of all requests. */
+  scope?: 'request' | 'global'
+  /** The request follows the global choice, whatever `value` says. */
+  inherited?: boolean
+  /** Offers to follow the global choice. */
+  onInherit?: () => void
+}
+
+// A menu can't hold an item with an empty value.
+const manual = '__custom_environment__'
+const inherit = '__inherit_environment__'
+
+const withoutSlash = (url: string) => url.replace(/\/$/, '')
+
+/** Host and path; other texts as they are. */
+function shortUrl(url: string): string {
+  if (!URL.canParse(url)) return url
+  const { host, pathname } = new URL(url)
+  return host ? withoutSlash(host + pathname) : url
+}
+
+export const EnvironmentSelect = memo(function EnvironmentSelect({
+  servers,
+  value,
+  disabled = false,
+  onSelect,
+  appearance = 'segment',
+  scope = 'request',
+  inherited = false,
+  onInherit,
+}: EnvironmentSelectProps) {
+  const { t } = useTranslation()
+  const isGlobal = scope === 'global'
+  const defaultText = isGlobal ? t('debug.documentDefault') : t('debug.customUrl')
+  const current = servers.find(({ id }) => id === value)
+  const checked = inherited ? inherit : (current?.id ?? manual)
+  const ofDocument = ({ id }: ServerRow) => id.startsWith('spec-server-')
+  const groups = [
+    {
+      label: isGlobal ? defaultText : t('debug.hostCustom'),
+      rows: [{ id: manual, name: isGlobal ? '' : t('debug.manual'), url: '' }],
+    },
+    { label: t('debug.hostDocument'), rows: servers.filter(ofDocument) },
+    { label: t('debug.hostEnvironments'), rows: servers.filter((row) => !ofDocument(row)) },
+  ].filter(({ rows }) => rows.length > 0)
+
+  function choose(id: string) {
+    if (id === inherit) onInherit?.()
+    else onSelect(id === manual ? '' : id)
+  }
+
+  return (
+    <Menu.Root
+      onSelect={(details) => choose(details.value)}
+      positioning={{ placement: 'bottom-start', gutter: 6, strategy: 'fixed' }}
+      lazyMount
+      unmountOnExit
+    >
+      <Menu.Trigger
+        className="kr-environment-select"
+        data-appearance={appearance}
+        data-empty={!current || undefined}
+        disabled={disabled}
+        aria-label={t(isGlobal ? 'debug.globalEnvironment' : 'debug.envRequestAria')}
+        title={current?.url || (isGlobal ? defaultText : t('debug.manualUrlTitle'))}
+      >
+        <Globe aria-hidden="true" />
+        <span>
+          {current
+            ? appearance === 'chip'
+              ? shortUrl(current.url)
+              : withoutSlash(current.url)
+            : defaultText}
+        </span>
+        <ChevronDown size={13} aria-hidden="true" />
+      </Menu.Trigger>
+      <Menu.Positioner>
+        <Menu.Content className="kr-menu-surface kr-dropdown-menu kr-environment-menu">
+          <p className="kr-environment-menu-hint">
+            {t(isGlobal ? 'debug.globalEnvironmentHint' : 'debug.baseUrlHint')}
+          </p>
+          <Menu.Separator className="kr-menu-separator" />
+          {onInherit && (
+            <Choice id={inherit} checked={checked}>
+              <span className="kr-menu-label">{t('debug.followGlobal')}</span>
+            </Choice>
+          )}
+          {groups.map(({ label, rows }) => (
+            <Menu.ItemGroup key={label}>
+              <Menu.ItemGroupLabel className="kr-environment-menu-group">{label}</Menu.ItemGroupLabel>
+              {rows.map(({ id, name, url }) => (
+                <Choice key={id} id={id} checked={checked} title={url}>
+                  <span className="kr-menu-label">{id === manual ? defaultText : shortUrl(url)}</span>
+                  {name && <span className="kr-environment-menu-name">{name}</span>}
+                </Choice>
+              ))}
+            </Menu.ItemGroup>
+          ))}
+        </Menu.Content>
+      </Menu.Positioner>
+    </Menu.Root>
+  )
+})
+
+interface ChoiceProps {
+  id: string
+  /** The id of the checked one. */
+  checked: string
+  title?: string
+  children: React.ReactNode
+}
+
+function Choice({ id, checked, title, children }: ChoiceProps) {
+  const isChecked = id === checked
+  return (
+    <Menu.Item
+      value={id}
+      title={title || undefined}
+      className="kr-menu-row"
+      role="menuitemradio"
+      aria-checked={isChecked}
+    >
+      <span className="kr-menu-icon" aria-hidden="true">
+        {isChecked && <Check />}
+      </span>
+      {children}
+    </Menu.Item>
+  )
+}
