@@ -106,7 +106,6 @@ test('a language without texts speaks English everywhere, and Arabic runs from r
   const groups = readdirSync(join(root, 'src/locales/en')).map((file) => file.slice(0, -'.json'.length))
   const key = new RegExp(`\\b(${groups.join('|')})\\.[a-z]\\w+`)
   for (const path of [
-    '/',
     '/quality',
     '/spec',
     '/docs',
@@ -115,6 +114,7 @@ test('a language without texts speaks English everywhere, and Arabic runs from r
     '/mock',
     '/environment',
     '/models',
+    '/',
   ]) {
     await page.evaluate((path) => {
       location.hash = path
