@@ -1,6 +1,6 @@
-import { MessagesSquare } from 'lucide-react'
+import { Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { ToolStandIn } from '../tools/tool-stand-in'
+import { useTranslation } from 'react-i18next'
 import './chat-pane.css'
 
 export interface ChatPaneProps {
@@ -8,14 +8,21 @@ export interface ChatPaneProps {
     /** Begins the header: the sidebar's button and the title. */
     headerLeading: ReactNode
   }
+  /** Fills the column until the conversation is there. */
+  children: ReactNode
 }
 
-/** The conversation with the assistant. */
-export function ChatPane({ aiChat }: ChatPaneProps) {
+/** The column of the assistant. */
+export function ChatPane({ aiChat, children }: ChatPaneProps) {
+  const { t } = useTranslation()
   return (
-    <div className="kr-chat-pane">
+    <section className="kr-chat-pane">
       <header>{aiChat.headerLeading}</header>
-      <ToolStandIn name="assistant" icon={<MessagesSquare />} />
-    </div>
+      <div>{children}</div>
+      <footer>
+        <Sparkles aria-hidden="true" />
+        {t('workspace.standIn.assistant')}
+      </footer>
+    </section>
   )
 }

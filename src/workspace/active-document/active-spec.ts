@@ -1,10 +1,13 @@
 import { create } from 'zustand'
 import { isRecord } from '../../base/record'
+import { walkTree } from '../../base/tree'
 import type { OpenApiDocument } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { buildNavigationTree } from '../../openapi/navigation/build-navigation-tree'
-import type { NavigationTree } from '../../openapi/navigation/node'
+import type { NavigationNode, NavigationTree } from '../../openapi/navigation/node'
 import { parseSpecCached, recallSpec } from '../../openapi/parse-spec'
 import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
+import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../documents/use-document-store'
 
 /** The document on the screen as all views read it: one parse serves them all. */
@@ -16,11 +19,11 @@ export interface ActiveSpec {
   isReading: boolean
 }
 
-export const useActiveSpec = create<ActiveSpec>()(() => ({
-  documentId: null,
-  document: null,
-  isReading: false,
-}))
+const store = create<ActiveSpec>()(() => ({ documentId: null, document: null, isReading: false }))
+
+export const getActiveSpec = store.getState
+/** Holds still in a view that is hidden. */
+export const useActiveSpec = createFrozenSelector(store)
 
 /** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
 const longText = 49_152
@@ -34,7 +37,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 function follow() {
   const { documents, activeId } = useDocumentStore.getState()
   const { value: text = '', loaded } = documents.find(({ id }) => id === activeId) ?? {}
-  const isOther = activeId !== useActiveSpec.getState().documentId
+  const isOther = activeId !== getActiveSpec().documentId
   if (loaded === false || (text === followedText && !isOther)) return
   followedText = text
   clearTimeout(timer)
@@ -46,14 +49,14 @@ function follow() {
   const show = (document: unknown, readText: string) => {
     // A newer text is on its way, or shown already.
     if (readText !== followedText) return
-    useActiveSpec.setState({
+    store.setState({
       documentId: activeId,
       document: isRecord(document) ? document : null,
       isReading: false,
     })
   }
   if (text.length < longText || recallSpec(text)) return show(parseOrNull(text), text)
-  useActiveSpec.setState({ documentId: activeId, isReading: true, ...(isOther && { document: null }) })
+  store.setState({ documentId: activeId, isReading: true, ...(isOther && { document: null }) })
   reader ??= openSpecReader(show)
   timer = setTimeout(reader.read, isOther ? 0 : pause, text)
 }
@@ -67,6 +70,24 @@ function parseOrNull(text: string): unknown {
   } catch {
     return null
   }
+}
+
+/** A document's operation as the navigators know it. */
+export function findOperationNode(
+  document: OpenApiDocument,
+  { path, method }: EndpointLocation,
+): NavigationNode | undefined {
+  for (const { node } of walkTree(navigationTreeOf(document).root.children ?? [])) {
+    const { metadata } = node
+    if (
+      metadata?.kind === 'operation' &&
+      metadata.path === path &&
+      metadata.method === method.toLowerCase()
+    ) {
+      return node
+    }
+  }
+  return undefined
 }
 
 const trees = new WeakMap<object, NavigationTree>()

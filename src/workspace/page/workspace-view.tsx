@@ -1,62 +1,83 @@
-import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
-import { useNavigate } from 'react-router'
-import { ChatPane } from '../../chat/chat-pane'
+import { lazy, useState } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { useScratchRequestStore } from '../../request/scratch-request-store'
+import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
+import { KeepAlive } from '../../ui-kit/keep-alive'
+import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { useActiveSpec } from '../active-document/active-spec'
+import { tryToChange } from '../active-document/edit-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { MainLayout } from '../layout/main-layout'
-import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
-import { Workbench } from '../split/workbench'
-import { EditableTitle } from '../widgets/editable-title'
+import { deletePart } from '../model/delete-part'
+import { useWorkspaceTabs } from '../tabs/use-workspace-tabs'
+import { PromoteScratchDialog } from './promote-scratch-dialog'
+import { WorkspaceBody } from './workspace-body'
+
+const TestDrawer = lazy(() => import('../../debugger/workbench/test-drawer'))
 
 /** One document with everything around it. Another document, or the disk's version of this one, gets a new view. */
 export function WorkspaceView({ documentId }: { documentId: string }) {
-  const { t } = useTranslation()
+  const { pathname, state } = useLocation()
   const navigate = useNavigate()
-  const current = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId))
-  const document = useActiveSpec((state) => state.document)
-  const [viewMode, setViewMode] = useState<PreviewViewMode>('visual')
-  const { create, rename, update } = useDocumentStore.getState()
+  const mode = pathname.slice(1) || 'spec'
+  const isTesting = mode === 'test' || (mode === 'environment' && state?.from === '/test')
+  const document = useActiveSpec((spec) => spec.document)
+  const tabs = useWorkspaceTabs(documentId, mode, document)
+  const [promotedId, setPromotedId] = useState<string>()
+  const { create, save } = useDocumentStore.getState()
+
+  useShortcut('file.save', () => {
+    void save(documentId)
+    return true
+  })
+
+  const remove = ({ metadata, ...node }: ExplorerNode) => {
+    const { scratchId, pointer } = metadata ?? {}
+    if (scratchId !== undefined) {
+      useScratchRequestStore.getState().remove(scratchId)
+      tabs.closeScratch(scratchId)
+    } else if (pointer !== undefined) {
+      const isDeleted = tryToChange(documentId, 'delete', (document) => deletePart(document, pointer))
+      if (isDeleted) tabs.closeNode({ ...node, metadata })
+    }
+  }
+  const requests = { documentId, tabs, onDelete: remove }
 
   return (
-    <MainLayout onDataModel={() => navigate('/models')} onNewSpec={() => void create()}>
+    <MainLayout
+      onDataModel={() => void navigate('/models')}
+      onNewSpec={() => void create()}
+      onImportSpec={() => {}}
+      overlay={
+        <KeepAlive visible={isTesting}>
+          <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
+            <TestDrawer
+              {...requests}
+              onClose={() => void navigate('/spec')}
+              onPromoteScratch={setPromotedId}
+            />
+          </ChunkErrorBoundary>
+        </KeepAlive>
+      }
+    >
       {(collapseButton) => (
-        <Workbench
-          open
-          contentOpen={current !== undefined}
-          storageKey="korrindal.workspace.chat.v4"
-          label={t('workspace.resizeAssistant')}
-          initialSizes={[36, 64]}
-          minLeading="380px"
-          maxLeading="80%"
-          minContent="380px"
-          leading={
-            <ChatPane
-              aiChat={{
-                headerLeading: (
-                  <>
-                    {collapseButton}
-                    {current ? (
-                      <EditableTitle value={current.name} onChange={(name) => rename(documentId, name)} />
-                    ) : (
-                      <strong>{t('aiChat.header.assistant')}</strong>
-                    )}
-                  </>
-                ),
+        <>
+          {promotedId !== undefined && (
+            <PromoteScratchDialog
+              documentId={documentId}
+              scratchId={promotedId}
+              onClose={() => setPromotedId(undefined)}
+              onPromoted={(node) => {
+                setPromotedId(undefined)
+                if (node) tabs.promoteScratch(promotedId, node)
+                else tabs.closeScratch(promotedId)
               }}
             />
-          }
-        >
-          <PreviewPane
-            viewMode={viewMode}
-            onViewModeChange={setViewMode}
-            hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
-            previewSpec={document}
-            yamlValue={current?.value ?? ''}
-            onYamlChange={(text) => update(documentId, text)}
-            onSwitchToYaml={() => setViewMode('yaml')}
-          />
-        </Workbench>
+          )}
+          <WorkspaceBody {...requests} mode={mode} collapseButton={collapseButton} />
+        </>
       )}
     </MainLayout>
   )

@@ -1,0 +1,147 @@
+import { Copy, FolderInput, FolderPlus, FolderSearch, Pencil, SquareTerminal, Trash2 } from 'lucide-react'
+import { reparentTreeNode } from '../../base/tree'
+import type { Tag } from '../../openapi/document'
+import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
+import type { Translate } from '../../request/model/translate'
+import { renderProtocolIcon } from '../../request/protocol-icon'
+import type { ContextMenuItem } from '../../ui-kit/context-menu'
+import type { FolderActions } from '../../workspace/active-document/folder-actions'
+import { copyText } from '../../workspace/files/copy-text'
+import type { useDocumentLocation } from '../../workspace/panels/use-document-location'
+import { describeMove } from './explorer-moves'
+import { type ExplorerNode, folderOf, specSectionId } from './explorer-tree'
+import type { FolderRequest } from './folder-name-modal'
+
+export interface ExplorerMenuContext {
+  t: Translate
+  documentId: string
+  nodes: ExplorerNode[]
+  tags: Tag[]
+  folders: FolderActions
+  location: ReturnType<typeof useDocumentLocation>
+  askFolderName: (request: FolderRequest) => void
+  onNewRequest: (protocol: Protocol) => void
+  onOpen: (node: ExplorerNode) => void
+  onDelete: (node: ExplorerNode) => void
+}
+
+/** What can be done with a node of the explorer; nothing for a node without actions. */
+export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): ContextMenuItem[] {
+  const { t, onOpen, onDelete, onNewRequest } = context
+  const open = { label: t('common.open'), onSelect: () => onOpen(node) }
+  const remove = (question: string): ContextMenuItem => ({
+    label: t('common.delete'),
+    icon: <Trash2 />,
+    danger: true,
+    separator: true,
+    confirm: true,
+    confirmLabel: t(question),
+    onSelect: () => onDelete(node),
+  })
+  const { kind, section, method } = node.metadata ?? {}
+  if (kind === 'scratch') return [open, remove('apiNavigator.deleteQuickConfirm')]
+  if (kind === 'tag') return folderItems(node, context)
+  if (node.id === specSectionId) return [newFolderItem(null, context)]
+  if (section === 'quick') {
+    const items = PROTOCOLS.map((protocol) => ({
+      label: protocol.toUpperCase(),
+      icon: renderProtocolIcon(protocol),
+      onSelect: () => onNewRequest(protocol),
+    }))
+    return [{ label: t('apiNavigator.newRequest'), items }]
+  }
+  if (!method) return []
+  return [
+    open,
+    ...copyItems(node, t),
+    ...moveItems(node, context),
+    remove('apiNavigator.deleteOperationConfirm'),
+    ...locationItems(context),
+  ]
+}
+
+const childrenOf = (tags: Tag[], parent: string | null): string[] =>
+  tags.flatMap((tag) => ((tag?.parent ?? null) === parent && tag?.name) || [])
+
+const newFolderItem = (parent: string | null, { t, tags, askFolderName }: ExplorerMenuContext) => ({
+  label: t(parent === null ? 'apiNavigator.newRootFolder' : 'apiNavigator.newSubfolder'),
+  icon: <FolderPlus />,
+  onSelect: () => askFolderName({ parent, existing: childrenOf(tags, parent) }),
+})
+
+function folderItems(node: ExplorerNode, context: ExplorerMenuContext): ContextMenuItem[] {
+  const { t, tags, folders, askFolderName } = context
+  const folder = folderOf(node.id)!
+  const parent = tags.find((tag) => tag?.name === folder)?.parent ?? null
+  return [
+    newFolderItem(folder, context),
+    {
+      label: t('apiNavigator.renameFolder'),
+      icon: <Pencil />,
+      onSelect: () => askFolderName({ target: folder, parent, existing: childrenOf(tags, parent) }),
+    },
+    {
+      label: t('apiNavigator.deleteFolder'),
+      icon: <Trash2 />,
+      danger: true,
+      separator: true,
+      confirm: true,
+      confirmLabel: t('apiNavigator.deleteFolderConfirm', { folder }),
+      onSelect: () => folders.remove(folder),
+    },
+  ]
+}
+
+const copyItems = ({ name, metadata }: ExplorerNode, t: Translate): ContextMenuItem[] => [
+  {
+    label: t('apiNavigator.copyOperationId'),
+    icon: <Copy />,
+    disabled: !metadata?.operationId,
+    onSelect: () => void copyText(metadata?.operationId ?? ''),
+  },
+  {
+    label: t('apiNavigator.copyPath'),
+    icon: <Copy />,
+    onSelect: () => void copyText(metadata?.path ?? name),
+  },
+]
+
+/** What dragging does, for those who use no pointer. */
+function moveItems(node: ExplorerNode, { t, nodes, tags, folders }: ExplorerMenuContext): ContextMenuItem[] {
+  if (node.metadata?.kind !== 'operation') return []
+  const moveTo = (parentId: string) => () => {
+    const moved = reparentTreeNode(nodes, node.id, parentId)
+    const move = moved && describeMove(moved, node, parentId)
+    if (move) folders.move(move)
+  }
+  const names = tags.flatMap((tag) => tag?.name ?? [])
+  const items = [
+    { label: t('addToSpec.root'), onSelect: moveTo(specSectionId) },
+    ...names.map((name) => ({ key: `tag:${name}`, label: name, onSelect: moveTo(`tag:${name}`) })),
+  ]
+  return [{ label: t('apiNavigator.moveToFolder'), icon: <FolderInput />, items }]
+}
+
+function locationItems({ t, documentId, location }: ExplorerMenuContext): ContextMenuItem[] {
+  const isSupported = location.isLocationSupported(documentId)
+  const common = {
+    disabled: !isSupported,
+    title: location.desktop ? undefined : t('shell.sidebar.desktopOnly'),
+  }
+  const place = { darwin: 'Finder', win32: 'Explorer' }[window.desktopApi?.platform ?? ''] ?? 'Location'
+  return [
+    {
+      ...common,
+      label: t('shell.sidebar.openInTerminal'),
+      icon: <SquareTerminal />,
+      separator: true,
+      onSelect: () => void location.openInTerminal(documentId),
+    },
+    {
+      ...common,
+      label: t(`apiNavigator.reveal${place}`),
+      icon: <FolderSearch />,
+      onSelect: () => void location.revealDocument(documentId),
+    },
+  ]
+}

@@ -1,0 +1,179 @@
+import { FileJson, Folder, FolderOpen, LocateFixed, Webhook, Zap } from 'lucide-react'
+import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Protocol } from '../../openapi/operation-protocol'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { NewRequestMenu } from '../../request/new-request-menu'
+import { useScratchRequestStore } from '../../request/scratch-request-store'
+import { ContextMenu } from '../../ui-kit/context-menu'
+import { IconButton } from '../../ui-kit/icon-button'
+import type { TreeRowContext } from '../../ui-kit/tree/tree-row'
+import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
+import { useActiveSpec } from '../../workspace/active-document/active-spec'
+import { folderActions } from '../../workspace/active-document/folder-actions'
+import { useDocumentLocation } from '../../workspace/panels/use-document-location'
+import { useTreeLabels } from '../../workspace/widgets/use-tree-labels'
+import { explorerMenu } from './explorer-menu'
+import { canDrag, canDrop, describeMove } from './explorer-moves'
+import { type ExplorerMetadata, type ExplorerNode, explorerTree, protocolOf } from './explorer-tree'
+import { FolderNameModal, type FolderRequest } from './folder-name-modal'
+import './request-explorer.css'
+import { RequestMark } from './request-mark'
+
+export interface RequestExplorerProps {
+  documentId: string
+  /** Picks the document. */
+  documentControl?: ReactNode
+  /** What is shown beside the explorer. */
+  active?: Pick<ExplorerMetadata, 'pointer' | 'scratchId'> | null
+  onNewRequest: (protocol: Protocol) => void
+  /** @param permanent the tab stays when another node is opened */
+  onOpen: (node: ExplorerNode, permanent?: boolean) => void
+  onDelete: (node: ExplorerNode) => void
+}
+
+/** The document's operations in their folders, and its quick requests. */
+export function RequestExplorer(props: RequestExplorerProps) {
+  const { documentId, active, onOpen } = props
+  const { t } = useTranslation()
+  const labels = useTreeLabels()
+  const location = useDocumentLocation()
+  const isReading = useActiveSpec((state) => state.isReading)
+  const document = useDeferredValue(useActiveSpec((state) => state.document))
+  const requests = useScratchRequestStore((state) => state.byDocument[documentId])
+  const nodes = useMemo(
+    () => (document ? explorerTree(document, requests ?? [], t) : []),
+    [document, requests, t],
+  )
+  const folders = useMemo(() => folderActions(documentId), [documentId])
+
+  const tree = useRef<TreeViewHandle<ExplorerMetadata>>(null)
+  const isActive = ({ metadata }: ExplorerNode) =>
+    metadata?.scratchId === active?.scratchId && metadata?.pointer === active?.pointer
+  const locate = () => {
+    const selected = tree.current?.getSelectedNode()
+    if (!selected || !isActive(selected)) tree.current?.locateNode(isActive)
+  }
+  // What the tree marks follows the view beside it, and its nodes the document.
+  useEffect(() => {
+    if (active) locate()
+  }, [active?.pointer, active?.scratchId, nodes])
+  useShortcut('view.locate', () => {
+    if (!active) return false
+    locate()
+    return true
+  })
+
+  const [menu, setMenu] = useState<{ node: ExplorerNode; x: number; y: number }>()
+  const [folderRequest, setFolderRequest] = useState<FolderRequest>()
+  const menuItems = menu
+    ? explorerMenu(menu.node, {
+        t,
+        documentId,
+        nodes,
+        tags: Array.isArray(document?.tags) ? document.tags : [],
+        folders,
+        location,
+        askFolderName: setFolderRequest,
+        onNewRequest: props.onNewRequest,
+        onOpen,
+        onDelete: props.onDelete,
+      })
+    : []
+
+  const move = (after: ExplorerNode[], moved: ExplorerNode, parentId: string | null) => {
+    const described = describeMove(after, moved, parentId)
+    if (described) folders.move(described)
+  }
+
+  return (
+    <aside className="kr-explorer" aria-label={t('apiNavigator.requestExplorerAria')}>
+      <header>
+        {props.documentControl}
+        <NewRequestMenu onNew={props.onNewRequest} />
+      </header>
+      {!document && !isReading ? (
+        <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; Enter opens the node, too
+        <div
+          className="kr-explorer-tree"
+          onDoubleClick={({ target }) => {
+            const node = tree.current?.getSelectedNode()
+            if (node?.metadata?.method && (target as Element).closest('[role="treeitem"]')) onOpen(node, true)
+          }}
+        >
+          <TreeView<ExplorerMetadata>
+            ref={tree}
+            nodes={nodes}
+            labels={labels}
+            variant="api"
+            virtualized
+            searchable
+            searchPlaceholder={t('apiNavigator.findEndpoint')}
+            defaultExpandDepth={2}
+            showExpandAll
+            searchRowExtra={
+              <IconButton
+                icon={<LocateFixed />}
+                label={t('apiNavigator.locateEndpoint')}
+                disabled={!active}
+                onClick={() => tree.current?.locateNode(isActive)}
+              />
+            }
+            onSelect={(node) => onOpen(node)}
+            renderIcon={(row) => <RowIcon {...row} protocol={protocolOf(document, row.node)} />}
+            onContextMenuOpen={setMenu}
+            draggable
+            canDrag={canDrag}
+            canDrop={canDrop}
+            onMove={move}
+            onReorder={({ nodes, moved, parentId }) => move(nodes, moved, parentId)}
+          />
+        </div>
+      )}
+      {menu && menuItems.length > 0 && (
+        <ContextMenu
+          open
+          onOpenChange={(open) => !open && setMenu(undefined)}
+          x={menu.x}
+          y={menu.y}
+          items={menuItems}
+          ariaLabel={t('apiNavigator.endpointActionsAria')}
+        />
+      )}
+      {folderRequest && (
+        <FolderNameModal
+          request={folderRequest}
+          onClose={() => setFolderRequest(undefined)}
+          onConfirm={(name) => {
+            const { target, parent } = folderRequest
+            setFolderRequest(undefined)
+            if (target === undefined) folders.create(name, parent)
+            else folders.rename(target, name)
+          }}
+        />
+      )}
+    </aside>
+  )
+}
+
+function RowIcon({ node, isExpanded, protocol }: TreeRowContext<ExplorerMetadata> & { protocol: Protocol }) {
+  const { method, section } = node.metadata ?? {}
+  if (method) return <RequestMark protocol={protocol} method={method} />
+  const Icon =
+    section === 'apis'
+      ? FileJson
+      : section === 'webhooks'
+        ? Webhook
+        : section === 'quick'
+          ? Zap
+          : isExpanded
+            ? FolderOpen
+            : Folder
+  return (
+    <span className="kre-tree-nodeIcon" aria-hidden="true">
+      <Icon />
+    </span>
+  )
+}

@@ -1,0 +1,75 @@
+import { useTranslation } from 'react-i18next'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { ToolDrawer } from '../../ui-kit/tool-drawer'
+import { WorkspaceDocumentSelect } from '../../workspace/documents/workspace-document-select'
+import { Workbench } from '../../workspace/split/workbench'
+import type { TabActions } from '../../workspace/tabs/use-workspace-tabs'
+import type { ExplorerNode } from '../explorer/explorer-tree'
+import { RequestExplorer } from '../explorer/request-explorer'
+import { DebugOperationView } from './debug-operation-view'
+import { DebugTabRow } from './debug-tab-row'
+import './test-drawer.css'
+
+export interface TestDrawerProps {
+  documentId: string
+  tabs: TabActions
+  onClose: () => void
+  onDelete: (node: ExplorerNode) => void
+  /** A quick request is to become an operation of the document. */
+  onPromoteScratch: (scratchId: string) => void
+}
+
+/** The debugger: all requests of the document on the left, the open ones in tabs. */
+export default function TestDrawer(props: TestDrawerProps) {
+  const { documentId, tabs, onPromoteScratch } = props
+  const { t } = useTranslation()
+  const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
+  const shown = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
+
+  const open = (node: ExplorerNode, permanent?: boolean) => {
+    const scratchId = node.metadata?.scratchId
+    if (scratchId !== undefined) tabs.openScratch(scratchId)
+    else tabs.openNode(node, 'test', permanent)
+  }
+  return (
+    <ToolDrawer open immediate hideHeader fill title={t('debug.toolTitle')} onClose={props.onClose}>
+      <Workbench
+        open
+        storageKey="korrindal.debug.explorer.v1"
+        label={t('debug.resizeExplorer')}
+        initialSizes={[22, 78]}
+        minLeading="170px"
+        maxLeading="360px"
+        leading={
+          <RequestExplorer
+            documentId={documentId}
+            documentControl={<WorkspaceDocumentSelect compact />}
+            active={shown && { pointer: shown.node?.metadata?.pointer, scratchId: shown.scratchId }}
+            onNewRequest={tabs.newRequest}
+            onOpen={open}
+            onDelete={props.onDelete}
+          />
+        }
+      >
+        <div className="kr-test-workbench">
+          {shown ? (
+            <>
+              <DebugTabRow
+                tabs={testTabs}
+                activeId={shown.id}
+                onSelect={tabs.selectTab}
+                onClose={tabs.closeTab}
+              />
+              <DebugOperationView key={shown.id} tab={shown} onPromoteScratch={onPromoteScratch} />
+            </>
+          ) : (
+            <EmptyState
+              title={t('debug.discovery.noEndpointTitle')}
+              description={t('debug.discovery.noEndpointDesc')}
+            />
+          )}
+        </div>
+      </Workbench>
+    </ToolDrawer>
+  )
+}

@@ -1,0 +1,62 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import type { MediaType, OpenApiDocument, Operation, PathItem } from '../../openapi/document'
+import { listOperations, withOperation } from '../../openapi/path-item'
+import { stripDebugRequest } from '../../openapi/strip-debug-request'
+
+/**
+ * A document in progress as the viewer can draw it: without what the debugger keeps in operations, and with a schema
+ * wherever one may be missing. Unchanged operations keep their objects from one version of the document to the next.
+ */
+export function normalizeForPreview(document: OpenApiDocument): OpenApiDocument {
+  if (!isRecord(document.paths)) return document
+  const paths = Object.entries(document.paths).map(([path, item]) => [path, normalPathItem(item)])
+  return { ...document, paths: Object.fromEntries(paths) }
+}
+
+const normalPathItem = remembered((item: PathItem) =>
+  listOperations(item).reduce(
+    (normal, [method, operation]) => withOperation(normal, method, normalOperation(operation)),
+    item,
+  ),
+)
+
+function normalOperation(operation: Operation): Operation {
+  const normal = stripDebugRequest(operation)
+  const { parameters, requestBody, responses } = normal
+  if (Array.isArray(parameters)) {
+    normal.parameters = parameters.map((parameter) =>
+      isRecord(parameter) && !parameter.schema && !parameter.content && !parameter.$ref
+        ? { ...parameter, schema: { type: 'string' } }
+        : parameter,
+    )
+  }
+  if (requestBody) normal.requestBody = withSchemas(requestBody)
+  if (isRecord(responses)) normal.responses = mapValues(responses, withSchemas)
+  return normal
+}
+
+const withSchemas = <Body extends { content?: Record<string, MediaType> }>(body: Body): Body =>
+  isRecord(body) && isRecord(body.content)
+    ? {
+        ...body,
+        content: mapValues(body.content as Record<string, MediaType>, (media) =>
+          isRecord(media) && !media.schema && !media.itemSchema && !media.$ref
+            ? { ...media, schema: {} }
+            : media,
+        ),
+      }
+    : body
+
+const mapValues = <Value>(record: Record<string, Value>, change: (value: Value) => Value) =>
+  Object.fromEntries(Object.entries(record).map(([name, value]) => [name, change(value)]))
+
+/** Works out each object's result once, for as long as the object lives. */
+function remembered<Value extends JsonObject>(work: (value: Value) => Value): (value: Value) => Value {
+  const results = new WeakMap<Value, Value>()
+  return (value) => {
+    if (!isRecord(value)) return value
+    const result = results.get(value) ?? work(value)
+    results.set(value, result)
+    return result
+  }
+}

@@ -1,0 +1,83 @@
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { NavigationNode } from '../../openapi/navigation/node'
+import { getOperation, isMethodToken } from '../../openapi/path-item'
+import { writeDebugDraft } from '../../request/debug-drafts'
+import { getLiveRequest } from '../../request/live-requests'
+import { addOperationToDocument } from '../../request/model/add-operation'
+import { requestToOperation } from '../../request/model/request-to-operation'
+import type { ScratchRequest } from '../../request/model/scratch-request'
+import { suggestOperationPath } from '../../request/model/suggest-operation-path'
+import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { findOperationNode, getActiveSpec, useActiveSpec } from '../active-document/active-spec'
+import { changeDocument } from '../active-document/edit-document'
+import { AddToSpecModal, type OperationChoice } from '../add-request/add-to-spec-modal'
+import { listInGroups } from '../model/folders'
+
+interface PromoteScratchDialogProps {
+  documentId: string
+  /** The quick request that is to join the document. */
+  scratchId: string
+  onClose: () => void
+  /** The request is now this operation. */
+  onPromoted: (node: NavigationNode | undefined) => void
+}
+
+export function PromoteScratchDialog({
+  documentId,
+  scratchId,
+  onClose,
+  onPromoted,
+}: PromoteScratchDialogProps) {
+  const document = useActiveSpec((state) => state.document)
+  const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
+  if (!scratch || !document) return null
+
+  const session = getLiveRequest(`scratch:${scratchId}`)
+  const serverId = session?.store.getState().serverId
+  const suggested = suggestOperationPath(scratch, session?.servers.find(({ id }) => id === serverId)?.url)
+
+  const add = (target: OpenApiDocument, choice: OperationChoice) => {
+    const operation = operationFor(scratch, { serverUrl: suggested.serverUrl, ...choice })
+    const added = addOperationToDocument(target, { ...choice, folder: choice.folder ?? undefined, operation })
+    return { operation, added: choice.folder ? listInGroups(added, choice.folder) : added }
+  }
+
+  function confirm(choice: OperationChoice) {
+    const { path, method } = choice
+    changeDocument(documentId, (current) => {
+      const { operation, added } = add(current, choice)
+      // First, while the quick request still holds everything, should the storage refuse it.
+      writeDebugDraft(documentId, path, method, operation, true)
+      return added
+    })
+    useScratchRequestStore.getState().remove(scratchId)
+    const changed = getActiveSpec().document
+    onPromoted(changed ? findOperationNode(changed, choice) : undefined)
+  }
+
+  return (
+    <AddToSpecModal
+      open
+      onClose={onClose}
+      onConfirm={confirm}
+      tags={Array.isArray(document.tags) ? document.tags : []}
+      servers={Array.isArray(document.servers) ? document.servers.filter(isRecord) : []}
+      initialPath={suggested.path}
+      initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
+      initialTitle={scratch.title}
+      serverUrl={suggested.serverUrl}
+      protocol={scratch.protocol}
+      checkExists={(path, method) => getOperation(document.paths?.[path], method) !== undefined}
+      buildPreview={(choice) => {
+        const { paths } = add(document, choice).added
+        return { paths: { [choice.path]: paths![choice.path]! } }
+      }}
+    />
+  )
+}
+
+function operationFor(scratch: ScratchRequest, choice: OperationChoice) {
+  const operation = requestToOperation(scratch, choice)
+  return choice.title ? { ...operation, summary: choice.title } : operation
+}

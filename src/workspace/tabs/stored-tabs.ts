@@ -1,0 +1,47 @@
+import { isRecord } from '../../base/record'
+import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { forgivingStorage } from '../../ui-kit/forgiving-storage'
+import {
+  nodeTab,
+  noTabs,
+  type OpenTabs,
+  overviewTab,
+  scratchTab,
+  type TabNode,
+  type WorkspaceTab,
+} from './open-tabs'
+
+const keyOf = (documentId: string) => `korrindal:open-tabs:v1:${documentId}`
+const mostTabs = 100
+
+/** The tabs that a document had when it was last shown, but for quick requests that are gone. */
+export function readTabs(documentId: string): OpenTabs {
+  try {
+    const stored = JSON.parse(forgivingStorage.getItem(keyOf(documentId)) ?? 'null')
+    if (!isRecord(stored) || !Array.isArray(stored.tabs)) return noTabs
+    const tabs = [overviewTab, ...stored.tabs.slice(0, mostTabs).flatMap((tab) => readTab(tab, documentId))]
+    const active = tabs.find(({ id }) => id === stored.active) ?? overviewTab
+    return { tabs, activeId: active.id }
+  } catch {
+    return noTabs
+  }
+}
+
+function readTab(stored: unknown, documentId: string): WorkspaceTab[] {
+  if (!isRecord(stored)) return []
+  const { mode, preview, scratchId, node } = stored
+  if (typeof scratchId === 'string') {
+    const request = findScratchRequest(useScratchRequestStore.getState(), scratchId)
+    return request?.documentId === documentId ? [scratchTab(scratchId)] : []
+  }
+  const isNode = isRecord(node) && isRecord(node.metadata) && typeof node.metadata.pointer === 'string'
+  return isNode && (mode === 'spec' || mode === 'test')
+    ? [nodeTab(node as unknown as TabNode, mode, preview === true)]
+    : []
+}
+
+export function storeTabs(documentId: string, { tabs, activeId }: OpenTabs): void {
+  const kept = tabs.filter(({ node, scratchId }) => scratchId || node?.metadata?.method)
+  const stored = kept.map(({ id: _, ...tab }) => tab)
+  forgivingStorage.setItem(keyOf(documentId), JSON.stringify({ active: activeId, tabs: stored }))
+}
