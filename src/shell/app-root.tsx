@@ -31,7 +31,7 @@ export function AppRoot() {
               {/* One page for all of these: it stays as it is when the tool changes. */}
               <Route element={<WorkspacePage />}>
                 {workspacePaths.map((path) => (
-                  <Route key={path} path={path} />
+                  <Route key={path} path={path} element={null} />
                 ))}
               </Route>
               <Route path="*" element={<Navigate to="/" replace />} />
