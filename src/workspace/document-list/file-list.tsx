@@ -1,8 +1,24 @@
-import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
+import { FilePlus2, Import, Plus, Settings } from 'lucide-react'
+import { useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useNavigate } from 'react-router'
+import { useShallow } from 'zustand/react/shallow'
+import { AccountMenu } from '../../platform/account/account-menu'
+import { AppLogo } from '../../ui-kit/app-logo'
+import { Button } from '../../ui-kit/button'
+import { DropdownMenu } from '../../ui-kit/dropdown-menu'
+import { IconButton } from '../../ui-kit/icon-button'
+import { useDocumentStore } from '../documents/use-document-store'
+import { workspaceHost } from '../documents/workspace-host'
 import { WorkModeToggle } from '../work-mode-toggle'
+import { DocumentRail } from './document-rail'
+import { DocumentRows } from './document-rows'
+import { inListOrder } from './list-rows'
+import { useRowMenu } from './use-row-menu'
+import './file-list.css'
 
 export interface FileListProps {
-  /** A rail of monograms. */
+  /** A rail of icons and monograms. */
   collapsed?: boolean
   onSettings?: () => void
   onDataModel?: () => void
@@ -10,12 +26,92 @@ export interface FileListProps {
   onImportSpec?: (file: File) => void
 }
 
-/** Holds the place of the list of open documents. */
-export function FileList({ collapsed, onDataModel }: FileListProps) {
+/** The sidebar's content: ways to work, tools, and every document. */
+export function FileList({
+  collapsed = false,
+  onSettings,
+  onDataModel,
+  onNewSpec,
+  onImportSpec,
+}: FileListProps) {
+  const { t } = useTranslation()
+  const navigate = useNavigate()
+  const documentIds = useDocumentStore(
+    useShallow(({ documents }) => inListOrder(documents).map(({ id }) => id)),
+  )
+  const { openMenu, menu } = useRowMenu()
+  const filePicker = useRef<HTMLInputElement>(null)
+
+  const additions = {
+    new: () => onNewSpec?.(),
+    import: () => (workspaceHost() ? void useDocumentStore.getState().open() : filePicker.current!.click()),
+  }
   return (
-    <div style={{ padding: 12 }}>
+    <nav className="kr-file-list" aria-label={t('shell.sidebar.navAria')} data-collapsed={collapsed}>
+      <button
+        type="button"
+        className="kr-file-list-home"
+        aria-label={t('start.home')}
+        onClick={() => void navigate('/')}
+      >
+        <AppLogo />
+        {!collapsed && 'Korrindal'}
+      </button>
+      <input
+        ref={filePicker}
+        type="file"
+        accept=".yaml,.yml,.json"
+        aria-label={t('shell.sidebar.importAria')}
+        hidden
+        onChange={({ currentTarget }) => {
+          const file = currentTarget.files?.[0]
+          if (file) onImportSpec?.(file)
+          // The same file can be chosen again.
+          currentTarget.value = ''
+        }}
+      />
       <WorkModeToggle collapsed={collapsed} onDataModel={onDataModel} />
-      <WorkspaceDocumentSelect />
-    </div>
+      <header>
+        {!collapsed && <h2>{t('shell.sidebar.workspace')}</h2>}
+        <DropdownMenu
+          ariaLabel={t('shell.sidebar.addDocumentAria')}
+          trigger={
+            <IconButton
+              icon={<Plus />}
+              label={t('shell.sidebar.addDocumentAria')}
+              title={t('shell.sidebar.addDocumentTitle')}
+            />
+          }
+          items={[
+            {
+              value: 'new',
+              label: t('shell.sidebar.newSpecification'),
+              icon: <FilePlus2 />,
+              disabled: !onNewSpec,
+            },
+            { value: 'import', label: t('shell.sidebar.importFile'), icon: <Import /> },
+          ]}
+          onSelect={(value) => additions[value as keyof typeof additions]()}
+        />
+      </header>
+      {collapsed ? (
+        <DocumentRail documentIds={documentIds} openMenu={openMenu} />
+      ) : (
+        <DocumentRows documentIds={documentIds} openMenu={openMenu} />
+      )}
+      {menu}
+      <footer>
+        <Button
+          variant="ghost"
+          leadingIcon={<Settings />}
+          aria-label={t('shell.sidebar.settingsHint')}
+          title={t('shell.sidebar.settingsHint')}
+          onClick={onSettings}
+        >
+          {!collapsed && t('shell.sidebar.settingsHint')}
+        </Button>
+        <AccountMenu />
+      </footer>
+    </nav>
   )
 }

@@ -1,6 +1,22 @@
+import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
+import { openSettings as openSettingsDialog } from '../../platform/open-settings'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
-import { FileList } from '../document-list/file-list'
+import { IconButton } from '../../ui-kit/icon-button'
+import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import type { DocumentStore } from '../documents/document-store'
+import { useDocumentStore } from '../documents/use-document-store'
+import { EnvironmentDialogHost } from '../environment/environment-dialog-host'
+import { Footer } from './footer'
+import { ResizableSplit } from './resizable-split'
+import { Sidebar } from './sidebar'
+import { TerminalSplit } from './terminal-split'
+import { ToolDrawerHost } from './tool-drawer-host'
+import { useSidebar } from './use-sidebar'
+import './main-layout.css'
 
 export interface MainLayoutProps {
   /** The page's content; a function gets the button that collapses the sidebar. */
@@ -14,20 +30,83 @@ export interface MainLayoutProps {
   onImportSpec?: (file: File) => void
 }
 
-/** Holds the place of the frame around the workspace. */
-export function MainLayout({ children, overlay, ...actions }: MainLayoutProps) {
+/** The frame of the workspace: documents on the left, the work area with its tools, the bottom panel, the footer. */
+export function MainLayout({
+  children,
+  overlay,
+  onSettings = openSettingsDialog,
+  onNewSpec,
+  ...listActions
+}: MainLayoutProps) {
+  const { t } = useTranslation()
+  const sidebar = useSidebar()
+
+  useShortcut('view.settings', () => {
+    onSettings()
+    return true
+  })
+  useShortcut('file.newRequest', () => {
+    onNewSpec?.()
+    return onNewSpec !== undefined
+  })
+
+  const Icon = sidebar.isCollapsed ? PanelLeftOpen : PanelLeftClose
+  const collapseButton = (
+    <IconButton
+      icon={<Icon className="kr-directional" />}
+      label={t(sidebar.isCollapsed ? 'shell.nav.expand' : 'shell.nav.collapse')}
+      aria-expanded={!sidebar.isCollapsed}
+      onClick={sidebar.toggle}
+    />
+  )
   return (
-    <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
-      <DesktopTitleBar />
-      <div style={{ display: 'flex', flex: 1, minHeight: 0 }}>
-        <div style={{ width: 232 }}>
-          <FileList {...actions} />
-        </div>
-        <div style={{ position: 'relative', flex: 1, minWidth: 0 }}>
-          {typeof children === 'function' ? children(null) : children}
-          {overlay}
-        </div>
-      </div>
+    <div className="kr-main-layout">
+      <DocumentTitleBar />
+      <ResizableSplit
+        className="kr-main-split"
+        panels={[
+          { id: 'navigation', minSize: '52px', maxSize: sidebar.isCollapsed ? '52px' : '320px' },
+          { id: 'workspace', minSize: '700px' },
+        ]}
+        size={sidebar.size}
+        defaultSizes={sidebar.defaultSizes}
+        onResizeEnd={sidebar.settle}
+      >
+        <SplitterPanel id="navigation" className="kr-main-navigation">
+          <Sidebar
+            {...listActions}
+            isCollapsed={sidebar.isCollapsed}
+            expandButton={collapseButton}
+            onSettings={onSettings}
+            onNewSpec={onNewSpec}
+          />
+        </SplitterPanel>
+        {!sidebar.isCollapsed && (
+          <SplitterHandle id="navigation:workspace" label={t('shell.nav.resizeNavAria')} />
+        )}
+        <SplitterPanel id="workspace">
+          <TerminalSplit>
+            <div id="korrindal-body-stage" className="kr-body-stage">
+              {typeof children === 'function' ? children(collapseButton) : children}
+              <ToolDrawerHost />
+              <EnvironmentDialogHost />
+              {overlay}
+            </div>
+          </TerminalSplit>
+        </SplitterPanel>
+      </ResizableSplit>
+      <Footer />
     </div>
   )
+}
+
+/** Drawn anew when the name or the mark of unsaved changes does, not with every key. */
+function DocumentTitleBar() {
+  const { name, dirty } = useDocumentStore(useShallow(activeTitle))
+  return <DesktopTitleBar title={name} dirty={dirty} />
+}
+
+function activeTitle({ documents, activeId }: DocumentStore) {
+  const { name, dirty } = documents.find(({ id }) => id === activeId) ?? {}
+  return { name, dirty }
 }

@@ -1,0 +1,60 @@
+import { Ellipsis, MessageSquare } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useLocation, useNavigate } from 'react-router'
+import { useConversationStore } from '../../chat/conversation-store'
+import { useConversationTitle } from '../../chat/conversation-titles'
+import { IconButton } from '../../ui-kit/icon-button'
+import { useDocumentStore } from '../documents/use-document-store'
+import { useTroubleshootStore } from '../panels/troubleshoot-store'
+import type { RowPlace } from './document-row'
+
+interface ConversationRowProps extends RowPlace {
+  documentId: string
+  conversationId: string
+  /** It is the one that its document shows. */
+  isActive: boolean
+}
+
+export function ConversationRow(props: ConversationRowProps) {
+  const { documentId, conversationId, isActive, openMenu, tabIndex, style, onFocus } = props
+  const { t } = useTranslation()
+  const navigate = useNavigate()
+  const { pathname } = useLocation()
+  const isOnScreen =
+    useDocumentStore((state) => state.activeId === documentId) && pathname.startsWith('/spec')
+  const title = useConversationTitle(conversationId) ?? t('shell.sidebar.startConversation')
+
+  function choose() {
+    useConversationStore.getState().select(documentId, conversationId)
+    void useDocumentStore.getState().select(documentId)
+    useTroubleshootStore.getState().setOpen(true)
+    void navigate('/spec')
+  }
+  return (
+    <li
+      style={style}
+      onFocus={onFocus}
+      data-active={isActive && isOnScreen}
+      data-kind="conversation"
+      onContextMenu={(event) => {
+        event.preventDefault()
+        openMenu({ documentId, conversationId, x: event.clientX, y: event.clientY })
+      }}
+    >
+      <button type="button" className="kr-list-main" tabIndex={tabIndex} title={title} onClick={choose}>
+        <MessageSquare />
+        <span>{title}</span>
+      </button>
+      <IconButton
+        icon={<Ellipsis />}
+        label={t('shell.sidebar.conversationActions')}
+        aria-haspopup="menu"
+        tabIndex={tabIndex}
+        onClick={({ currentTarget }) => {
+          const { right, bottom } = currentTarget.getBoundingClientRect()
+          openMenu({ documentId, conversationId, x: right, y: bottom })
+        }}
+      />
+    </li>
+  )
+}

@@ -1,0 +1,102 @@
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { useDocumentStore } from '../documents/use-document-store'
+import { ConversationRow } from './conversation-row'
+import { DocumentRow } from './document-row'
+import { type ListRow, listRows } from './list-rows'
+import type { OpenRowMenu } from './use-row-menu'
+
+const rowHeight = 28
+const keyOf = (row: ListRow) => (row.kind === 'document' ? row.documentId : `chat ${row.conversationId}`)
+
+/**
+ * All documents, and the conversations of those that are expanded. For the keyboard the list is one stop: arrows
+ * move between its rows, Tab goes through the buttons of one row and then on.
+ */
+export function DocumentRows({ documentIds, openMenu }: { documentIds: string[]; openMenu: OpenRowMenu }) {
+  const activeId = useDocumentStore((state) => state.activeId)
+  const conversations = useConversationStore()
+  const [expanded, setExpanded] = useState<Record<string, boolean>>({})
+  const [lastActive, setLastActive] = useState<string | null>(null)
+  if (activeId !== lastActive) {
+    setLastActive(activeId)
+    if (activeId) setExpanded({ ...expanded, [activeId]: true })
+  }
+
+  const rows = listRows(
+    documentIds,
+    (id) => expanded[id] ?? false,
+    (id) => conversationsOf(conversations, id),
+  )
+  const indexOf = (key: string | null) => rows.findIndex((row) => keyOf(row) === key)
+  const activeAt = indexOf(activeId)
+  const [focusedKey, setFocusedKey] = useState<string | null>(null)
+  const stop = Math.max(0, focusedKey ? indexOf(focusedKey) : activeAt)
+
+  const list = useRef<HTMLDivElement>(null)
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => list.current,
+    getItemKey: (index) => keyOf(rows[index]!),
+    estimateSize: () => rowHeight,
+    overscan: 8,
+    // The row that holds the focus exists wherever the list is scrolled to.
+    rangeExtractor: (range) => [...new Set([...defaultRangeExtractor(range), stop])].sort((a, b) => a - b),
+  })
+  useEffect(() => {
+    if (activeAt >= 0) virtualizer.scrollToIndex(activeAt)
+  }, [activeId])
+
+  const toggle = (id: string) => setExpanded({ ...expanded, [id]: !expanded[id] })
+
+  /** The row that a key leads to; a key may also do its work at once. */
+  function destinationOf(key: string): number | undefined {
+    const row = rows[stop]!
+    const canToggle = row.kind === 'document' && row.isExpanded === (key === 'ArrowLeft')
+    switch (key) {
+      case 'ArrowDown':
+        return Math.min(stop + 1, rows.length - 1)
+      case 'ArrowUp':
+        return Math.max(stop - 1, 0)
+      case 'Home':
+        return 0
+      case 'End':
+        return rows.length - 1
+      case 'ArrowLeft':
+      case 'ArrowRight':
+        if (canToggle) toggle(row.documentId)
+        return key === 'ArrowLeft' ? indexOf(row.documentId) : stop
+    }
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    const to = destinationOf(event.key)
+    if (to === undefined) return
+    event.preventDefault()
+    flushSync(() => setFocusedKey(keyOf(rows[to]!)))
+    list.current!.querySelector<HTMLElement>('.kr-list-main[tabindex="0"]')?.focus()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it listens for its buttons
+    <div ref={list} className="kr-document-rows" onKeyDown={onKeyDown}>
+      <ul style={{ height: virtualizer.getTotalSize() }}>
+        {virtualizer.getVirtualItems().map(({ index, key, start }) => {
+          const row = rows[index]!
+          const place = {
+            style: { top: start },
+            tabIndex: index === stop ? 0 : -1,
+            onFocus: () => setFocusedKey(keyOf(row)),
+            openMenu,
+          }
+          return row.kind === 'document' ? (
+            <DocumentRow key={key} {...row} {...place} onToggle={() => toggle(row.documentId)} />
+          ) : (
+            <ConversationRow key={key} {...row} {...place} />
+          )
+        })}
+      </ul>
+    </div>
+  )
+}

@@ -1,0 +1,155 @@
+import {
+  ArrowUpRight,
+  FolderOpen,
+  MessageSquarePlus,
+  Pencil,
+  Pin,
+  PinOff,
+  SquareTerminal,
+  Trash2,
+} from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useNavigate } from 'react-router'
+import { useConversationStore } from '../../chat/conversation-store'
+import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
+import { useDocumentStore } from '../documents/use-document-store'
+import { useDocumentLocation } from '../panels/use-document-location'
+import { ConfirmActionDialog } from '../widgets/confirm-action-dialog'
+import { RenameDocumentDialog } from './rename-document-dialog'
+
+export interface RowMenuTarget {
+  documentId: string
+  /** Given: the menu is about this conversation of the document. */
+  conversationId?: string
+  x: number
+  y: number
+}
+
+export type OpenRowMenu = (target: RowMenuTarget) => void
+
+/** What can be done with a document or a conversation of the list; `menu` has its place anywhere in the page. */
+export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
+  const { t } = useTranslation()
+  const navigate = useNavigate()
+  const location = useDocumentLocation()
+  const [target, setTarget] = useState<RowMenuTarget>({ documentId: '', x: 0, y: 0 })
+  const [shown, setShown] = useState<'menu' | 'rename' | 'remove' | 'deleteConversation' | null>(null)
+  const { documentId, conversationId } = target
+  const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name ?? '')
+  const close = () => setShown(null)
+
+  function documentItems(): ContextMenuItem[] {
+    const { documents, select, togglePin } = useDocumentStore.getState()
+    const isPinned = documents.find(({ id }) => id === documentId)?.pinned
+    const onDisk = {
+      disabled: !location.isLocationSupported(documentId),
+      title: location.desktop ? undefined : t('shell.sidebar.desktopOnly'),
+    }
+    return [
+      {
+        label: t('shell.sidebar.newConversation'),
+        icon: <MessageSquarePlus />,
+        onSelect() {
+          useConversationStore.getState().create(documentId)
+          void select(documentId)
+          void navigate('/spec')
+        },
+      },
+      {
+        label: t(isPinned ? 'shell.sidebar.unpin' : 'shell.sidebar.pin'),
+        icon: isPinned ? <PinOff /> : <Pin />,
+        onSelect: () => togglePin(documentId),
+      },
+      { label: t('shell.sidebar.rename'), icon: <Pencil />, onSelect: () => setShown('rename') },
+      { label: t('shell.sidebar.open'), icon: <ArrowUpRight />, onSelect: () => void select(documentId) },
+      {
+        label: t('shell.sidebar.openInTerminal'),
+        icon: <SquareTerminal />,
+        ...onDisk,
+        onSelect: () => void location.openInTerminal(documentId),
+      },
+      {
+        label: t('shell.sidebar.reveal'),
+        icon: <FolderOpen />,
+        ...onDisk,
+        onSelect: () => void location.revealDocument(documentId),
+      },
+      {
+        label: t('shell.sidebar.delete'),
+        icon: <Trash2 />,
+        danger: true,
+        separator: true,
+        onSelect: () => setShown('remove'),
+      },
+    ]
+  }
+
+  const conversationItems = (): ContextMenuItem[] => [
+    {
+      label: t('shell.sidebar.deleteConversation'),
+      icon: <Trash2 />,
+      danger: true,
+      onSelect: () => setShown('deleteConversation'),
+    },
+  ]
+
+  const menu = (
+    <>
+      <ContextMenu
+        open={shown === 'menu'}
+        onOpenChange={(open) => !open && close()}
+        x={target.x}
+        y={target.y}
+        items={shown !== 'menu' ? [] : conversationId ? conversationItems() : documentItems()}
+        ariaLabel={conversationId ? t('shell.sidebar.conversationActions') : name}
+      />
+      <RenameDocumentDialog
+        open={shown === 'rename'}
+        initialName={name}
+        onCancel={close}
+        onSubmit={(newName) => {
+          useDocumentStore.getState().rename(documentId, newName)
+          close()
+        }}
+      />
+      <ConfirmActionDialog
+        open={shown === 'remove'}
+        title={t('shell.delete.title')}
+        description={<RemovalText documentId={documentId} />}
+        confirmLabel={t('shell.delete.confirm')}
+        onClose={close}
+        onConfirm={() => {
+          void useDocumentStore.getState().remove(documentId)
+          close()
+        }}
+      />
+      <ConfirmActionDialog
+        open={shown === 'deleteConversation'}
+        title={t('shell.sidebar.deleteConversation')}
+        description={t('shell.sidebar.deleteConversationDescription')}
+        confirmLabel={t('shell.sidebar.delete')}
+        onClose={close}
+        onConfirm={() => {
+          if (conversationId) useConversationStore.getState().remove(documentId, conversationId)
+          close()
+        }}
+      />
+    </>
+  )
+  return {
+    openMenu(next) {
+      setTarget(next)
+      setShown('menu')
+    },
+    menu,
+  }
+}
+
+function RemovalText({ documentId }: { documentId: string }) {
+  const { t } = useTranslation()
+  // As it was when the question came up: the text stays while the dialog fades.
+  const [document] = useState(() => useDocumentStore.getState().documents.find(({ id }) => id === documentId))
+  const text = t('shell.delete.description', { name: document?.name })
+  return document?.dirty ? `${text} ${t('workspace.removeDirtyWarning')}` : text
+}

@@ -1,0 +1,130 @@
+import { Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
+import { flushEdits } from '../../editor/pending-edits'
+import { isDesktop } from '../../platform/is-desktop'
+import { useLayoutSettingsStore } from '../../platform/layout-settings'
+import { useAppSettingsStore } from '../../platform/settings/settings-store'
+import { effectiveShortcuts } from '../../platform/shortcuts/catalogue'
+import { formatShortcut } from '../../platform/shortcuts/combo'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { Button } from '../../ui-kit/button'
+import { IconButton } from '../../ui-kit/icon-button'
+import type { DocumentStore } from '../documents/document-store'
+import { useDocumentStore } from '../documents/use-document-store'
+import { useBottomPanelStore } from '../panels/bottom-panel-store'
+import { useDocumentLocation } from '../panels/use-document-location'
+import { useWorkspaceStatus } from './use-workspace-status'
+import './footer.css'
+
+const panels = [
+  { tab: 'console', Icon: ScrollText, labelKey: 'panels.openConsolePanel' },
+  { tab: 'application', Icon: HardDrive, labelKey: 'panels.openApplicationPanel' },
+  { tab: 'terminal', Icon: SquareTerminal, labelKey: 'panels.openTerminalPanel' },
+] as const
+
+/** How the workspace is, where the document lies, and what the work area shows beside it. */
+export function Footer() {
+  const { t } = useTranslation()
+  const status = useWorkspaceStatus()
+  const { isCollapsed, activeTab, openTab, setCollapsed, toggleCollapsed } = useBottomPanelStore()
+  const { layoutSettings, setSetting } = useLayoutSettingsStore()
+  const isSideBySide = layoutSettings.splitterOrientation === 'horizontal'
+
+  useShortcut('view.togglePanel', () => {
+    toggleCollapsed()
+    return true
+  })
+
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the page's footer is a landmark, which may have a name
+    <footer className="kr-footer" aria-label={t('shell.footer.statusAria')}>
+      <span className="kr-footer-status" data-tone={status.tone} title={status.detail}>
+        {status.text}
+      </span>
+      <DocumentPlace />
+      <span className="kr-footer-views">
+        {panels.map(({ tab, Icon, labelKey }) => {
+          const isOpen = !isCollapsed && activeTab === tab
+          return (
+            <IconButton
+              key={tab}
+              icon={<Icon />}
+              label={t(isOpen ? 'panels.collapsePanel' : labelKey)}
+              active={isOpen}
+              onClick={() => (isOpen ? setCollapsed(true) : openTab(tab))}
+            />
+          )
+        })}
+        <IconButton
+          icon={isSideBySide ? <Rows2 /> : <Columns2 />}
+          label={t(isSideBySide ? 'shell.footer.stackTitle' : 'shell.footer.sideBySideTitle')}
+          onClick={() => setSetting('splitterOrientation', isSideBySide ? 'vertical' : 'horizontal')}
+        />
+      </span>
+    </footer>
+  )
+}
+
+function activePlace({ documents, activeId }: DocumentStore) {
+  const { id, path, dirty } = documents.find((document) => document.id === activeId) ?? {}
+  return { id, path, dirty }
+}
+
+/** The file of the active document, and the button that writes it. */
+function DocumentPlace() {
+  const { t } = useTranslation()
+  const { id, path, dirty } = useDocumentStore(useShallow(activePlace))
+  const { isLocationSupported, revealDocument } = useDocumentLocation()
+  if (!id) return <span className="kr-footer-place">AI Chat</span>
+
+  const reveal = t('storage.revealDocument')
+  const unsaved = t(isDesktop() ? 'shell.footer.unsavedPath' : 'shell.footer.localDraftPath')
+  return (
+    <>
+      {path && isLocationSupported(id) ? (
+        <button
+          type="button"
+          className="kr-footer-place"
+          dir="ltr"
+          title={`${reveal}\n${path}`}
+          aria-label={`${reveal}: ${path}`}
+          onClick={() => void revealDocument(id)}
+        >
+          {path}
+        </button>
+      ) : (
+        <span className="kr-footer-place" dir="ltr">
+          {path ?? unsaved}
+        </span>
+      )}
+      {(dirty || !path) && <SaveButton key={id} id={id} />}
+    </>
+  )
+}
+
+function SaveButton({ id }: { id: string }) {
+  const { t } = useTranslation()
+  const overrides = useAppSettingsStore((state) => state.settings.shortcuts)
+  const keys = formatShortcut(effectiveShortcuts(overrides)['file.save'] ?? '')
+  const [isSaving, setIsSaving] = useState(false)
+
+  async function save() {
+    setIsSaving(true)
+    flushEdits()
+    await useDocumentStore.getState().save(id)
+    setIsSaving(false)
+  }
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      disabled={isSaving}
+      title={keys ? `${t('common.save')} (${keys})` : t('common.save')}
+      onClick={() => void save()}
+    >
+      {t('common.save')}
+    </Button>
+  )
+}
