@@ -19,7 +19,7 @@ import { useSidebar } from './use-sidebar'
 import './main-layout.css'
 
 export interface MainLayoutProps {
-  /** The page's content; a function gets the button that collapses the sidebar. */
+  /** The page's content; a function gets the button that collapses the sidebar, while there is one. */
   children: ReactNode | ((collapseButton: ReactNode) => ReactNode)
   /** Lies over the content: the debugger. */
   overlay?: ReactNode
@@ -87,7 +87,7 @@ export function MainLayout({
         <SplitterPanel id="workspace">
           <TerminalSplit>
             <div id="korrindal-body-stage" className="kr-body-stage">
-              {typeof children === 'function' ? children(collapseButton) : children}
+              {typeof children === 'function' ? children(sidebar.isCollapsed ? null : collapseButton) : children}
               <ToolDrawerHost />
               <EnvironmentDialogHost />
               {overlay}
