@@ -2,6 +2,7 @@ import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorText } from '../base/error-text'
+import type { Failure } from '../bridge/answers'
 import type { FolderEntry, FolderListing } from '../bridge/questions'
 import type { Host } from './host'
 
@@ -11,7 +12,7 @@ export function serveFolders(host: Host): void {
     try {
       return { success: true, listing: await listFolder(path ?? homedir()) }
     } catch (error) {
-      return { success: false, error: reason(error) }
+      return failure(error)
     }
   })
   host.handle('shell:create-folder', async ({ parent, name }) => {
@@ -23,7 +24,7 @@ export function serveFolders(host: Host): void {
       await mkdir(path)
       return { success: true, path }
     } catch (error) {
-      return { success: false, error: reason(error) }
+      return failure(error)
     }
   })
 }
@@ -80,6 +81,12 @@ async function places(): Promise<FolderListing['places']> {
   )
   return wanted.filter((_, index) => there[index])
 }
+
+const failure = (error: unknown): Failure => ({
+  success: false,
+  error: reason(error),
+  code: (error as NodeJS.ErrnoException).code,
+})
 
 function reason(error: unknown): string {
   switch ((error as NodeJS.ErrnoException).code) {

@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderEntry, FolderListing, ShellQuestion } from '../../bridge/questions'
+import { formatBytes } from '../../platform/updates/amounts'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
@@ -41,17 +42,25 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   const nameField = useRef<HTMLInputElement>(null)
   const visit = useRef(0)
 
-  const open = useCallback(async (path?: string) => {
-    const mine = ++visit.current
-    const answer = await window.shellApi!.listFolder(path)
-    if (mine !== visit.current) return
-    setError(answer.error)
-    if (!answer.success) return
-    setListing(answer.listing)
-    setChosen([])
-    setCursor(0)
-    setReplacing(false)
-  }, [])
+  const show = useCallback(
+    (answer: Awaited<ReturnType<NonNullable<typeof window.shellApi>['listFolder']>>) => {
+      setError(answer.error)
+      if (!answer.success) return
+      setListing(answer.listing)
+      setChosen([])
+      setCursor(0)
+      setReplacing(false)
+    },
+    [],
+  )
+  const open = useCallback(
+    async (path?: string) => {
+      const mine = ++visit.current
+      const answer = await window.shellApi!.listFolder(path)
+      if (mine === visit.current) show(answer)
+    },
+    [show],
+  )
 
   useEffect(() => {
     void open(question.folder ?? localStorage.getItem(lastFolderKey) ?? undefined)
@@ -71,20 +80,26 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     onAnswer(paths)
   }
 
-  function accept() {
+  async function accept() {
     if (!listing) return
     const typed = name.trim()
-    if (kind === 'open-folder') return finish([typed ? absolute(typed) : (chosen[0] ?? listing.path)])
-    if (kind === 'save-file') {
-      if (!typed) return nameField.current?.focus()
-      const exists = listing.entries.some((entry) => !entry.folder && entry.name === typed)
-      if (exists && !replacing) return setReplacing(true)
-      return finish([absolute(typed)])
-    }
-    if (typed) return finish([absolute(typed)])
+    if (typed) return acceptTyped(absolute(typed))
+    if (kind === 'save-file') return nameField.current?.focus()
+    if (kind === 'open-folder') return finish([chosen[0] ?? listing.path])
     const folder = entries.find((entry) => entry.folder && entry.path === chosen[0])
-    if (folder) return void open(folder.path)
+    if (folder) return open(folder.path)
     if (chosen.length > 0) finish([...chosen])
+  }
+
+  /** A typed folder is entered, a typed file is the choice. */
+  async function acceptTyped(path: string) {
+    const answer = await window.shellApi!.listFolder(path)
+    const isFile = answer.code === 'ENOTDIR'
+    if (isFile && kind === 'save-file' && !replacing) return setReplacing(true)
+    if (isFile ? kind !== 'open-folder' : kind === 'save-file' && answer.code === 'ENOENT')
+      return finish([path])
+    if (answer.success) setName('')
+    show(answer)
   }
   const absolute = (typed: string) => (isAbsolute(typed) ? typed : joinPath(listing!.path, typed))
 
@@ -108,7 +123,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 
   function go(entry: FolderEntry | undefined) {
     if (entry?.folder) void open(entry.path)
-    else accept()
+    else void accept()
   }
 
   function press(event: KeyboardEvent) {
@@ -150,7 +165,6 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 
   const acceptLabel = { 'open-files': 'open', 'open-folder': 'chooseFolder', 'save-file': 'save' }[kind]
   const canAccept = kind !== 'open-files' || chosen.length > 0 || name.trim() !== ''
-  const size = new Intl.NumberFormat(i18n.language, { notation: 'compact', style: 'unit', unit: 'byte' })
   const day = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium' })
 
   return (
@@ -167,7 +181,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
           className="kr-file-chooser-footer"
           onSubmit={(event) => {
             event.preventDefault()
-            accept()
+            void accept()
           }}
         >
           <TextInput
@@ -278,7 +292,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
               {entry.folder ? <Folder aria-hidden="true" /> : <File aria-hidden="true" />}
               <span>{entry.name}</span>
               <small>{day.format(entry.modifiedAt)}</small>
-              <small>{entry.folder ? '' : size.format(entry.sizeBytes)}</small>
+              <small>{entry.folder ? '' : formatBytes(entry.sizeBytes)}</small>
             </div>
           ))}
           {listing && entries.length === 0 && <p>{t('fileChooser.empty')}</p>}

@@ -1,0 +1,48 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openApp } from './app'
+
+test('files are opened, saved and replaced in the file chooser, by keyboard alone', async () => {
+  const app = await openApp()
+  const folder = join(app.home, 'apis')
+  mkdirSync(join(folder, 'more'), { recursive: true })
+  for (const name of ['a.yaml', 'b.yaml', 'notes.txt']) writeFileSync(join(folder, name), 'openapi: 3.2.0\n')
+  const { page } = app
+  const { keyboard } = page
+
+  const opened = page.evaluate(async () => (await window.workspaceApi!.openDocuments()).documents)
+  await page.waitForSelector('[role="listbox"]')
+  await page.type('[role="dialog"] input', folder)
+  await keyboard.press('Enter')
+  await page.waitForSelector('[role="option"]::-p-text(b.yaml)')
+  expect(await page.$$eval('[role="option"] span', (names) => names.map((name) => name.textContent))).toEqual(
+    ['more', 'a.yaml', 'b.yaml'],
+  )
+  await page.focus('[role="listbox"]')
+  await keyboard.press('ArrowDown')
+  await keyboard.down('Shift')
+  await keyboard.press('ArrowDown')
+  await keyboard.up('Shift')
+  await keyboard.press('Enter')
+  expect((await opened)?.map(({ name }) => name)).toEqual(['a.yaml', 'b.yaml'])
+
+  // Saving over another file asks first.
+  const saved = page.evaluate(async () => {
+    const { document } = await window.workspaceApi!.createDocument({ title: 'Pets' })
+    return window.workspaceApi!.saveDocument({
+      id: document!.id,
+      value: 'new',
+      hash: null,
+      name: 'notes.txt',
+    })
+  })
+  await page.waitForSelector('[role="dialog"] [type="submit"]:enabled')
+  await keyboard.press('Enter')
+  await page.waitForSelector('[role="alert"]::-p-text(Replace it?)')
+  expect(readFileSync(join(folder, 'notes.txt'), 'utf8')).toBe('openapi: 3.2.0\n')
+  await keyboard.press('Enter')
+  expect((await saved).document?.path).toBe(join(folder, 'notes.txt'))
+  expect(readFileSync(join(folder, 'notes.txt'), 'utf8')).toBe('new')
+  await app.quit()
+})
