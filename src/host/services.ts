@@ -4,6 +4,8 @@ import { serveConversations } from './conversations/serve-conversations'
 import { serveDocuments } from './documents/serve-documents'
 import { serveFolders } from './folders'
 import type { Host } from './host'
+import { serveImport } from './import/serve-import'
+import { serveProtocol } from './protocol/serve-protocol'
 import { serveSettings } from './settings/serve-settings'
 import { serveUpdates } from './updates/serve-updates'
 import { serveVariables } from './variables/serve-variables'
@@ -19,5 +21,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveDocuments(host)
   serveVariables(host)
   serveConversations(host)
+  serveImport(host)
+  serveProtocol(host)
   await serveUpdates(host)
 }

@@ -9,13 +9,9 @@ import { sealSecrets, unsealSecrets } from './secrets'
 
 /** The user's settings: one record, written whole. */
 export function serveSettings(host: Host): void {
-  const path = join(host.folder, 'settings.json')
-
   host.handle('app-settings:read', async () => {
     try {
-      const stored = await readRecord(path)
-      const config = stored && unsealSecrets(stored, await openVault(host.folder))
-      return { success: true, config }
+      return { success: true, config: await readSettings(host.folder) }
     } catch (error) {
       // A record that can't be read now may be readable later: the page must not take it for an empty one.
       return { success: false, error: `The settings could not be read. ${errorText(error)}` }
@@ -25,7 +21,7 @@ export function serveSettings(host: Host): void {
   host.handle('app-settings:write', async ({ config }) => {
     try {
       const sealed = sealSecrets(config, await openVault(host.folder))
-      await writeWhole(path, `${JSON.stringify(sealed, null, 2)}\n`)
+      await writeWhole(pathIn(host.folder), `${JSON.stringify(sealed, null, 2)}\n`)
       return { success: true }
     } catch (error) {
       return { success: false, error: `The settings could not be saved. ${errorText(error)}` }
@@ -36,6 +32,14 @@ export function serveSettings(host: Host): void {
     const paths = await host.ask(caller, { kind: 'open-files', title, filters, multiple: false })
     return paths?.[0] ? { success: true, filePath: paths[0] } : { success: true, canceled: true }
   })
+}
+
+const pathIn = (folder: string): string => join(folder, 'settings.json')
+
+/** The stored settings with their secrets, or null when nothing is stored. */
+export async function readSettings(folder: string): Promise<JsonObject | null> {
+  const stored = await readRecord(pathIn(folder))
+  return stored && unsealSecrets(stored, await openVault(folder))
 }
 
 /** Null when nothing is stored. A damaged file is set aside, where its owner can still look at it. */

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { chooseProxy } from './choose-proxy'
+import { proxyOfEnvironment, readGnomeProxy, readMacProxy, readWindowsProxy } from './system-proxy'
+
+test.each([
+  [
+    'the environment',
+    proxyOfEnvironment({ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:2', NO_PROXY: 'c,.d' }),
+    { http: 'http://b:2', https: 'http://a:1', bypass: ['c', '.d'] },
+  ],
+  ['an environment without one', proxyOfEnvironment({ NO_PROXY: 'c' }), undefined],
+  [
+    'macOS',
+    readMacProxy(`<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : 169.254/16
+  }
+  HTTPEnable : 0
+  HTTPSEnable : 1
+  HTTPSPort : 8080
+  HTTPSProxy : proxy.example
+}`),
+    { http: undefined, https: 'http://proxy.example:8080', bypass: ['*.local', '169.254/16'] },
+  ],
+  [
+    'Windows',
+    readWindowsProxy(`
+HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
+    ProxyEnable    REG_DWORD    0x1
+    ProxyServer    REG_SZ    http=a:80;https=b:443
+    ProxyOverride    REG_SZ    *.corp;<local>
+`),
+    { http: 'http://a:80', https: 'http://b:443', bypass: ['*.corp', '<local>'] },
+  ],
+  [
+    'GNOME',
+    readGnomeProxy(`org.gnome.system.proxy ignore-hosts ['localhost', '127.0.0.0/8']
+org.gnome.system.proxy mode 'manual'
+org.gnome.system.proxy.http host 'a'
+org.gnome.system.proxy.http port 3128
+org.gnome.system.proxy.https host ''
+org.gnome.system.proxy.https port 0`),
+    { http: 'http://a:3128', https: 'http://a:3128', bypass: ['localhost', '127.0.0.0/8'] },
+  ],
+])('the proxy of %s', (_, found, proxy) => expect(found).toEqual(proxy))
+
+test.each([
+  ['a.example', 'http://a.example/', true],
+  ['.example', 'http://a.example/', true],
+  ['*.example', 'http://example/', false],
+  ['a.example:81', 'http://a.example/', false],
+  ['a.example:443', 'https://a.example/', true],
+  ['127.0.0.0/8, ::1', 'http://127.0.0.1:3000/', true],
+  ['169.254/16', 'http://169.255.0.1/', false],
+  ['::1', 'http://[::1]:80/', true],
+  ['192.168.*', 'http://192.168.0.7/', true],
+  ['<local>', 'http://intranet/', true],
+])('the entry %j lets %s skip the proxy: %s', async (bypass, url, isDirect) => {
+  const proxy = await chooseProxy(new URL(url), { mode: 'custom', url: 'http://proxy:1', bypass })
+  expect(proxy === undefined).toBe(isDirect)
+})

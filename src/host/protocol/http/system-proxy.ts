@@ -1,0 +1,90 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+
+export interface SystemProxy {
+  http?: string
+  https?: string
+  /** Hosts that are reached directly. */
+  bypass: string[]
+}
+
+const run = promisify(execFile)
+const ask = async (program: string, ...args: string[]): Promise<string> => {
+  const { stdout } = await run(program, args, { timeout: 3000, windowsHide: true })
+  return stdout
+}
+
+/** The proxy that the environment names, else that of the system's settings. */
+export async function systemProxy(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+): Promise<SystemProxy> {
+  const named = proxyOfEnvironment(env)
+  if (named) return named
+  try {
+    switch (platform) {
+      case 'darwin':
+        return readMacProxy(await ask('scutil', '--proxy'))
+      case 'win32':
+        return readWindowsProxy(
+          await ask('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'),
+        )
+      default:
+        return readGnomeProxy(await ask('gsettings', 'list-recursively', 'org.gnome.system.proxy'))
+    }
+  } catch {
+    return { bypass: [] } // A system without such settings has no proxy.
+  }
+}
+
+export function proxyOfEnvironment(env: NodeJS.ProcessEnv): SystemProxy | undefined {
+  const value = (name: string) => env[name.toLowerCase()] || env[name]
+  const http = value('HTTP_PROXY') || value('ALL_PROXY')
+  const https = value('HTTPS_PROXY') || value('ALL_PROXY')
+  return http || https ? { http, https, bypass: (value('NO_PROXY') ?? '').split(',') } : undefined
+}
+
+export function readMacProxy(text: string): SystemProxy {
+  const value = (name: string) => new RegExp(`^\\s*${name} : (.+)$`, 'm').exec(text)?.[1]
+  const address = (kind: string) =>
+    value(`${kind}Enable`) === '1'
+      ? `http://${value(`${kind}Proxy`)}:${value(`${kind}Port`) ?? 80}`
+      : undefined
+  const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(text)?.[1] ?? ''
+  return {
+    http: address('HTTP'),
+    https: address('HTTPS'),
+    bypass: [...exceptions.matchAll(/\d+ : (.+)/g)].map(([, host]) => host!),
+  }
+}
+
+export function readWindowsProxy(text: string): SystemProxy {
+  const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm').exec(text)?.[1]
+  if (Number(value('ProxyEnable')) !== 1) return { bypass: [] }
+  // One server for all, or "http=a:80;https=b:80".
+  const server = value('ProxyServer') ?? ''
+  const address = (kind: string) => {
+    const host = server.includes('=') ? new RegExp(`(?:^|;)${kind}=([^;]+)`).exec(server)?.[1] : server
+    return host ? host.replace(/^(?!https?:\/\/)/, 'http://') : undefined
+  }
+  return {
+    http: address('http'),
+    https: address('https'),
+    bypass: (value('ProxyOverride') ?? '').split(';'),
+  }
+}
+
+export function readGnomeProxy(text: string): SystemProxy {
+  const value = (schema: string, name: string) =>
+    new RegExp(`^org\\.gnome\\.system\\.proxy${schema} ${name} '?(.*?)'?$`, 'm').exec(text)?.[1]
+  if (value('', 'mode') !== 'manual') return { bypass: [] }
+  const address = (schema: string) => {
+    const host = value(schema, 'host')
+    return host ? `http://${host}:${value(schema, 'port')}` : undefined
+  }
+  return {
+    http: address('.http'),
+    https: address('.https') ?? address('.http'),
+    bypass: [...(value('', 'ignore-hosts') ?? '').matchAll(/'([^']*)'/g)].map(([, host]) => host!),
+  }
+}

@@ -1,0 +1,48 @@
+import type { Parameter } from '../../../openapi/document'
+import type { PlacedRequest } from './build-document'
+import { openText } from './credentials'
+import { expandVariables } from './expand-variables'
+import { schemaOfAll, typedValue } from './infer-schema'
+import type { SourceField } from './source-api'
+
+export interface FoundParameter extends SourceField {
+  in: string
+}
+
+/** The parameters of all requests of an operation, with their values as examples. */
+export function parametersOf(
+  group: readonly PlacedRequest[],
+  variables: ReadonlyMap<string, string>,
+): Parameter[] {
+  const found = new Map<string, FoundParameter[]>()
+  for (const parameter of group.flatMap(({ parameters }) => parameters)) {
+    // Names of headers are the same in any case.
+    const name = parameter.in === 'header' ? parameter.name.toLowerCase() : parameter.name
+    const key = `${parameter.in} ${name}`
+    found.set(key, [...(found.get(key) ?? []), parameter])
+  }
+  return [...found.values()].map((uses) => {
+    const [{ in: place, name }] = uses as [FoundParameter]
+    const valuesOf = (fields: readonly FoundParameter[]) => [
+      ...new Set(
+        fields
+          .map(({ value }) => openText(expandVariables(value, variables)))
+          .filter(Boolean)
+          .map(typedValue),
+      ),
+    ]
+    const sent = valuesOf(uses.filter(({ disabled }) => !disabled))
+    const all = valuesOf(uses)
+    const schema = all.length > 0 ? schemaOfAll(all) : { type: 'string' }
+    const description = uses.find((use) => use.description)?.description
+    return {
+      name,
+      in: place,
+      ...(description && { description: openText(description) }),
+      ...(place === 'path' && { required: true }),
+      // Only the example of a parameter is sent by itself.
+      schema: all.length > 1 || (all.length > 0 && sent.length === 0) ? { ...schema, examples: all } : schema,
+      ...(sent.length > 0 && { example: sent[0] }),
+    }
+  })
+}

@@ -1,0 +1,100 @@
+/** Options that take a value, by what they mean to a request; the others only matter to the program. */
+const meanings = {
+  '-X': 'method',
+  '--request': 'method',
+  '--url': 'url',
+  '--url-query': 'query',
+  '-H': 'header',
+  '--header': 'header',
+  '-d': 'data',
+  '--data': 'data',
+  '--data-ascii': 'data',
+  '--data-binary': 'data',
+  '--data-raw': 'raw',
+  '--data-urlencode': 'encoded',
+  '--json': 'json',
+  '-F': 'form',
+  '--form': 'form',
+  '--form-string': 'formText',
+  '-T': 'upload',
+  '--upload-file': 'upload',
+  '-b': 'cookie',
+  '--cookie': 'cookie',
+  '-u': 'user',
+  '--user': 'user',
+  '--oauth2-bearer': 'bearer',
+  '--aws-sigv4': 'aws',
+  '-r': 'range',
+  '--range': 'range',
+  '-K': 'config',
+  '--config': 'config',
+} as const
+
+const flags = {
+  '-G': 'get',
+  '--get': 'get',
+  '-I': 'head',
+  '--head': 'head',
+  '--digest': 'digest',
+  '--ntlm': 'ntlm',
+  '--negotiate': 'negotiate',
+  '-:': 'next',
+  '--next': 'next',
+} as const
+
+export type Meaning = (typeof meanings)[keyof typeof meanings]
+export type Flag = (typeof flags)[keyof typeof flags]
+
+export type Argument = { option: Meaning; value: string } | { option: Flag; value?: undefined }
+
+/** Short options that take a value which says nothing about the request. */
+const shortWithValue = 'AcCDeEmoPQtUwxyYz'
+
+/** Long options that take a value which says nothing about the request. */
+const longWithValue = new Set(
+  `abstract-unix-socket alt-svc cacert capath cert cert-type ciphers connect-timeout connect-to continue-at cookie-jar
+  create-file-mode crlfile curves delegation dns-interface dns-ipv4-addr dns-ipv6-addr dns-servers doh-url dump-header
+  ech egd-file engine etag-compare etag-save expect100-timeout ftp-account ftp-alternative-to-user ftp-method ftp-port
+  ftp-ssl-ccc-mode happy-eyeballs-timeout-ms haproxy-clientip hostpubmd5 hostpubsha256 hsts interface ip-tos
+  ipfs-gateway keepalive-cnt keepalive-time key key-type krb libcurl limit-rate local-port login-options mail-auth
+  mail-from mail-rcpt max-filesize max-redirs max-time netrc-file noproxy output output-dir parallel-max pass
+  pinnedpubkey preproxy proto proto-default proto-redir proxy proxy-cacert proxy-capath proxy-cert proxy-cert-type
+  proxy-ciphers proxy-crlfile proxy-header proxy-key proxy-key-type proxy-pass proxy-pinnedpubkey proxy-service-name
+  proxy-tls13-ciphers proxy-tlsauthtype proxy-tlspassword proxy-tlsuser proxy-user proxy1.0 pubkey quote random-file
+  rate referer request-target resolve retry retry-delay retry-max-time sasl-authzid service-name socks4 socks4a socks5
+  socks5-gssapi-service socks5-hostname speed-limit speed-time stderr telnet-option tftp-blksize time-cond tls-max
+  tls13-ciphers tlsauthtype tlspassword tlsuser trace trace-ascii trace-config unix-socket user-agent variable vlan-priority
+  write-out`.split(/\s+/),
+)
+
+/** The arguments of a command that say something about its requests, in their order. */
+export function readArguments(words: readonly string[]): Argument[] {
+  const found: Argument[] = []
+  const left = [...words]
+  const say = (option: string, value: () => string | undefined) => {
+    if (Object.hasOwn(flags, option)) found.push({ option: flags[option as keyof typeof flags] })
+    else if (Object.hasOwn(meanings, option)) {
+      found.push({ option: meanings[option as keyof typeof meanings], value: value() ?? '' })
+    } else if (
+      option.startsWith('--') ? longWithValue.has(option.slice(2)) : shortWithValue.includes(option[1]!)
+    ) {
+      value()
+    }
+  }
+  while (left.length > 0) {
+    const word = left.shift()!
+    if (!word.startsWith('-') || word === '-') found.push({ option: 'url', value: word })
+    else if (word.startsWith('--')) say(word, () => left.shift())
+    else {
+      // "-sXPOST" is "-s -X POST".
+      for (let at = 1; at < word.length; at++) {
+        say(`-${word[at]}`, () => {
+          const rest = word.slice(at + 1)
+          at = word.length
+          return rest || left.shift()
+        })
+      }
+    }
+  }
+  return found
+}

@@ -1,0 +1,127 @@
+import { readPairs } from '../read-address'
+import { apiKeyScheme, httpScheme } from '../read-credentials'
+import type { SourceApi, SourceBody, SourceField, SourceFormField, SourceRequest } from '../source-api'
+import type { Warnings } from '../warnings'
+import { type Argument, readArguments } from './options'
+import { readShell, type ShellCommand } from './read-shell'
+
+const before = /^(?:sudo|time|exec|command|nohup|[$>%]|PS.*>)$/
+
+/** The requests of all curl commands in a script; other commands say nothing about an API. */
+export function readCurl(text: string, warnings: Warnings): SourceApi {
+  const { commands, variables } = readShell(text)
+  const requests = commands.flatMap((command) => {
+    const start = command.words.findIndex((word) => !before.test(word))
+    if (!/^(?:.*[\\/])?curl(?:\.exe)?$/i.test(command.words[start] ?? '')) return []
+    return requestsOf(readArguments(command.words.slice(start + 1)), command, warnings)
+  })
+  return { title: 'cURL Requests', tags: [], requests, variables }
+}
+
+/** One command may send several requests: to several URLs, or parted by "--next". */
+function requestsOf(given: readonly Argument[], command: ShellCommand, warnings: Warnings): SourceRequest[] {
+  const end = given.findIndex(({ option }) => option === 'next')
+  const own = end < 0 ? given : given.slice(0, end)
+  const shared = readRequest(own, command, warnings)
+  return [
+    ...own.flatMap(({ option, value }) => (option === 'url' ? [{ ...shared, ...aimed(shared, value) }] : [])),
+    ...(end < 0 ? [] : requestsOf(given.slice(end + 1), command, warnings)),
+  ]
+}
+
+/** What `-G` and `--url-query` add stands behind the URL's own query. */
+function aimed({ query = [] }: SourceRequest, url: string): Pick<SourceRequest, 'url' | 'query'> {
+  const [, target = '', own = ''] = /^([^?#]*)(?:\?([^#]*))?/.exec(url)!
+  return { url: target, query: [...readPairs(own), ...query] }
+}
+
+function readRequest(given: readonly Argument[], command: ShellCommand, warnings: Warnings): SourceRequest {
+  const valuesOf = (wanted: Argument['option']) =>
+    given.flatMap(({ option, value }) => (option === wanted ? [value!] : []))
+  const has = (wanted: Argument['option']) => given.some(({ option }) => option === wanted)
+  const headers = valuesOf('header').flatMap(readHeader)
+  const cookies = valuesOf('cookie').filter((cookie) => cookie.includes('='))
+  if (cookies.length > 0) headers.push({ name: 'Cookie', value: cookies.join('; ') })
+  for (const range of valuesOf('range')) headers.push({ name: 'Range', value: `bytes=${range}` })
+  if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
+    headers.push({ name: 'Accept', value: 'application/json' })
+  }
+  if (has('config') || valuesOf('header').some((header) => header.startsWith('@'))) {
+    warnings.add('Files with options or headers were not read', command.comment || 'curl')
+  }
+
+  const data = readData(given, command)
+  const isQuery = has('get')
+  const body = readForm(given) ?? (has('upload') ? ({ kind: 'file' } as const) : isQuery ? undefined : data)
+  const method = valuesOf('method').at(-1)
+  const natural = has('head') ? 'HEAD' : has('upload') ? 'PUT' : body ? 'POST' : 'GET'
+  const [scheme] = [
+    ...(has('bearer') ? [httpScheme('bearer')] : []),
+    ...(has('aws') ? [apiKeyScheme('header', 'Authorization')] : []),
+    ...(['digest', 'ntlm', 'negotiate'] as const).filter(has).map((name) => httpScheme(name)),
+    ...(has('user') ? [httpScheme('basic')] : []),
+  ]
+  return {
+    ...(command.comment && { name: command.comment }),
+    method: method || natural,
+    url: '',
+    query: [
+      ...(isQuery && data?.kind === 'text' ? readPairs(data.text) : []),
+      ...valuesOf('query').flatMap((pair) => readPairs(pair.replace(/^\+/, ''))),
+    ],
+    headers,
+    ...(body && { body }),
+    ...(scheme && { auth: scheme }),
+    responses: [],
+  }
+}
+
+function readHeader(text: string): SourceField[] {
+  // "Name:" takes a header away, "Name;" sends it empty.
+  const match = /^([^:;@][^:;]*)(?::\s*(\S[\s\S]*)|;\s*)$/.exec(text.trim())
+  return match ? [{ name: match[1]!.trim(), value: match[2] ?? '' }] : []
+}
+
+/** All pieces of data make one body. */
+function readData(given: readonly Argument[], { input }: ShellCommand): SourceBody | undefined {
+  let text: string | undefined
+  let hasFile = false
+  for (const { option, value } of given) {
+    let piece: string | undefined
+    if (option === 'raw') piece = value
+    else if (option === 'encoded') piece = encodePair(value)
+    else if (option === 'data' || option === 'json') {
+      const path = value.startsWith('@') ? value.slice(1) : undefined
+      piece = path === undefined ? value : path === '-' ? input : undefined
+      hasFile ||= piece === undefined
+    }
+    if (piece === undefined) continue
+    text = text === undefined ? piece : text + (option === 'json' ? '' : '&') + piece
+  }
+  const isJson = given.some(({ option }) => option === 'json')
+  const mediaType = isJson ? 'application/json' : 'application/x-www-form-urlencoded'
+  if (text !== undefined) return { kind: 'text', mediaType, text }
+  return hasFile ? { kind: 'file', ...(isJson && { mediaType }) } : undefined
+}
+
+/** "name=text", "=text" or "text". */
+function encodePair(text: string): string {
+  const [, name = '', value = ''] = /^(?:([^=]*)=)?([\s\S]*)$/.exec(text)!
+  return (name && `${name}=`) + encodeURIComponent(value).replace(/%7B%7B(\w+)%7D%7D/g, '{{$1}}')
+}
+
+function readForm(given: readonly Argument[]): SourceBody | undefined {
+  const fields = given.flatMap(({ option, value }): SourceFormField[] => {
+    if (option !== 'form' && option !== 'formText') return []
+    const [, name = '', content = ''] = /^([^=]*)=([\s\S]*)$/.exec(value) ?? []
+    if (option === 'formText') return [{ name, value: content }]
+    if (/^[@<]/.test(content)) return [{ name, value: '', isFile: true }]
+    return [
+      {
+        name,
+        value: content.replace(/;\s*(?:type|filename|headers|encoder)=.*$/s, '').replace(/^"(.*)"$/s, '$1'),
+      },
+    ]
+  })
+  return fields.length > 0 ? { kind: 'form', mediaType: 'multipart/form-data', fields } : undefined
+}

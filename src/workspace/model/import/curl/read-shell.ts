@@ -1,0 +1,207 @@
+/** One command as the shell would run it. Variables stand as {{name}}. */
+export interface ShellCommand {
+  words: string[]
+  /** The comment lines right above it. */
+  comment: string
+  /** What a here-document feeds it. */
+  input?: string
+}
+
+export interface ShellScript {
+  commands: ShellCommand[]
+  /** What the script itself sets. */
+  variables: Map<string, string>
+}
+
+/** Commands copied for the Windows prompt escape with a caret. */
+const fromWindows = (text: string): boolean => /\^[ \t]*\r?\n|\^"/.test(text)
+
+export function readShell(text: string): ShellScript {
+  const source = text.replaceAll('\r\n', '\n')
+  return new ShellReader(fromWindows(text) ? withoutCarets(source) : source, fromWindows(text)).read()
+}
+
+/** "^x" is x, unless it stands in plain quotes; an escaped quote opens none. */
+function withoutCarets(text: string): string {
+  let quoted = false
+  return text.replace(/\^\n\n|\^([\s\S])|"/g, (all, escaped?: string) => {
+    if (all === '"') quoted = !quoted
+    // A line break inside of a text takes two.
+    if (all === '^\n\n') return '\n'
+    return escaped === undefined || (quoted && escaped !== '\n') ? all : escaped === '\n' ? ' ' : escaped
+  })
+}
+
+class ShellReader {
+  readonly #text: string
+  readonly #windows: boolean
+  #at = 0
+  #words: string[] = []
+  #comment: string[] = []
+  /** Delimiters of here-documents that begin with the next line. */
+  #heredocs: { command: ShellCommand; delimiter: string }[] = []
+  #isRedirected = false
+  readonly #script: ShellScript = { commands: [], variables: new Map() }
+
+  constructor(text: string, windows: boolean) {
+    this.#text = text
+    this.#windows = windows
+  }
+
+  read(): ShellScript {
+    while (this.#at < this.#text.length) this.#step()
+    this.#endCommand()
+    return this.#script
+  }
+
+  /** Takes what begins here, if it does. The pattern must be sticky. */
+  #take(pattern: RegExp): RegExpExecArray | null {
+    pattern.lastIndex = this.#at
+    const match = pattern.exec(this.#text)
+    if (match) this.#at = pattern.lastIndex
+    return match
+  }
+
+  #step(): void {
+    if (this.#take(/[ \t]+|[\\`]\n/y)) return
+    if (this.#take(/\n/y)) {
+      const isBlank = this.#words.length === 0
+      this.#endCommand()
+      this.#readHeredocs()
+      if (isBlank && this.#take(/[ \t]*\n/y)) this.#comment = []
+      return
+    }
+    const comment = this.#take(/#+[ \t]?(.*)/y)
+    if (comment) {
+      if (this.#words.length === 0) this.#comment.push(comment[1]!.trim())
+      return
+    }
+    const heredoc = this.#windows ? null : this.#take(/<<-?[ \t]*['"\\]?([\w.-]+)['"]?/y)
+    if (heredoc) {
+      this.#heredocs.push({ command: { words: this.#words, comment: '' }, delimiter: heredoc[1]! })
+      return
+    }
+    if (this.#take(/\d?>&\d/y)) return
+    if (this.#take(/[&\d]?>>?|<(?![\w -]+>)/y)) {
+      this.#isRedirected = true
+      return
+    }
+    if (this.#take(/&&|\|\|?|;|&/y)) {
+      this.#endCommand()
+      return
+    }
+    const word = this.#readWord()
+    if (this.#isRedirected) this.#isRedirected = false
+    else this.#words.push(word)
+  }
+
+  #readWord(): string {
+    let word = ''
+    while (this.#at < this.#text.length) {
+      const piece = (this.#windows ? undefined : this.#readShellPiece()) ?? this.#readReference()
+      if (piece !== undefined) word += piece
+      else if (this.#take(/"/y)) word += this.#readQuoted()
+      else if (!this.#take(/[\\`]\n/y)) {
+        // A URL without quotes keeps its query, though a shell would cut it off.
+        const plain = this.#take(/[^\s"'\\$%;&|`]+|[;&](?![&\s]|$)|[^\s;&|]/y)
+        if (!plain) break
+        word += plain[0]
+      }
+    }
+    return word
+  }
+
+  /** What the Windows prompt takes literally. */
+  #readShellPiece(): string | undefined {
+    const ansi = this.#take(/\$'((?:[^'\\]|\\[\s\S])*)'/y)
+    if (ansi) return unescapeAnsi(ansi[1]!)
+    return this.#take(/'([^']*)'?/y)?.[1] ?? this.#take(/\\([^\n])/y)?.[1]
+  }
+
+  #readQuoted(): string {
+    let text = ''
+    while (this.#at < this.#text.length && !this.#take(this.#windows ? /"(?!")/y : /"/y)) {
+      const escaped = this.#take(this.#windows ? /\\(["\\])|"(")/y : /\\(["\\$`\n])|`(")/y)
+      if (escaped) text += (escaped[1] ?? escaped[2]!).replace('\n', '')
+      else text += this.#readReference() ?? this.#take(/[^"\\$%`]+|[\s\S]/y)![0]
+    }
+    return text
+  }
+
+  /** A variable, or the output of another command, which nobody knows here. */
+  #readReference(): string | undefined {
+    if (this.#windows) {
+      // "%C3%A9" is a letter in a URL.
+      const percent = this.#take(/%((?![\da-f]{2})[a-z_]\w*)%/iy)
+      return percent ? `{{${percent[1]}}}` : undefined
+    }
+    const variable = this.#take(/\$(?:env:)?([A-Za-z_]\w*)|\$\{([A-Za-z_]\w*)(?::?[-=]([^}]*))?\}/y)
+    if (variable) {
+      const [, plain, braced, fallback] = variable
+      const { variables } = this.#script
+      const found = plain ?? braced!
+      if (fallback !== undefined && !variables.has(found)) variables.set(found, fallback)
+      return `{{${found}}}`
+    }
+    if (!this.#take(/\$\(/y)) return undefined
+    for (let depth = 1; depth > 0 && this.#at < this.#text.length; this.#at++) {
+      if (this.#text[this.#at] === '(') depth++
+      if (this.#text[this.#at] === ')') depth--
+    }
+    return '{{command}}'
+  }
+
+  /** "NAME=value" before a command, or after "export", sets a variable. */
+  #endCommand(): void {
+    const words = this.#words
+    this.#words = []
+    this.#isRedirected = false
+    if (words.length === 0) return
+    while (words.length > 0 && (/^(?:export|set|\$)$/i.test(words[0]!) || isAssignment(words[0]!))) {
+      const word = words.shift()!
+      if (!isAssignment(word)) continue
+      const end = word.indexOf('=')
+      this.#script.variables.set(word.slice(0, end), word.slice(end + 1))
+    }
+    if (words.length === 0) return
+    const command: ShellCommand = { words, comment: this.#comment.join(' ') }
+    this.#comment = []
+    this.#script.commands.push(command)
+    for (const heredoc of this.#heredocs) if (heredoc.command.words === words) heredoc.command = command
+  }
+
+  #readHeredocs(): void {
+    for (const { command, delimiter } of this.#heredocs.splice(0)) {
+      const lines: string[] = []
+      while (this.#at < this.#text.length) {
+        const line = this.#take(/[^\n]*/y)![0]
+        this.#take(/\n/y)
+        if (line.trim() === delimiter) break
+        lines.push(line)
+      }
+      command.input = lines.join('\n')
+    }
+  }
+}
+
+const isAssignment = (word: string): boolean => /^[A-Za-z_]\w*=/.test(word)
+
+const escapes: Record<string, string> = {
+  n: '\n',
+  t: '\t',
+  r: '\r',
+  a: '\x07',
+  b: '\b',
+  f: '\f',
+  v: '\v',
+  0: '\0',
+}
+
+const unescapeAnsi = (text: string): string =>
+  text.replace(
+    /\\(?:u([\da-fA-F]{1,4})|x([\da-fA-F]{1,2})|([\s\S]))/g,
+    (_, unit?: string, byte?: string, single?: string) =>
+      single === undefined
+        ? String.fromCharCode(Number.parseInt(unit ?? byte!, 16))
+        : (escapes[single] ?? single),
+  )
