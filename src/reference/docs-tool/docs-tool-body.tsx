@@ -1,10 +1,10 @@
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { useActiveSpec } from '../../workspace/active-document/active-spec'
-import { Specleaf } from '..'
+import { LocalizedSpecleaf } from '../../workspace/preview/localized-specleaf'
 
 /** Reads the active document as documentation. */
 export default function DocsToolBody() {
   const document = useActiveSpec((state) => state.document)
   const theme = useThemeStore((state) => state.currentTheme)
-  return <Specleaf input={document} controlledTheme={theme} />
+  return <LocalizedSpecleaf input={document} controlledTheme={theme} header={{ showThemeToggle: false }} />
 }

@@ -108,6 +108,7 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
             onViewModeChange={setViewMode}
             onClosePreview={() => setIsPreviewOpen(false)}
             hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
+            isLoading={isReading}
             previewSpec={previewSpec}
             yamlValue={current?.value ?? ''}
             onYamlChange={(text) => update(documentId, text)}

@@ -1,11 +1,36 @@
-import type { Ref } from 'react'
-import { OpenApiSchemaEditor } from '../../editor'
-import { type ReferenceOperation, Specleaf, type SpecleafHandle } from '../../reference'
+import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
+import type { ReactNode, Ref } from 'react'
+import { useTranslation } from 'react-i18next'
+import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
+import type { ReferenceOperation, SpecleafHandle } from '../../reference'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
-import { EditorPlaceholder } from '../../ui-kit/placeholders'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { IconButton } from '../../ui-kit/icon-button'
+import { KeepAlive } from '../../ui-kit/keep-alive'
+import { Notice } from '../../ui-kit/notice'
+import { DiffPlaceholder, DocumentPlaceholder, EditorPlaceholder } from '../../ui-kit/placeholders'
+import { SegmentedControl } from '../../ui-kit/segmented-control'
+import { Switch } from '../../ui-kit/switch'
+import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { DocumentSettings } from './document-settings'
+import { useEditorPreferencesStore } from './editor-preferences'
+import { LocalizedSpecleaf } from './localized-specleaf'
+import { type Proposal, ProposalPreview } from './proposal-preview'
+import { useProtocolDocsEditor } from './use-protocol-docs-editor'
+import './preview-pane.css'
 
 export type PreviewViewMode = 'visual' | 'yaml'
+
+/** A change that was just applied: the texts before and after it. */
+export interface AppliedDiff {
+  summary: string
+  base: string
+  result: string
+  revertHint?: string
+  onRevert: () => void
+  onClose: () => void
+}
 
 export interface PreviewPaneProps {
   viewMode: PreviewViewMode
@@ -13,36 +38,126 @@ export interface PreviewPaneProps {
   onClosePreview?: () => void
   /** The document has an operation to show. */
   hasSelectedPath: boolean
+  /** There is a document, but it is still being read. */
+  isLoading?: boolean
   /** What the reference viewer shows. */
   previewSpec: unknown
   yamlValue: string
   onYamlChange: (text: string) => void
   errorMessage?: string | null
+  /** Without it the message is about the document's text. */
   onDismissError?: () => void
+  /** Takes the place of the reference, as a proposal does. */
+  diff?: AppliedDiff | null
+  proposal?: Proposal | null
   /** The viewer shows another operation. */
   onOperationChange?: (operation: ReferenceOperation) => void
   onSwitchToYaml: () => void
   previewRef?: Ref<SpecleafHandle>
 }
 
-/** Holds the place of the preview beside the conversation. */
+/** The viewer has no bar of its own here. */
+export const defaultViewerOptions = { showThemeToggle: false, showSettings: false, title: '' }
+
+/** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
-  const { viewMode, onViewModeChange } = props
+  const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError, diff, proposal } = props
+  const { t } = useTranslation()
+  const theme = useThemeStore((state) => state.currentTheme)
+  const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
+  const { edit, editor } = useProtocolDocsEditor()
+  const isVisual = viewMode === 'visual'
+
+  const viewer = (scope: string, input: unknown, actions?: object) => (
+    <ChunkErrorBoundary scope={scope} loading={<DocumentPlaceholder />}>
+      <LocalizedSpecleaf
+        {...actions}
+        ref={props.previewRef}
+        className="kr-preview-document"
+        input={input}
+        showTree={false}
+        controlledTheme={theme}
+        header={defaultViewerOptions}
+        onActiveOperationChange={props.onOperationChange}
+      />
+    </ChunkErrorBoundary>
+  )
+
+  function visualContent(): ReactNode {
+    if (diff) {
+      return (
+        <ChunkErrorBoundary scope="preview-diff" loading={<DiffPlaceholder banner />}>
+          <PatchDiffPane {...diff} />
+        </ChunkErrorBoundary>
+      )
+    }
+    if (proposal) {
+      return (
+        <ProposalPreview proposal={proposal}>{viewer('preview-proposal-doc', proposal.spec)}</ProposalPreview>
+      )
+    }
+    if (props.hasSelectedPath) {
+      return viewer('preview-doc', props.previewSpec, {
+        onEditOperation: edit,
+        editOperationLabel: t('protocolDocs.edit'),
+      })
+    }
+    if (props.isLoading) return <DocumentPlaceholder />
+    const toText = <Button onClick={props.onSwitchToYaml}>{t('preview.switchToYaml')}</Button>
+    return errorMessage && !onDismissError ? (
+      <EmptyState tone="danger" icon={<TriangleAlert />} title={errorMessage} action={toText} />
+    ) : (
+      <EmptyState
+        icon={<Route />}
+        title={t('preview.emptyTitle')}
+        description={t('preview.emptyText')}
+        action={toText}
+      />
+    )
+  }
+
   return (
-    <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
-      <Button onClick={() => onViewModeChange(viewMode === 'yaml' ? 'visual' : 'yaml')}>{viewMode}</Button>
-      <ChunkErrorBoundary scope="preview" loading={<EditorPlaceholder />}>
-        {viewMode === 'yaml' ? (
-          <OpenApiSchemaEditor value={props.yamlValue} onChange={props.onYamlChange} />
-        ) : (
-          <Specleaf
-            ref={props.previewRef}
-            input={props.previewSpec}
-            showTree={false}
-            onActiveOperationChange={props.onOperationChange}
-          />
+    <section className="kr-preview-pane" aria-label={t('preview.editorView')}>
+      {editor}
+      <header>
+        <SegmentedControl
+          ariaLabel={t('preview.editorView')}
+          value={viewMode}
+          onValueChange={(mode) => onViewModeChange(mode as PreviewViewMode)}
+          options={[
+            { value: 'visual', label: t('preview.design'), icon: <Route /> },
+            { value: 'yaml', label: t('preview.yaml'), icon: <FileCode2 /> },
+          ]}
+        />
+        {!isVisual && (
+          <span className="kr-preview-ghost" title={t('preview.ghostHelp')}>
+            {t('preview.ghost')}
+            <Switch size="xs" checked={yamlGhost} onChange={setYamlGhost} label={t('preview.ghostHelp')} />
+          </span>
         )}
-      </ChunkErrorBoundary>
-    </div>
+        {isVisual && !diff && (proposal || props.hasSelectedPath) && <DocumentSettings />}
+        {onClosePreview && (
+          <IconButton icon={<X />} label={t('preview.closePreview')} onClick={onClosePreview} />
+        )}
+      </header>
+      {errorMessage && onDismissError && (
+        <Notice variant="danger" dismissible dismissLabel={t('common.dismiss')} onDismiss={onDismissError}>
+          {errorMessage}
+        </Notice>
+      )}
+      <KeepAlive visible={isVisual}>{visualContent()}</KeepAlive>
+      {/* Kept as well: with the editor its undo steps would go. */}
+      <KeepAlive visible={!isVisual}>
+        <ChunkErrorBoundary scope="preview-schema-editor" loading={<EditorPlaceholder />}>
+          <OpenApiSchemaEditor
+            className="kr-preview-source"
+            value={props.yamlValue}
+            onChange={props.onYamlChange}
+            enableInlineSuggestions={yamlGhost}
+            automaticSuggestions={yamlGhost}
+          />
+        </ChunkErrorBoundary>
+      </KeepAlive>
+    </section>
   )
 }
