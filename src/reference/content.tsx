@@ -6,7 +6,7 @@ import type { ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
-import { useActiveSection } from './use-active-section'
+import { useScrollReport } from './use-scroll-report'
 
 export interface ContentHandle {
   /** Without an operation: to the top. */
@@ -36,7 +36,10 @@ export function Content({
   // Not a reference: the list measures it as soon as it is there itself.
   const [region, setRegion] = useState<HTMLElement | null>(null)
   const list = useRef<OperationListHandle>(null)
-  const { startJump } = useActiveSection(region, onReach)
+  const { startJump } = useScrollReport(region, () => {
+    const reached = list.current?.getReached()
+    if (reached) onReach(reached.id)
+  })
 
   useImperativeHandle(ref, () => ({
     scrollTo(operation) {
@@ -81,6 +84,7 @@ export function Content({
               {...place}
               {...actions}
               operation={operation}
+              isLast={operation === operations.at(-1)}
               document={document}
               serverUrl={ownServerUrl(operation, document) ?? serverUrl}
             />

@@ -1,16 +1,28 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type Ref,
+  useCallback,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { ReferenceOperation } from './model/operations'
 
 export interface OperationListHandle {
   scrollTo(operation: ReferenceOperation, behavior: 'instant' | 'smooth'): void
+  /** The operation that the reader has come to. */
+  getReached(): ReferenceOperation | undefined
 }
 
 /** What a list must at least hold to be built only where the reader is. */
 const virtualAbove = 80
-const estimatedHeight = 600
+const estimateSize = () => 600
 /** Room between the top of the view and a section that was scrolled to. */
 const scrollPadding = 24
+/** A section counts as reached once its top is this near to the top of the view. */
+const reach = 64
 
 interface OperationListProps {
   ref: Ref<OperationListHandle>
@@ -32,6 +44,7 @@ function WholeList({ ref, operations, region, renderOperation }: OperationListPr
       region
         .querySelector(`[data-op-section="${CSS.escape(id)}"]`)
         ?.scrollIntoView({ block: 'start', behavior }),
+    getReached: () => operations[reachedSection(region)],
   }))
   return operations.map((operation) => renderOperation(operation))
 }
@@ -39,11 +52,16 @@ function WholeList({ ref, operations, region, renderOperation }: OperationListPr
 function VirtualList({ ref, operations, region, renderOperation }: OperationListProps) {
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
+  // A new function would have every section measured anew.
+  const getItemKey = useCallback(
+    (index: number) => `${operations[index]!.method} ${operations[index]!.path}`,
+    [operations],
+  )
   const virtualizer = useVirtualizer({
     count: operations.length,
     getScrollElement: () => region,
-    getItemKey: (index) => `${operations[index]!.method} ${operations[index]!.path}`,
-    estimateSize: () => estimatedHeight,
+    getItemKey,
+    estimateSize,
     overscan: 2,
     scrollMargin: top,
     scrollPaddingStart: scrollPadding,
@@ -67,6 +85,8 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   useImperativeHandle(ref, () => ({
     // Always at once: the sections on the way would all have to be built.
     scrollTo: (operation) => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' }),
+    // The page may show the sections of a moment ago; the virtualiser knows which ones belong here.
+    getReached: () => operations[virtualizer.getVirtualItemForOffset(region.scrollTop + reach)?.index ?? 0],
   }))
 
   const items = virtualizer.getVirtualItems()
@@ -84,4 +104,17 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
       </div>
     </div>
   )
+}
+
+/** The last section that begins above the line, found by halving; else the first. */
+function reachedSection(region: HTMLElement): number {
+  const sections = region.querySelectorAll('[data-op-section]')
+  const line = region.getBoundingClientRect().top + reach
+  let [low, high] = [0, sections.length - 1]
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if (sections[middle]!.getBoundingClientRect().top <= line) low = middle
+    else high = middle - 1
+  }
+  return low
 }

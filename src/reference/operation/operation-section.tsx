@@ -1,6 +1,7 @@
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
 import { Button } from '../../ui-kit/button'
+import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
@@ -28,12 +29,15 @@ interface OperationSectionProps extends OperationActions {
   operation: ReferenceOperation
   document: object
   serverUrl: string
+  /** Made as tall as the view, so that it can reach the top. */
+  isLast: boolean
 }
 
 export const OperationSection = memo(function OperationSection({
   operation,
   document,
   serverUrl,
+  isLast,
   onEditOperation,
   editOperationLabel = 'Edit documentation',
   renderOperationStatus,
@@ -45,7 +49,7 @@ export const OperationSection = memo(function OperationSection({
   return (
     <section
       {...place}
-      className="kre-oas-operation"
+      className={classNames('kre-oas-operation', isLast ? 'kre-oas-operation-last' : undefined)}
       aria-label={operation.summary}
       data-op-section={operation.id}
       data-protocol={protocol}

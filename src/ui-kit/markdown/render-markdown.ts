@@ -10,6 +10,12 @@ export interface MarkdownOptions {
   codeHighlight?: boolean
 }
 
+/**
+ * What a text needs to bring in HTML, an address or an attribute of its own. Most descriptions have nothing of it, and
+ * cleaning them would take longer than all the rest.
+ */
+const needsCleaning = /[<&[@]|```|~~~|:\/\/|www\./i
+
 const tip = /^<p>\[!(note|tip|important|warning|caution)\]\s*/i
 
 /**
@@ -41,5 +47,6 @@ export function renderMarkdown(
       },
     },
   })
-  return safeHtml(marked.parse(text, { async: false }), ownHtml)
+  const html = marked.parse(text, { async: false })
+  return needsCleaning.test(text) || ownHtml.length > 0 ? safeHtml(html, ownHtml) : html
 }

@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type BuilderPage, openBuilderPage } from './builder-page'
+
+let viewer: BuilderPage
+beforeAll(async () => {
+  viewer = await openBuilderPage('reference-preview.html')
+})
+afterAll(() => viewer.close())
+
+const open = async (document: string) => {
+  await viewer.page.goto(new URL(`?document=${document}`, viewer.page.url()).href)
+  await viewer.page.waitForSelector('.kre-oas-root[aria-busy=false] .kre-oas-operation')
+  return viewer.page
+}
+
+test('a long document builds only the sections in view, and its tree follows the reader', async () => {
+  const page = await open('81')
+  const sections = () => page.$$eval('[data-op-section]', (all) => all.length)
+  const marked = (name: string) =>
+    page.waitForSelector(`[role=treeitem][aria-selected=true][aria-label="GET ${name}"]`)
+  expect(await sections()).toBeLessThan(10)
+  await marked('Thing 1')
+
+  // Every row that is marked from now on.
+  await page.evaluate(() => {
+    const seen: (string | null)[] = []
+    Object.assign(window, { seen })
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const row = target as Element
+        if (row.getAttribute('aria-selected') === 'true') seen.push(row.getAttribute('aria-label'))
+      }
+    }).observe(document.querySelector('[role=tree]')!, { subtree: true, attributeFilter: ['aria-selected'] })
+  })
+  await page.evaluate(() =>
+    document.querySelector<HTMLElement>('[role=treeitem][aria-label="GET Thing 60"]')!.click(),
+  )
+  await page.waitForSelector('[data-op-section="get:/things/60"]')
+  await new Promise((done) => setTimeout(done, 1000))
+  expect(await page.evaluate('seen')).toEqual(['GET Thing 60'])
+
+  // The section before comes to within 64 pixels of the top.
+  await page.$eval('.kre-oas-content', (region) => {
+    const section = region.querySelector('[data-op-section="get:/things/59"]')!
+    region.scrollTop += section.getBoundingClientRect().top - region.getBoundingClientRect().top - 60
+  })
+  await marked('Thing 59')
+  expect(await sections()).toBeLessThan(10)
+  expect(viewer.errors).toEqual([])
+})
+
+test('a schema that holds itself opens field by field; hostile descriptions do nothing', async () => {
+  const page = await open('shop')
+  const buttons = '[data-op-section=listPets] button'
+  const openChildren = async (label: string, times: number) => {
+    for (let level = 0; level < times; level++) {
+      const count = await page.evaluate(
+        (selector, label) => {
+          const closed = [...document.querySelectorAll<HTMLElement>(selector)].filter(
+            (button) => button.textContent === label,
+          )
+          closed.at(-1)?.click()
+          return closed.length
+        },
+        buttons,
+        label,
+      )
+      expect(count).toBeGreaterThan(0)
+      await page.evaluate(() => new Promise(requestAnimationFrame))
+    }
+  }
+  await openChildren('Show child parameters', 12)
+
+  await page.evaluate(() => {
+    for (const link of document.querySelectorAll<HTMLElement>('[data-op-section=removePet] a')) link.click()
+  })
+  await new Promise((done) => setTimeout(done, 300))
+  expect(await page.title()).toBe('API reference')
+  expect(
+    await page.$$eval('[data-op-section=removePet] :is(script, [onerror], [href])', (all) => all.length),
+  ).toBe(0)
+  expect(viewer.errors).toEqual([])
+})
+
+test('in a narrow pane the navigation is a drawer that gives the focus back', async () => {
+  const page = await open('shop')
+  await page.setViewport({ width: 700, height: 800 })
+  const button = await page.waitForSelector('[aria-label="Open navigation"]')
+  await button!.focus()
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('dialog[open] [role=tree]')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => document.activeElement?.getAttribute('aria-label') === 'Open navigation')
+  await page.keyboard.press('Enter')
+  await (await page.waitForSelector('dialog[open] [aria-label="POST Order a pet"]'))!.click()
+  await page.waitForFunction(
+    () =>
+      !document.querySelector('dialog[open]') &&
+      Math.abs(document.querySelector('[data-op-section=order]')!.getBoundingClientRect().top - 80) < 30,
+  )
+})
