@@ -7,7 +7,8 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   const app = await openApp()
   const folder = join(app.home, 'apis')
   mkdirSync(join(folder, 'more'), { recursive: true })
-  for (const name of ['a.yaml', 'b.yaml', 'notes.txt']) writeFileSync(join(folder, name), 'openapi: 3.2.0\n')
+  for (const name of ['a.yaml', 'b.yaml', 'old.yaml', 'notes.txt'])
+    writeFileSync(join(folder, name), 'openapi: 3.2.0\n')
   const { page } = app
   const { keyboard } = page
 
@@ -34,15 +35,15 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
       id: document!.id,
       value: 'new',
       hash: null,
-      name: 'notes.txt',
+      name: 'old',
     })
   })
-  await page.waitForSelector('[role="dialog"] [type="submit"]:enabled')
+  await page.waitForSelector('form:has([value="old.yaml"]) [type="submit"]:enabled')
   await keyboard.press('Enter')
   await page.waitForSelector('[role="alert"]::-p-text(Replace it?)')
-  expect(readFileSync(join(folder, 'notes.txt'), 'utf8')).toBe('openapi: 3.2.0\n')
+  expect(readFileSync(join(folder, 'old.yaml'), 'utf8')).toBe('openapi: 3.2.0\n')
   await keyboard.press('Enter')
-  expect((await saved).document?.path).toBe(join(folder, 'notes.txt'))
-  expect(readFileSync(join(folder, 'notes.txt'), 'utf8')).toBe('new')
+  expect((await saved).document?.path).toBe(join(folder, 'old.yaml'))
+  expect(readFileSync(join(folder, 'old.yaml'), 'utf8')).toBe('new')
   await app.quit()
 })
