@@ -18,7 +18,7 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   await keyboard.press('Enter')
   await page.waitForSelector('[role="option"]::-p-text(b.yaml)')
   expect(await page.$$eval('[role="option"] span', (names) => names.map((name) => name.textContent))).toEqual(
-    ['more', 'a.yaml', 'b.yaml'],
+    ['more', 'a.yaml', 'b.yaml', 'old.yaml'],
   )
   await page.focus('[role="listbox"]')
   await keyboard.press('ArrowDown')
