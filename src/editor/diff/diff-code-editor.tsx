@@ -2,7 +2,6 @@ import { memo, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from '../../ui-kit/class-names'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import { createModel } from '../monaco/create-model'
 import '../monaco/environment'
 import { followSize } from '../monaco/follow-size'
 import '../monaco/languages'
@@ -67,8 +66,8 @@ function DiffView({
     applyEditorTheme(theme)
     const created = editor.createDiffEditor(parent, { ...baseOptions, ...options })
     const models = {
-      original: createModel(original, language),
-      modified: createModel(modified, language),
+      original: editor.createModel(original, language),
+      modified: editor.createModel(modified, language),
     }
     created.setModel(models)
     instance.current = created

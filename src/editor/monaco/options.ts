@@ -1,19 +1,25 @@
 import type { editor } from './monaco'
 
-export type TextEditorOptions = editor.IEditorOptions & editor.IGlobalEditorOptions
+export interface TextEditorOptions extends editor.IEditorOptions, editor.IGlobalEditorOptions {
+  /** Models listen to this spelling only. */
+  'bracketPairColorization.enabled'?: boolean
+}
 
 /** What all editors of the application share. */
 export const commonOptions: TextEditorOptions = {
+  // It would colour the braces inside keys such as /pets/{id}.
+  'bracketPairColorization.enabled': false,
   fontFamily: 'var(--font-family-mono)',
   fontSize: 13,
   lineHeight: 20,
   cursorBlinking: 'blink',
   editContext: false,
-  minimap: { enabled: false },
   overviewRulerBorder: false,
   overviewRulerLanes: 0,
   hideCursorInOverviewRuler: true,
   renderWhitespace: 'selection',
+  // Colours for long texts, too: ours need only one line at a time.
+  largeFileOptimizations: false,
   scrollBeyondLastLine: false,
   padding: { top: 8, bottom: 8 },
   scrollbar: {
@@ -28,6 +34,7 @@ export const commonOptions: TextEditorOptions = {
   codeLens: false,
   colorDecorators: false,
   links: false,
+  minimap: { enabled: false, showMarkSectionHeaders: false, showRegionSectionHeaders: false },
   occurrencesHighlight: 'off',
   unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: false, nonBasicASCII: false },
   wordBasedSuggestions: 'off',

@@ -1,7 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { createModel } from './create-model'
 import './environment'
 import './languages'
 import './monaco.css'
@@ -45,21 +44,28 @@ export function TextEditor({
   const mounted = useEffectEvent(onMount)
   const create = useEffectEvent((parent: HTMLElement) => {
     applyEditorTheme(theme)
-    const model = createModel(value, language)
+    const model = editor.createModel(value, language)
     isLarge.current = model.getValueLength() > maxAnalysedLength
     text.current = new ModelText(model, value, handOut)
+    const overflow = document.createElement('div')
+    overflow.className = 'monaco-editor kr-editor-overflow'
+    // A dialog closes on a click outside of it.
+    const layer = parent.closest('[role=dialog], [role=alertdialog]') ?? document.body
+    layer.append(overflow)
     instance.current = editor.create(parent, {
+      overflowWidgetsDomNode: overflow,
+      fixedOverflowWidgets: true,
       ...options,
       ...(isLarge.current && largeTextOptions),
       model,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
-    return { model, created: instance.current, follower: text.current }
+    return { model, overflow, created: instance.current, follower: text.current }
   })
 
   useLayoutEffect(() => {
     const parent = box.current!
-    const { model, created, follower } = create(parent)
+    const { model, overflow, created, follower } = create(parent)
     created.onDidChangeModelContent(() => {
       const large = model.getValueLength() > maxAnalysedLength
       if (large === isLarge.current) return
@@ -77,6 +83,7 @@ export function TextEditor({
       unmount()
       instance.current = null
       created.dispose()
+      overflow.remove()
       model.dispose()
     }
   }, [])

@@ -49,7 +49,7 @@ const colours: Record<string, string> = {
   'editorLineNumber.foreground': 'text-disabled',
   'editorLineNumber.activeForeground': 'text-secondary',
   'editorIndentGuide.background1': 'border-subtle',
-  'editorIndentGuide.activeBackground1': 'border-strong',
+  'editorIndentGuide.activeBackground1': 'border-default',
   'editorWhitespace.foreground': 'text-disabled',
   'editorGhostText.foreground': 'text-tertiary',
   'editorBracketMatch.background': 'accent 20',

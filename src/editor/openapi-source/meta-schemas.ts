@@ -15,16 +15,19 @@ const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\
 export function metaSchemaOf(text: string): JsonObject {
   const [, name, version] = versionLine.exec(text) ?? []
   const isKnown = (name === 'swagger') === (version === '2.0')
-  return metaSchemas[isKnown && version ? (version as OpenApiVersion) : '3.2']
+  const chosen = isKnown && version ? (version as OpenApiVersion) : '3.2'
+  ready[chosen] ??= build[chosen]()
+  return ready[chosen]
 }
 
 /** The published schemas in the form that completions can follow: no draft-04, no dynamic reference. */
-const metaSchemas: Record<OpenApiVersion, JsonObject> = {
-  '2.0': fromDraft04(publishedSchemas['2.0'], 'swagger', '2.0'),
-  '3.0': fromDraft04(publishedSchemas['3.0'], 'openapi', '3.0.3'),
-  '3.1': withSchemaKeywords(publishedSchemas['3.1'], '3.1.1'),
-  '3.2': withSchemaKeywords(publishedSchemas['3.2'], '3.2.0'),
+const build: Record<OpenApiVersion, () => JsonObject> = {
+  '2.0': () => fromDraft04(publishedSchemas['2.0'], 'swagger', '2.0'),
+  '3.0': () => fromDraft04(publishedSchemas['3.0'], 'openapi', '3.0.3'),
+  '3.1': () => withSchemaKeywords(publishedSchemas['3.1'], '3.1.1'),
+  '3.2': () => withSchemaKeywords(publishedSchemas['3.2'], '3.2.0'),
 }
+const ready: Partial<Record<OpenApiVersion, JsonObject>> = {}
 
 function fromDraft04(published: JsonObject, versionKey: string, version: string): JsonObject {
   const { id, ...schema } = mapObjects(published, withNumericBounds)
@@ -64,12 +67,28 @@ function withSchemaKeywords(published: JsonObject, version: string): JsonObject 
       : schema
   })
   const definitions = published.$defs as Record<string, JsonObject>
-  return withVersion(
-    { ...published, $defs: { ...definitions, schema: { ...definitions.schema, ...keywords } } },
-    'openapi',
-    version,
-  )
+  const $defs = {
+    ...definitions,
+    schema: { ...definitions.schema, ...keywords },
+    parameter: withSerialisation(definitions.parameter!, parameterStyles),
+    header: withSerialisation(definitions.header!, ['simple']),
+  }
+  return withVersion({ ...published, $defs }, 'openapi', version)
 }
+
+const parameterStyles = ['form', 'simple', 'label', 'matrix', 'spaceDelimited', 'pipeDelimited', 'deepObject']
+
+/** The published schemas allow these members only beside a "schema"; completions offer them before, too. */
+const withSerialisation = (definition: JsonObject, styles: string[]): JsonObject => ({
+  ...definition,
+  properties: {
+    ...(definition.properties as JsonObject),
+    style: { enum: styles },
+    explode: { type: 'boolean' },
+    example: {},
+    examples: { type: 'object', additionalProperties: { $ref: '#/$defs/example-or-reference' } },
+  },
+})
 
 function withVersion(schema: JsonObject, key: string, version: string): JsonObject {
   const properties = schema.properties as Record<string, JsonObject>

@@ -7,9 +7,13 @@ import { metaSchemaOf } from './meta-schemas'
 export const OpenApiSchemaEditor = memo(function OpenApiSchemaEditor(
   props: Omit<SchemaEditorProps, 'schema' | 'diagnosticsMode' | 'language'>,
 ) {
-  const beginning = props.value.slice(0, maxAnalysedLength)
-  const schema = useMemo(() => metaSchemaOf(beginning), [beginning])
-  const language = /^\s*\{/.test(beginning) ? 'json' : 'yaml'
+  // A long text is read once: after an edit, each look into it would copy it as a whole.
+  const version = props.value.length > maxAnalysedLength ? 'long' : props.value
+  const { schema, language } = useMemo(() => {
+    const beginning = props.value.slice(0, maxAnalysedLength)
+    const isJson = /^\s*\{/.test(beginning)
+    return { schema: metaSchemaOf(beginning), language: isJson ? ('json' as const) : ('yaml' as const) }
+  }, [version])
   return <SchemaEditor {...props} language={language} schema={schema} diagnosticsMode="syntax" />
 })
 

@@ -2,6 +2,7 @@
 import { useLayoutEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../../locales/i18n'
+import { Modal } from '../../ui-kit/modal'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import '../../ui-kit/theme/base.css'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
@@ -24,6 +25,13 @@ const scenes = {
       <Body text={samples.order} mode="json" />
       <Source text={samples.petStore} />
     </div>
+  ),
+  dialog: () => (
+    <Modal open title="A request body" onClose={() => {}}>
+      <div style={{ height: 240 }}>
+        <Body text={samples.order} mode="json" />
+      </div>
+    </Modal>
   ),
   graphql: () => <CodeEditor language="graphql" value={samples.graphql} readOnly />,
   sql: () => <CodeEditor language="sql" value={samples.sql} label="Query" />,
@@ -60,9 +68,16 @@ function Script() {
   )
 }
 
+declare global {
+  /** Shows any text in the source editor: from the console, for a test, for a measurement. */
+  var openSource: (text: string) => void
+}
+
 function Preview() {
   const { currentTheme, setTheme } = useThemeStore()
   const [scene, setScene] = useState(() => location.hash.slice(1) || 'openapi')
+  const [source, setSource] = useState<string>()
+  globalThis.openSource = setSource
   useLayoutEffect(() => {
     document.documentElement.dataset.theme = currentTheme
   }, [currentTheme])
@@ -83,9 +98,7 @@ function Preview() {
           options={['light', 'dark'].map((name) => ({ value: name, label: name }))}
         />
       </nav>
-      <main>
-        <Scene key={scene} />
-      </main>
+      <main>{source === undefined ? <Scene key={scene} /> : <Source text={source} />}</main>
     </div>
   )
 }

@@ -17,6 +17,7 @@ import type { editor } from '../monaco/monaco'
 import { commonOptions, type TextEditorOptions } from '../monaco/options'
 import { TextEditor } from '../monaco/text-editor'
 import { DiagnosticsPanel } from './diagnostics-panel'
+import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
 import type { EditorSession } from './editor-session'
 import { addFormatAction } from './format-action'
@@ -101,6 +102,12 @@ export function SchemaEditor({
     check: diagnosticsMode,
     onDiagnostics,
   })
+
+  useEffect(() => {
+    if (!session || !findings || readOnly) return
+    const fixes = addQuickFixes(session, findings)
+    return () => fixes.dispose()
+  }, [session, findings, readOnly])
 
   useEffect(() => {
     if (!session) return
