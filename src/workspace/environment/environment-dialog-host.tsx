@@ -1,4 +1,41 @@
-/** Holds the place of the environment dialog. */
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useLocation, useNavigate } from 'react-router'
+import { Modal } from '../../ui-kit/modal'
+import { EnvironmentPanel } from './environment-panel'
+import { openEnvironmentEvent } from './open-environment-dialog'
+
+const route = '/environment'
+
+/** Shows the environments while the address says so, or when somebody asks. The main layout holds one. */
 export function EnvironmentDialogHost() {
-  return null
+  const { t } = useTranslation()
+  const { pathname, state } = useLocation()
+  const navigate = useNavigate()
+  const [isAsked, setAsked] = useState(false)
+  const isRouted = pathname.startsWith(route)
+
+  useEffect(() => {
+    const open = () => setAsked(true)
+    window.addEventListener(openEnvironmentEvent, open)
+    return () => window.removeEventListener(openEnvironmentEvent, open)
+  }, [])
+
+  function close() {
+    setAsked(false)
+    if (isRouted) void navigate((state as { from?: string } | null)?.from ?? '/spec')
+  }
+
+  return (
+    <Modal
+      open={isAsked || isRouted}
+      onClose={close}
+      title={t('shell.environment.title')}
+      description={t('shell.environment.description')}
+      size="xl"
+      scroll={false}
+    >
+      <EnvironmentPanel />
+    </Modal>
+  )
 }

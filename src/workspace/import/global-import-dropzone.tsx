@@ -1,4 +1,117 @@
-/** Holds the place of the import of files that are dropped on the window. */
+import { FileInput, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { i18n } from '../../locales/i18n'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Spinner } from '../../ui-kit/spinner'
+import { importFiles } from './import-files'
+import { useImportNoticeStore } from './import-notice-store'
+import { importNotice } from './import-texts'
+import './global-import-dropzone.css'
+
+const noticeMs = 6000
+
+async function importDropped(files: File[]) {
+  const { busy, setBusy, report } = useImportNoticeStore.getState()
+  if (busy || files.length === 0) return
+  setBusy(true)
+  try {
+    const notice = importNotice(await importFiles(files), i18n.t)
+    if (notice) report(notice)
+  } finally {
+    setBusy(false)
+  }
+}
+
+/** Imports files that are dropped anywhere on the window, and says what came of it. */
 export function GlobalImportDropzone() {
-  return null
+  const { t } = useTranslation()
+  const isOver = useFileDrag(importDropped)
+  const { notice, busy, clear } = useImportNoticeStore()
+
+  useEffect(() => {
+    // Details take longer to read than anybody can tell.
+    if (!notice || notice.details) return
+    const timer = setTimeout(clear, noticeMs)
+    return () => clearTimeout(timer)
+  }, [notice, clear])
+
+  return createPortal(
+    <>
+      {isOver && (
+        <div className="kr-drop-overlay" aria-hidden="true">
+          <FileInput />
+          <strong>{t('import.dropOverlayTitle')}</strong>
+          <span>{t('import.dropOverlayFormats')}</span>
+        </div>
+      )}
+      <div role="status" className="kr-import-notice-place">
+        {busy ? (
+          <div className="kr-import-notice">
+            <Spinner />
+            {t('import.importing')}
+          </div>
+        ) : (
+          notice && (
+            <div className="kr-import-notice" data-kind={notice.kind}>
+              <div className="kr-import-notice-text">
+                <strong>{notice.text}</strong>
+                {notice.details && (
+                  <details open={notice.kind === 'error'}>
+                    <summary>{t('import.details', { count: notice.details.length })}</summary>
+                    <ul>
+                      {notice.details.map((detail) => (
+                        <li key={detail}>{detail}</li>
+                      ))}
+                    </ul>
+                  </details>
+                )}
+              </div>
+              <IconButton icon={<X />} size="xs" label={t('common.close')} onClick={clear} />
+            </div>
+          )
+        )}
+      </div>
+    </>,
+    document.body,
+  )
+}
+
+/** True while files are dragged over the window. Other drags are none of its business. */
+function useFileDrag(onDrop: (files: File[]) => void): boolean {
+  const [isOver, setOver] = useState(false)
+  useEffect(() => {
+    // Each element under the pointer enters and leaves by itself.
+    let depth = 0
+    const moveTo = (next: number) => {
+      depth = Math.max(0, next)
+      setOver(depth > 0)
+    }
+    const leaveAll = () => moveTo(0)
+    const withFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
+      if (!event.dataTransfer?.types.includes('Files')) return
+      event.preventDefault()
+      handle(event)
+    }
+    const handlers = {
+      dragenter: withFiles(() => moveTo(depth + 1)),
+      dragover: withFiles(({ dataTransfer }) => {
+        dataTransfer!.dropEffect = 'copy'
+      }),
+      dragleave: withFiles(() => moveTo(depth - 1)),
+      drop: withFiles(({ dataTransfer }) => {
+        leaveAll()
+        onDrop([...dataTransfer!.files])
+      }),
+      dragend: leaveAll,
+      blur: leaveAll,
+    }
+    const entries = Object.entries(handlers) as [string, EventListener][]
+    for (const [type, handler] of entries) window.addEventListener(type, handler)
+    return () => {
+      for (const [type, handler] of entries) window.removeEventListener(type, handler)
+    }
+  }, [onDrop])
+  return isOver
 }

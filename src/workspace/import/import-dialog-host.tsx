@@ -1,48 +1,130 @@
-import { FilePlus2, FolderOpen } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
-import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
-import { useDocumentStore } from '../documents/use-document-store'
+import { Notice } from '../../ui-kit/notice'
+import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
+import { importFiles } from './import-files'
+import { useImportNoticeStore } from './import-notice-store'
+import { ImportSources } from './import-sources'
+import { failureText, importNotice } from './import-texts'
+import { ImportUrlForm } from './import-url-form'
 import { openImportEvent } from './open-import-dialog'
+import { type ErrorText, urlErrorText } from './url-error-text'
+import './import-dialog.css'
 
-/** Starts a document or opens one. Other sources find their place here. */
+/** Brings an API in, from a file, a text or a URL. The application's root holds one. */
 export function ImportDialogHost() {
   const { t } = useTranslation()
   const navigate = useNavigate()
-  const [open, setOpen] = useState(false)
+  const [mode, setMode] = useState<'closed' | 'sources' | 'url'>('closed')
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<ErrorText | null>(null)
+  const [url, setUrl] = useState('')
+  const download = useRef<AbortController>(null)
 
-  useShortcut('file.open', () => {
-    setOpen(true)
+  const show = (next: 'sources' | 'url') => {
+    if (!isBusy) {
+      setError(null)
+      setMode(next)
+    }
     return true
-  })
+  }
+  useShortcut('file.open', () => show('sources'))
+  useShortcut('file.openFromUrl', () => show('url'))
   useEffect(() => {
-    const show = () => setOpen(true)
-    window.addEventListener(openImportEvent, show)
-    return () => window.removeEventListener(openImportEvent, show)
+    const open = () => {
+      setError(null)
+      setMode('sources')
+    }
+    window.addEventListener(openImportEvent, open)
+    return () => window.removeEventListener(openImportEvent, open)
   }, [])
+  useEffect(() => () => download.current?.abort(), [])
 
-  async function goOn(action: () => Promise<unknown>) {
-    setOpen(false)
-    const done = await action()
-    if (done !== false && !useDocumentStore.getState().error) void navigate('/spec')
+  function close() {
+    // An import that has begun goes on to its end; only a download can be left.
+    if (isBusy && !download.current) return
+    download.current?.abort()
+    setMode('closed')
   }
 
-  const { create, open: openFiles } = useDocumentStore.getState()
+  /** Answers whether the file was imported. */
+  async function bringIn(file: File): Promise<boolean> {
+    const outcome = await importFiles([file])
+    if (outcome.failures.length > 0) {
+      const texts = outcome.failures.map((failure) => {
+        const text = failureText(failure, t)
+        return failure.name ? `${failure.name}: ${text}` : text
+      })
+      setError({ title: texts.join('；') })
+      return false
+    }
+    const notice = importNotice(outcome, t)
+    if (notice) useImportNoticeStore.getState().report(notice)
+    setMode('closed')
+    void navigate('/spec')
+    return true
+  }
+
+  async function importFile(file: File): Promise<boolean> {
+    if (isBusy) return false
+    setBusy(true)
+    setError(null)
+    try {
+      return await bringIn(file)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  async function importUrl() {
+    if (isBusy) return
+    const own = new AbortController()
+    download.current = own
+    setBusy(true)
+    setError(null)
+    let hasTimedOut = false
+    const timer = setTimeout(() => {
+      hasTimedOut = true
+      own.abort()
+    }, downloadTimeoutMs)
+    try {
+      const file = await downloadImportFile(url, own.signal)
+      clearTimeout(timer)
+      download.current = null
+      await bringIn(file)
+    } catch (failure) {
+      // Whoever closed the dialog wants to hear no more of it.
+      if (!own.signal.aborted || hasTimedOut) setError(urlErrorText(failure, t))
+    } finally {
+      clearTimeout(timer)
+      if (download.current === own) download.current = null
+      setBusy(false)
+    }
+  }
+
   return (
-    <Modal open={open} onClose={() => setOpen(false)} title={t('shell.sidebar.apiWorkspace')} size="sm">
-      <div style={{ display: 'grid', gap: 8 }}>
-        <Button leadingIcon={<FilePlus2 />} onClick={() => void goOn(create)}>
-          {t('shell.sidebar.newSpecification')}
-        </Button>
-        {window.workspaceApi && (
-          <Button leadingIcon={<FolderOpen />} onClick={() => void goOn(openFiles)}>
-            {t('shell.sidebar.importFile')}
-          </Button>
+    <Modal
+      open={mode !== 'closed'}
+      onClose={close}
+      title={t(mode === 'url' ? 'shortcuts.actions.file.openFromUrl' : 'workspace.importWelcomeTitle')}
+    >
+      <div className="kr-import-dialog" aria-busy={isBusy}>
+        {mode === 'url' ? (
+          <ImportUrlForm url={url} onChange={setUrl} isBusy={isBusy} onSubmit={importUrl} onCancel={close} />
+        ) : (
+          <ImportSources isBusy={isBusy} onFile={importFile} onUrl={() => show('url')} />
         )}
+        {error && <ErrorNotice title={error.title}>{error.hint}</ErrorNotice>}
       </div>
     </Modal>
   )
 }
+
+const ErrorNotice = ({ title, children }: { title: string; children: ReactNode }) => (
+  <Notice variant="danger" title={children ? title : undefined} className="kr-import-error">
+    {children ?? title}
+  </Notice>
+)

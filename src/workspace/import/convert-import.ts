@@ -1,0 +1,90 @@
+import type { JsonObject } from '../../base/record'
+import { type DetectedImport, detectImportFormat, type ImportFormat } from './import-format'
+import type { WriteAnswer, WriteRequest } from './write-openapi32.worker'
+
+export type ImportErrorCode = 'empty' | 'too_large' | 'unsupported' | 'desktop' | 'convert' | 'validate'
+
+export class ImportSpecError extends Error {
+  override readonly name = 'ImportSpecError'
+
+  constructor(
+    readonly code: ImportErrorCode,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+export interface ConvertedImport {
+  /** Of the new document, ending in ".yaml". */
+  name: string
+  value: string
+  format: ImportFormat
+  /** What the document can't hold. */
+  warnings: string[]
+}
+
+const longestSource = 2_000_000
+
+/** Turns a text of any supported format into an OpenAPI 3.2 document. Every failure is an `ImportSpecError`. */
+export async function convertImport(
+  fileName: string,
+  text: string,
+  given?: DetectedImport | ImportFormat,
+): Promise<ConvertedImport> {
+  if (!text.trim()) throw new ImportSpecError('empty', 'File is empty.')
+  const detected = typeof given === 'object' ? given : detectImportFormat(fileName, text)
+  const format = typeof given === 'string' ? given : detected.format
+  switch (format) {
+    case 'openapi': {
+      const name = fileName.replace(/\.[^.]*$/, '') || 'Imported API'
+      return { name: `${name}.yaml`, value: await write(text, text), format, warnings: [] }
+    }
+    case 'curl':
+    case 'postman': {
+      const { document, warnings } = await convertByHost(format, text)
+      const name = format === 'curl' ? 'cURL Requests' : detected.collectionName || 'Postman Collection'
+      return { name: `${name}.yaml`, value: await write(document, text), format, warnings }
+    }
+    case 'unknown':
+      throw new ImportSpecError(
+        'unsupported',
+        'Unsupported file format. Use Postman, cURL, or OpenAPI/Swagger.',
+      )
+  }
+}
+
+async function convertByHost(
+  kind: 'curl' | 'postman',
+  text: string,
+): Promise<{ document: JsonObject; warnings: string[] }> {
+  if (text.length > longestSource) {
+    const message = 'Choose a Postman collection or cURL command smaller than 2,000,000 characters.'
+    throw new ImportSpecError('too_large', message)
+  }
+  if (!window.importApi?.convert) {
+    const message = 'Converting cURL commands or Postman collections runs in the Korrindal desktop app.'
+    throw new ImportSpecError('desktop', message)
+  }
+  const answer = await window.importApi.convert(kind, text)
+  if (!answer.success || !answer.document) {
+    throw new ImportSpecError('convert', answer.error || 'The source could not be converted.')
+  }
+  return { document: answer.document, warnings: answer.warnings ?? [] }
+}
+
+/** Checking and upgrading megabytes would stop the page for seconds. */
+async function write(...request: WriteRequest): Promise<string> {
+  const worker = new Worker(new URL('./write-openapi32.worker.ts', import.meta.url), {
+    type: 'module',
+    name: 'import',
+  })
+  const answer = await new Promise<WriteAnswer>((resolve) => {
+    worker.onmessage = ({ data }: MessageEvent<WriteAnswer>) => resolve(data)
+    worker.onerror = ({ message }) => resolve({ error: message })
+    worker.postMessage(request)
+  })
+  worker.terminate()
+  if ('value' in answer) return answer.value
+  throw new ImportSpecError('validate', answer.error || 'The document could not be upgraded.')
+}

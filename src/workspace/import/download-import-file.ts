@@ -1,0 +1,116 @@
+import { newId } from '../../base/id'
+import { MAX_IMPORT_BYTES } from './import-format'
+
+export class UrlImportError extends Error {
+  override readonly name = 'UrlImportError'
+
+  constructor(
+    readonly code: 'url' | 'request' | 'too_large' | 'timeout',
+    readonly details: {
+      status?: number
+      /** Where the address leads instead. */
+      location?: string
+      /** What the system says about a connection that failed. */
+      reason?: string
+    } = {},
+  ) {
+    super(code)
+  }
+}
+
+export const downloadTimeoutMs = 15_000
+const accepted = 'application/json, application/yaml, text/yaml, text/plain'
+
+/** Fetches a document as a file. Fails with a `UrlImportError`, or as aborted. */
+export async function downloadImportFile(address: string, signal: AbortSignal): Promise<File> {
+  const text = address.trim()
+  const url = URL.canParse(text) ? new URL(text) : undefined
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) throw new UrlImportError('url')
+  signal.throwIfAborted()
+  const content = await (window.protocolApi && window.sessionApi ? downloadByHost : downloadByPage)(
+    url,
+    signal,
+  )
+  signal.throwIfAborted()
+  const file = new File([content], nameOf(url), { type: 'text/plain' })
+  if (file.size > MAX_IMPORT_BYTES) throw new UrlImportError('too_large')
+  return file
+}
+
+async function downloadByHost(url: URL, signal: AbortSignal): Promise<string> {
+  const sessionId = newId()
+  const close = () => void window.sessionApi?.close(sessionId).catch(() => {})
+  signal.addEventListener('abort', close)
+  try {
+    const answer = await window.protocolApi!.send({
+      spec: {
+        openapi: '3.2.0',
+        info: { title: 'Import document', version: '1' },
+        paths: { [url.pathname]: { get: { responses: { 200: { description: 'Document' } } } } },
+      },
+      target: { path: url.pathname, method: 'GET' },
+      serverUrl: url.origin,
+      sessionId,
+      values: { querystring: url.search.slice(1), header: { Accept: accepted } },
+      auth: { type: 'none' },
+      timeoutMs: downloadTimeoutMs,
+      maxResponseSize: MAX_IMPORT_BYTES,
+      runner: { requester: { followRedirects: false, disableCookies: true } },
+    })
+    signal.throwIfAborted()
+    const { response, error } = answer.result ?? {}
+    if (error?.code === 'maxResponseSize') throw new UrlImportError('too_large')
+    if (error?.code === 'timeout') throw new UrlImportError('timeout')
+    if (!response || answer.error || error) {
+      throw new UrlImportError('request', { reason: answer.error ?? error?.message })
+    }
+    const { status, headers, body } = response
+    if (status < 200 || status > 299) {
+      const [location] = [headers.location].flat()
+      const target = location && URL.canParse(location, url) ? new URL(location, url).href : undefined
+      throw new UrlImportError('request', { status, location: target })
+    }
+    return typeof body === 'string' ? body : JSON.stringify(body)
+  } finally {
+    signal.removeEventListener('abort', close)
+  }
+}
+
+async function downloadByPage(url: URL, signal: AbortSignal): Promise<string> {
+  const response = await fetch(url, { signal, credentials: 'omit', redirect: 'error' }).catch(
+    (error: unknown) => {
+      signal.throwIfAborted()
+      // A browser doesn't tell a redirect from a server that can't be reached.
+      throw new UrlImportError('request', { reason: String(error) })
+    },
+  )
+  const reader = response.body?.getReader()
+  try {
+    if (!response.ok) throw new UrlImportError('request', { status: response.status })
+    if (!reader) throw new UrlImportError('request')
+    const decoder = new TextDecoder()
+    let text = ''
+    let size = 0
+    for (;;) {
+      const { done, value } = await reader.read()
+      if (done) return text + decoder.decode()
+      size += value.length
+      if (size > MAX_IMPORT_BYTES) throw new UrlImportError('too_large')
+      text += decoder.decode(value, { stream: true })
+    }
+  } finally {
+    void reader?.cancel().catch(() => {})
+  }
+}
+
+function nameOf({ pathname }: URL): string {
+  const segment = pathname.slice(pathname.lastIndexOf('/') + 1)
+  let name = segment
+  try {
+    name = decodeURIComponent(segment)
+  } catch {
+    // It stays as it was written.
+  }
+  if (!name) return 'import.yaml'
+  return /\.(?:json|ya?ml)$/i.test(name) ? name : `${name}.yaml`
+}

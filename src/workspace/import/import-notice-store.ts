@@ -1,0 +1,26 @@
+import { create } from 'zustand'
+
+export interface ImportNotice {
+  kind: 'success' | 'error'
+  text: string
+  /** One sentence each. */
+  details?: string[]
+}
+
+interface ImportNoticeStore {
+  notice: ImportNotice | null
+  /** An import is under way. */
+  busy: boolean
+  report: (notice: ImportNotice) => void
+  setBusy: (busy: boolean) => void
+  clear: () => void
+}
+
+/** What the workspace says about the last import. */
+export const useImportNoticeStore = create<ImportNoticeStore>()((set) => ({
+  notice: null,
+  busy: false,
+  report: (notice) => set({ notice }),
+  setBusy: (busy) => set({ busy }),
+  clear: () => set({ notice: null }),
+}))

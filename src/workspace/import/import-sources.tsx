@@ -1,0 +1,118 @@
+import { FileJson2, Link2, Waypoints } from 'lucide-react'
+import { type ReactNode, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
+import { Button } from '../../ui-kit/button'
+import { TextArea } from '../../ui-kit/text-area'
+
+interface ImportSourcesProps {
+  isBusy: boolean
+  /** Answers whether the file was imported. */
+  onFile: (file: File) => Promise<boolean>
+  onUrl: () => void
+}
+
+/** Texts beyond this are not put into a field. */
+const longestShown = 100_000
+
+/** Where an API may come from. What a file or text is, its content tells. */
+export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
+  const { t } = useTranslation()
+  const fieldId = useId()
+  const [text, setText] = useState('')
+  const canConvert = window.importApi !== undefined
+
+  const importText = (pasted: string) => onFile(new File([pasted], ''))
+
+  return (
+    <>
+      {!canConvert && <DesktopRequiredNotice feature="import" />}
+      <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
+      <div className="kr-import-files">
+        <FileSource
+          icon={<FileJson2 />}
+          title="OpenAPI / Swagger（OAS）"
+          note="JSON / YAML"
+          accept=".json,.yaml,.yml"
+          disabled={isBusy}
+          onFile={onFile}
+        />
+        <FileSource
+          icon={<Waypoints />}
+          title="Postman Collection"
+          note="Collection JSON → OpenAPI"
+          accept=".json"
+          disabled={isBusy || !canConvert}
+          onFile={onFile}
+        />
+      </div>
+      <label className="kr-import-label" htmlFor={fieldId}>
+        {t('import.paste.label')}
+      </label>
+      <TextArea
+        id={fieldId}
+        className="kr-text-area kr-import-text"
+        rows={3}
+        value={text}
+        disabled={isBusy}
+        spellCheck={false}
+        placeholder={t('import.paste.placeholder')}
+        onChange={(event) => setText(event.target.value)}
+        onPaste={(event) => {
+          // Whoever adds to a text imports it when it is complete.
+          if (text.trim()) return
+          event.preventDefault()
+          const pasted = event.clipboardData.getData('text')
+          setText(pasted.length > longestShown ? '' : pasted)
+          void importText(pasted)
+        }}
+      />
+      <div className="kr-import-actions">
+        <Button variant="ghost" leadingIcon={<Link2 />} disabled={isBusy} onClick={onUrl}>
+          {t('shortcuts.actions.file.openFromUrl')}
+        </Button>
+        <span className="kr-import-space" />
+        <Button
+          variant="primary"
+          loading={isBusy}
+          disabled={!text.trim()}
+          onClick={() => void importText(text)}
+        >
+          {t(isBusy ? 'import.importing' : 'import.paste.action')}
+        </Button>
+      </div>
+    </>
+  )
+}
+
+interface FileSourceProps {
+  icon: ReactNode
+  title: string
+  note: string
+  accept: string
+  disabled: boolean
+  onFile: (file: File) => void
+}
+
+function FileSource({ icon, title, note, accept, disabled, onFile }: FileSourceProps) {
+  return (
+    <label className="kr-import-file">
+      {icon}
+      <span>
+        <strong>{title}</strong>
+        <small>{note}</small>
+      </span>
+      <input
+        type="file"
+        accept={accept}
+        disabled={disabled}
+        onChange={({ target }) => {
+          const file = target.files?.[0]
+          // The same file can then be chosen again.
+          target.value = ''
+          if (file) onFile(file)
+        }}
+      />
+    </label>
+  )
+}

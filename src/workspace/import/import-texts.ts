@@ -1,0 +1,38 @@
+import type { Translate } from '../../request/model/translate'
+import type { ImportFailure, ImportOutcome } from './import-files'
+import type { ImportNotice } from './import-notice-store'
+
+/** What went wrong with one file. */
+export function failureText({ code, reason }: ImportFailure, t: Translate): string {
+  // Why a file doesn't open is a sentence by itself.
+  if (code === 'open' && reason) return reason
+  const text = t(`import.fail.${code}`)
+  return reason ? `${text}. ${reason}` : text
+}
+
+/** What the workspace says after an import; nothing when nothing was tried. */
+export function importNotice(
+  { imported, failures, warnings }: ImportOutcome,
+  t: Translate,
+): ImportNotice | undefined {
+  const [first] = failures
+  if (!first) {
+    if (imported.length === 0) return undefined
+    const text =
+      imported.length === 1
+        ? t('import.successOne', { name: imported[0] })
+        : t('import.successMany', { count: imported.length })
+    return { kind: 'success', text, ...(warnings.length > 0 && { details: warnings }) }
+  }
+  const counts = { ok: imported.length, failed: failures.length }
+  return {
+    kind: 'error',
+    text:
+      imported.length > 0
+        ? t('import.partial', counts)
+        : t('import.allFailed', { count: failures.length, reason: failureText(first, t) }),
+    ...(imported.length > 0 && {
+      details: failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`),
+    }),
+  }
+}
