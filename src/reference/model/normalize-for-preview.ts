@@ -8,9 +8,12 @@ import { stripDebugRequest } from '../../openapi/strip-debug-request'
  * wherever one may be missing. Unchanged operations keep their objects from one version of the document to the next.
  */
 export function normalizeForPreview(document: OpenApiDocument): OpenApiDocument {
-  if (!isRecord(document.paths)) return document
-  const paths = Object.entries(document.paths).map(([path, item]) => [path, normalPathItem(item)])
-  return { ...document, paths: Object.fromEntries(paths) }
+  const { info, paths } = document
+  return {
+    ...document,
+    info: isRecord(info) ? info : {},
+    ...(isRecord(paths) && { paths: mapValues(paths, normalPathItem) }),
+  }
 }
 
 const normalPathItem = remembered((item: PathItem) =>

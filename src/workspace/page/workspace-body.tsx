@@ -1,20 +1,19 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ChatPane } from '../../chat/chat-pane'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { RequestExplorer } from '../../debugger/explorer/request-explorer'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
 import { findOperationNode, useActiveSpec } from '../active-document/active-spec'
 import { useDocumentStore } from '../documents/use-document-store'
 import { useTroubleshootStore } from '../panels/troubleshoot-store'
-import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
 import { Workbench } from '../split/workbench'
 import type { TabActions } from '../tabs/use-workspace-tabs'
 import { EditableTitle } from '../widgets/editable-title'
-import { useSpecPreview } from './use-spec-preview'
+import { DocumentPreview } from './document-preview'
+import { useViewModeStore } from './view-mode-store'
 
 interface WorkspaceBodyProps {
   documentId: string
@@ -28,17 +27,14 @@ interface WorkspaceBodyProps {
 const coveringModes = ['test', 'docs', 'mcp', 'mock', 'models']
 
 /** The assistant's column and the document beside it. */
-export function WorkspaceBody(props: WorkspaceBodyProps) {
-  const { documentId, mode, tabs, collapseButton } = props
+export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete }: WorkspaceBodyProps) {
   const { t } = useTranslation()
-  const { rename, update } = useDocumentStore.getState()
-  const current = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId))
-  const document = useActiveSpec((state) => state.document)
-  const isReading = useActiveSpec((state) => state.isReading)
-  const previewSpec = useMemo(() => document && normalizeForPreview(document), [document])
-  const [viewMode, setViewMode] = useState<PreviewViewMode>('visual')
-  const { previewRef, showOperation } = useSpecPreview(document)
+  const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name)
+  const [wanted, setWanted] = useState<EndpointLocation>()
   const [shown, setShown] = useState<EndpointLocation>()
+  const active = useActiveSpec(
+    ({ document }) => document && shown && findOperationNode(document, shown)?.metadata,
+  )
 
   const isChatOpen = useTroubleshootStore((state) => state.open)
   const openChat = useTroubleshootStore((state) => state.setOpen)
@@ -49,23 +45,28 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
     if (!isCovered) setIsPreviewOpen(true)
   }, [mode, openChat])
 
-  const open = (node: ExplorerNode) => {
-    const { scratchId, path, method } = node.metadata ?? {}
+  const open = ({ metadata }: ExplorerNode) => {
+    const { scratchId, path, method } = metadata ?? {}
     if (scratchId !== undefined) return tabs.openScratch(scratchId)
     if (path === undefined || !method) return
-    setViewMode('visual')
+    useViewModeStore.getState().setViewMode('visual')
     setIsPreviewOpen(true)
-    showOperation({ path, method })
+    setWanted({ path, method })
   }
 
-  const active = useMemo(
-    () => document && shown && findOperationNode(document, shown)?.metadata,
-    [document, shown],
-  )
-  const title = current ? (
-    <EditableTitle value={current.name} onChange={(name) => rename(documentId, name)} />
-  ) : (
-    <strong>{t('aiChat.header.assistant')}</strong>
+  const hasDocument = name !== undefined
+  const headerLeading = (
+    <>
+      {collapseButton}
+      {hasDocument ? (
+        <EditableTitle
+          value={name}
+          onChange={(changed) => useDocumentStore.getState().rename(documentId, changed)}
+        />
+      ) : (
+        <strong>{t('aiChat.header.assistant')}</strong>
+      )}
+    </>
   )
   return (
     <>
@@ -73,7 +74,7 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       <KeepAlive visible={!coveringModes.includes(mode)}>
         <Workbench
           open={isChatOpen}
-          contentOpen={isPreviewOpen && current !== undefined}
+          contentOpen={isPreviewOpen && hasDocument}
           storageKey="korrindal.workspace.chat.v4"
           label={t('workspace.resizeAssistant')}
           initialSizes={[30, 70]}
@@ -81,48 +82,34 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
           maxLeading="80%"
           minContent="380px"
           leading={
-            <ChatPane
-              aiChat={{
-                headerLeading: (
-                  <>
-                    {collapseButton}
-                    {title}
-                  </>
-                ),
-              }}
-            >
-              {current && (
+            <ChatPane aiChat={{ headerLeading }}>
+              {hasDocument && (
                 <RequestExplorer
                   documentId={documentId}
                   active={active}
                   onNewRequest={tabs.newRequest}
                   onOpen={open}
-                  onDelete={props.onDelete}
+                  onDelete={onDelete}
                 />
               )}
             </ChatPane>
           }
         >
-          <PreviewPane
-            viewMode={viewMode}
-            onViewModeChange={setViewMode}
-            onClosePreview={() => setIsPreviewOpen(false)}
-            hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
-            isLoading={isReading}
-            previewSpec={previewSpec}
-            yamlValue={current?.value ?? ''}
-            onYamlChange={(text) => update(documentId, text)}
-            errorMessage={!document && !isReading ? t('spec.cannotParse') : null}
-            onOperationChange={setShown}
-            onSwitchToYaml={() => setViewMode('yaml')}
-            previewRef={previewRef}
-          />
+          {hasDocument && (
+            <DocumentPreview
+              documentId={documentId}
+              wanted={wanted}
+              onShow={setShown}
+              onClose={() => setIsPreviewOpen(false)}
+            />
+          )}
         </Workbench>
       </KeepAlive>
     </>
   )
 }
 
+/** Says what went wrong with the documents. */
 function StoreError() {
   const { t } = useTranslation()
   const error = useDocumentStore((state) => state.error)

@@ -6,7 +6,6 @@ import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
-import { useActiveSpec } from '../active-document/active-spec'
 import { tryToChange } from '../active-document/edit-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { MainLayout } from '../layout/main-layout'
@@ -23,8 +22,7 @@ export function WorkspaceView({ documentId }: { documentId: string }) {
   const navigate = useNavigate()
   const mode = pathname.slice(1) || 'spec'
   const isTesting = mode === 'test' || (mode === 'environment' && state?.from === '/test')
-  const document = useActiveSpec((spec) => spec.document)
-  const tabs = useWorkspaceTabs(documentId, mode, document)
+  const tabs = useWorkspaceTabs(documentId, mode)
   const [promotedId, setPromotedId] = useState<string>()
   const { create, save } = useDocumentStore.getState()
 

@@ -1,5 +1,7 @@
 import type { TreeMetadata, TreeNode } from '../../base/tree'
+import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationMetadata } from '../../openapi/navigation/node'
+import { getOperation } from '../../openapi/path-item'
 
 export type TabMode = 'spec' | 'test'
 
@@ -105,6 +107,15 @@ export function promoteScratch(open: OpenTabs, scratchId: string, node: TabNode)
 
 export const closeNode = (open: OpenTabs, node: TabNode): OpenTabs =>
   open.tabs.filter((tab) => isSame(tab, node)).reduce((left, { id }) => closeTab(left, id), open)
+
+/** Closes the tabs of operations that the document does not have. */
+export function closeLost(open: OpenTabs, document: OpenApiDocument): OpenTabs {
+  const isLost = ({ node }: WorkspaceTab) => {
+    const { kind, path = '', method = '' } = node?.metadata ?? {}
+    return kind === 'operation' && !getOperation(document.paths?.[path], method)
+  }
+  return open.tabs.filter(isLost).reduce((left, { id }) => closeTab(left, id), open)
+}
 
 /** Another tool came to the front: its first tab becomes active, unless it has the active one. */
 export function followMode(open: OpenTabs, mode: string): OpenTabs {

@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { createStore, useStore } from 'zustand'
-import type { OpenApiDocument } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
-import { getOperation } from '../../openapi/path-item'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { getActiveSpec, useActiveSpec } from '../active-document/active-spec'
 import * as edit from './open-tabs'
 import { readTabs, storeTabs } from './stored-tabs'
 
@@ -12,9 +11,8 @@ import { readTabs, storeTabs } from './stored-tabs'
  * The open tabs of one document. Selecting a tab of another tool shows that tool.
  *
  * @param mode the tool in front
- * @param document null until it is parsed
  */
-export function useWorkspaceTabs(documentId: string, mode: string, document: OpenApiDocument | null) {
+export function useWorkspaceTabs(documentId: string, mode: string) {
   const navigate = useNavigate()
   // A store and not a state: of several actions in one event, each builds on the one before.
   const [store] = useState(() => createStore(() => readTabs(documentId)))
@@ -33,12 +31,14 @@ export function useWorkspaceTabs(documentId: string, mode: string, document: Ope
   useEffect(() => change((open) => edit.followMode(open, mode)), [mode])
 
   // Operations may have gone since the tabs were stored. Later on a tab outlives its operation: somebody may be typing.
-  const [isChecked, setIsChecked] = useState(false)
+  const isParsed = useActiveSpec((spec) => spec.document !== null)
+  const isChecked = useRef(false)
   useEffect(() => {
-    if (isChecked || !document) return
-    setIsChecked(true)
-    change((open) => withoutLostNodes(open, document))
-  })
+    const { document } = getActiveSpec()
+    if (isChecked.current || !document) return
+    isChecked.current = true
+    change((open) => edit.closeLost(open, document))
+  }, [isParsed])
 
   const closeTab = (id: string) => {
     const { scratchId } = open.tabs.find((tab) => tab.id === id) ?? {}
@@ -70,11 +70,3 @@ export function useWorkspaceTabs(documentId: string, mode: string, document: Ope
 }
 
 export type TabActions = ReturnType<typeof useWorkspaceTabs>
-
-function withoutLostNodes(open: edit.OpenTabs, document: OpenApiDocument): edit.OpenTabs {
-  const isLost = ({ node }: edit.WorkspaceTab) => {
-    const { kind, path = '', method = '' } = node?.metadata ?? {}
-    return kind === 'operation' && !getOperation(document.paths?.[path], method)
-  }
-  return open.tabs.filter(isLost).reduce((left, { id }) => edit.closeTab(left, id), open)
-}
