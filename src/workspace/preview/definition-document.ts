@@ -1,0 +1,32 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { dump } from '../../editor/engine/yaml/write'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { deleteOperation, listOperationMethods } from '../../openapi/path-item'
+
+/**
+ * A document of one operation, from the JSON text of its path item or of a part of a document with `paths`. Null for
+ * any other text.
+ */
+export function definitionDocument(json: string, { path, method }: EndpointLocation): OpenApiDocument | null {
+  const part = parsed(json)
+  if (!part) return null
+  const { paths = { [path]: part }, ...rest } = isRecord(part.paths) ? (part as OpenApiDocument) : {}
+  const pathItem = paths[path] ?? {}
+  for (const other of listOperationMethods(pathItem)) {
+    if (other !== method.toLowerCase()) deleteOperation(pathItem, other)
+  }
+  const info = { title: 'Preview', version: '1.0.0' }
+  return { openapi: '3.2.0', info, ...rest, paths: { [path]: pathItem } }
+}
+
+function parsed(json: string): JsonObject | null {
+  try {
+    const value: unknown = JSON.parse(json)
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+export const definitionYaml = (document: unknown): string => dump(document, { noRefs: true, lineWidth: 100 })
