@@ -87,7 +87,9 @@ export function MainLayout({
         <SplitterPanel id="workspace">
           <TerminalSplit>
             <div id="korrindal-body-stage" className="kr-body-stage">
-              {typeof children === 'function' ? children(sidebar.isCollapsed ? null : collapseButton) : children}
+              {typeof children === 'function'
+                ? children(sidebar.isCollapsed ? null : collapseButton)
+                : children}
               <ToolDrawerHost />
               <EnvironmentDialogHost />
               {overlay}
