@@ -6,7 +6,7 @@ import { i18n } from '../../locales/i18n'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
 import { importFiles } from './import-files'
-import { useImportNoticeStore } from './import-notice-store'
+import { type ImportNotice, useImportNoticeStore } from './import-notice-store'
 import { importNotice } from './import-texts'
 import './global-import-dropzone.css'
 
@@ -57,16 +57,7 @@ export function GlobalImportDropzone() {
             <div className="kr-import-notice" data-kind={notice.kind}>
               <div className="kr-import-notice-text">
                 <strong>{notice.text}</strong>
-                {notice.details && (
-                  <details open={notice.kind === 'error'}>
-                    <summary>{t('import.details', { count: notice.details.length })}</summary>
-                    <ul>
-                      {notice.details.map((detail) => (
-                        <li key={detail}>{detail}</li>
-                      ))}
-                    </ul>
-                  </details>
-                )}
+                {notice.details && <NoticeDetails {...notice} details={notice.details} />}
               </div>
               <IconButton icon={<X />} size="xs" label={t('common.close')} onClick={clear} />
             </div>
@@ -75,6 +66,25 @@ export function GlobalImportDropzone() {
       </div>
     </>,
     document.body,
+  )
+}
+
+/** What went wrong is told at once; what an import left out, to whoever asks. */
+function NoticeDetails({ kind, details }: ImportNotice & { details: string[] }) {
+  const { t } = useTranslation()
+  const list = (
+    <ul>
+      {details.map((detail) => (
+        <li key={detail}>{detail}</li>
+      ))}
+    </ul>
+  )
+  if (kind === 'error') return list
+  return (
+    <details>
+      <summary>{t('import.details', { count: details.length })}</summary>
+      {list}
+    </details>
   )
 }
 

@@ -24,15 +24,16 @@ export function importNotice(
         : t('import.successMany', { count: imported.length })
     return { kind: 'success', text, ...(warnings.length > 0 && { details: warnings }) }
   }
-  const counts = { ok: imported.length, failed: failures.length }
-  return {
-    kind: 'error',
-    text:
-      imported.length > 0
-        ? t('import.partial', counts)
-        : t('import.allFailed', { count: failures.length, reason: failureText(first, t) }),
-    ...(imported.length > 0 && {
-      details: failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`),
-    }),
-  }
+  const texts = failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`)
+  return imported.length > 0
+    ? {
+        kind: 'error',
+        text: t('import.partial', { ok: imported.length, failed: failures.length }),
+        details: [...texts, ...warnings],
+      }
+    : {
+        kind: 'error',
+        text: t('import.allFailed', { count: failures.length, reason: failureText(first, t) }),
+        ...(failures.length > 1 && { details: texts }),
+      }
 }

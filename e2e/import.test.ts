@@ -1,0 +1,145 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { join, resolve } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { type App, openApp, temporaryHome } from './app'
+import { documentStoreOf } from './document-store'
+
+const home = temporaryHome()
+let app: App
+let store: Awaited<ReturnType<typeof documentStoreOf>>
+beforeAll(async () => {
+  app = await openApp({ home })
+  store = await documentStoreOf(app.page)
+})
+afterAll(() => app.quit())
+
+const press = (label: string) => app.page.locator(`::-p-aria([name="${label}"])`).click()
+const textOf = async (selector: string) => {
+  const element = await app.page.waitForSelector(selector)
+  return element!.evaluate((found) => found.textContent)
+}
+const openDialog = () => app.page.evaluate(() => window.dispatchEvent(new Event('korrindal:open-import')))
+const activeDocument = async () => {
+  const { documents, activeId } = await store.state()
+  return documents.find(({ id }) => id === activeId)
+}
+
+async function paste(page: Page, text: string) {
+  const field = await page.waitForSelector('textarea.kr-import-text')
+  await field!.evaluate((element, pasted) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text', pasted)
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, text)
+}
+
+test('pasted curl commands become a document', async () => {
+  await openDialog()
+  await paste(app.page, `# note\nexport TOKEN=x\ncurl -X POST https://api.example.com/pets -d '{"a":1}'`)
+  expect(await textOf('.kr-import-notice strong')).toBe('Imported cURL Requests.yaml')
+  expect(await activeDocument()).toMatchObject({
+    name: 'cURL Requests.yaml',
+    path: null,
+    dirty: true,
+    value: expect.stringMatching(/^openapi: 3\.2\.0\n.*\n {2}\/pets:\n {4}post:\n/s),
+  })
+})
+
+test('a document that shows curl commands opens where it lies', async () => {
+  const path = join(home, 'described.yaml')
+  const text =
+    'openapi: 3.1.0\ninfo:\n  title: T\n  version: "1"\n  description: |\n    Try\n    curl /pets\npaths: {}\n'
+  writeFileSync(path, text)
+  await openDialog()
+  const picker = await app.page.waitForSelector('.kr-import-file input')
+  await (picker as import('puppeteer-core').ElementHandle<HTMLInputElement>).uploadFile(path)
+  await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
+  expect(await activeDocument()).toMatchObject({ path, value: text, dirty: false })
+})
+
+async function serve(answer: RequestListener, secure = false): Promise<string> {
+  const fixture = (name: string) =>
+    readFileSync(resolve(import.meta.dirname, '../src/host/protocol/fixtures', name))
+  const server = secure
+    ? createSecureServer({ key: fixture('key.pem'), cert: fixture('certificate.pem') }, answer)
+    : createServer(answer)
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return `${secure ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test('an address that gives no document says why', async () => {
+  const url = await serve(({ url: path }, response) => {
+    if (path === '/moved') response.writeHead(302, { Location: '/there.yaml' }).end()
+    else if (path === '/large') response.end('x'.repeat(6_000_000))
+    else if (path === '/good/?a=b')
+      response.end('swagger: "2.0"\ninfo: {title: T, version: "1"}\npaths: {}\n')
+    else if (path !== '/silent') response.writeHead(404).end()
+  })
+  await openDialog()
+  await press('Open from URL')
+  const field = app.page.locator('.kr-import-url input')
+  const attempt = async (address: string) => {
+    await field.fill(address)
+    await press('Open')
+    return textOf('.kr-import-error')
+  }
+  expect(await attempt('ftp://example.com/a.yaml')).toBe('Use an HTTP or HTTPS URL.')
+  expect(await attempt(`${url}/moved`)).toBe(
+    `Request failed · HTTP 302This address leads to ${url}/there.yaml. Open that address instead.`,
+  )
+  expect(await attempt(`${url}/nothing`)).toBe(
+    'Request failed · HTTP 404There is no file at this address. Check it for typing mistakes.',
+  )
+  expect(await attempt(`${url}/large`)).toContain('File is too large to import.')
+  expect(await attempt(await serve((_, response) => response.end(), true))).toContain(
+    'Certificate verification failed.',
+  )
+  expect(await attempt('http://127.0.0.1:1/')).toContain('Connection refused.')
+  expect(await attempt(`${url}/silent`)).toBe('Request timed outThe server did not answer within 15 seconds.')
+  await field.fill(`${url}/good/?a=b`)
+  await press('Open')
+  await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
+  expect(await activeDocument()).toMatchObject({
+    name: 'import.yaml',
+    value: expect.stringContaining('openapi: 3.2.0'),
+  })
+})
+
+test('a file that changed beside unsaved edits is settled side by side, either way', async () => {
+  const spec = (title: string) => `openapi: 3.2.0\ninfo:\n  title: ${title}\n  version: 1.0.0\npaths: {}\n`
+  const paths = ['one.yaml', 'two.yaml'].map((name) => join(home, name))
+  for (const path of paths) writeFileSync(path, spec('Pets'))
+  await store.call('openPaths', paths)
+  const documentAt = async (path: string) =>
+    (await store.state()).documents.find((document) => document.path === path)!
+  for (const path of paths) await store.type((await documentAt(path)).id, '# mine\n')
+  const mine = (await documentAt(paths[0]!)).value
+  for (const path of paths) writeFileSync(path, spec('Cats'))
+
+  const line = '.kr-file-sync-diff .editor.modified .view-line'
+  const shownLine = await app.page.waitForSelector(`${line} ::-p-text(Cats)`, { visible: true })
+  expect(await shownLine!.isIntersectingViewport()).toBe(true)
+  await app.page.keyboard.press('Escape')
+  const shown = (await store.state()).conflicts[0]!.path
+  const other = paths.find((path) => path !== shown)!
+  await press('Keep my edits')
+  await app.page.waitForFunction(
+    (path) => document.querySelector('.kr-modal-description')?.textContent === path,
+    {},
+    other,
+  )
+  await press('Load disk version')
+  await app.page.waitForSelector('.kr-file-sync-diff', { hidden: true })
+  expect(await documentAt(shown)).toMatchObject({ value: mine, dirty: true })
+  expect(await documentAt(other)).toMatchObject({ value: spec('Cats'), dirty: false })
+  expect(await store.call('save', (await documentAt(shown)).id)).toBe(true)
+  expect(readFileSync(shown, 'utf8')).toBe(mine)
+})
