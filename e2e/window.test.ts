@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { request } from 'node:http'
-import { connect } from 'node:net'
+import { createServer, request } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type App, kill, openApp, processOf, temporaryHome } from './app'
@@ -72,6 +72,12 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
   expect(frozen).toBe(true)
   expect(state).toEqual({ maximized: false, fullscreen: false })
   expect(flags).toEqual([false, 'function'])
+
+  // Else the browser would close the window.
+  const keyIsFree = await app.page.evaluate(() =>
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'w', ctrlKey: true, cancelable: true })),
+  )
+  expect(keyIsFree).toBe(false)
   expect(await app.quit()).toBe(0)
 })
 
@@ -172,6 +178,33 @@ test('what is pending arrives when the system closes the window', async () => {
   await app.page.close({ runBeforeUnload: true })
   expect(await exited).toBe(0)
   expect(existsSync(join(app.home, 'written'))).toBe(true)
+})
+
+test('a reload ends the requests of the old page', async () => {
+  const app = await openApp()
+  let isOpen: boolean | undefined
+  const server = createServer((request) => {
+    isOpen = true
+    request.socket.once('close', () => (isOpen = false))
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  await app.page.evaluate(
+    (port) => {
+      const get = { responses: { 200: { description: 'Never comes' } } }
+      void window.protocolApi!.send({
+        spec: { openapi: '3.2.0', info: { title: 'Slow', version: '1' }, paths: { '/': { get } } },
+        target: { path: '/', method: 'get' },
+        serverUrl: `http://127.0.0.1:${port}`,
+        sessionId: 'slow',
+      })
+    },
+    (server.address() as AddressInfo).port,
+  )
+  await expect.poll(() => isOpen).toBe(true)
+  await app.page.reload()
+  await expect.poll(() => isOpen).toBe(false)
+  server.close()
+  await app.quit()
 })
 
 test('a page that hangs does not keep the program alive', async () => {

@@ -38,3 +38,8 @@ for (const type of ['dragover', 'drop']) {
     if ((event as DragEvent).dataTransfer?.types.includes('Files')) event.preventDefault()
   })
 }
+// Keys that nothing in the page has taken would reach the browser, which closes or opens windows with them.
+window.addEventListener('keydown', (event) => {
+  const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
+  if (isCommand && 'dhjlnostuw'.includes(event.key.toLowerCase())) event.preventDefault()
+})
