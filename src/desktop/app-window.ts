@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
 import type { WindowState } from '../bridge/application'
@@ -33,6 +33,8 @@ export class AppWindow {
 
   static async open(options: AppWindowOptions): Promise<AppWindow> {
     const { browserPath, folder, port, session, headless } = options
+    const profile = join(folder, 'window')
+    const isFirstStart = !existsSync(profile)
     const browser = await puppeteer.launch({
       executablePath: browserPath,
       pipe: true,
@@ -40,7 +42,7 @@ export class AppWindow {
       defaultViewport: null,
       // Else every message of the bridge travels over the pipe once more: megabytes with a large document.
       networkEnabled: false,
-      userDataDir: join(folder, 'window'),
+      userDataDir: profile,
       ignoreDefaultArgs: ['--enable-automation'],
       handleSIGINT: false,
       handleSIGTERM: false,
@@ -63,6 +65,8 @@ export class AppWindow {
         '--disable-quic',
         '--disable-features=Translate,MediaRouter,OptimizationHints',
         ...(headless ? ['--window-size=1280,800'] : []),
+        // Later the browser remembers where the window was.
+        ...(isFirstStart && !headless ? ['--window-size=1440,900'] : []),
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ],
     })
