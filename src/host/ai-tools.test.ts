@@ -14,16 +14,17 @@ test.each([
   [undefined, false],
 ])('the browser opens %s: %s', async (url, opens) => {
   const { host, shell, ask } = hostForTests()
-  serveAiTools(host)
+  serveAiTools(host, async () => null)
   const { success } = await ask('ai-tool:invoke', { tool: 'shell.openExternal', args: { url } })
   expect([success, shell.openExternal.mock.calls.length]).toEqual([opens, opens ? 1 : 0])
 })
 
 test('documents are opened and shown, programs are not started', async () => {
   const { host, shell, folder, ask } = hostForTests()
-  serveAiTools(host)
-  const invoke = (tool: string, name: string) =>
-    ask('ai-tool:invoke', { tool, args: { path: join(folder, name) } })
+  let active: string | null = null
+  serveAiTools(host, async () => active)
+  const invoke = (tool: string, name?: string) =>
+    ask('ai-tool:invoke', { tool, args: name ? { path: join(folder, name) } : {} })
   writeFileSync(join(folder, 'api.yaml'), '')
   writeFileSync(join(folder, 'run.sh'), '')
 
@@ -34,4 +35,8 @@ test('documents are opened and shown, programs are not started', async () => {
   expect(await invoke('shell.openPath', 'gone.yaml')).toMatchObject({ success: false })
   expect(await invoke('shell.run', 'api.yaml')).toMatchObject({ success: false })
   expect(shell.openPath).toHaveBeenCalledTimes(1)
+
+  expect(await invoke('shell.revealFile')).toMatchObject({ success: false })
+  active = path
+  expect(await invoke('shell.revealFile')).toEqual({ success: true, result: { revealed: path } })
 })

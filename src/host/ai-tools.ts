@@ -10,14 +10,17 @@ const documentEndings = new Set(
   '.yaml .yml .json .md .markdown .txt .http .graphql .gql .proto .csv .sql .log'.split(' '),
 )
 
-/** What the page and its assistant may ask of the system. The assistant writes these arguments: trust none. */
-export function serveAiTools(host: Host): void {
+/**
+ * What the page and its assistant may ask of the system. The assistant writes these arguments: trust none.
+ * `activePath` answers the file of the document that the user works on.
+ */
+export function serveAiTools(host: Host, activePath: () => Promise<string | null>): void {
   host.handle('ai-tool:invoke', async ({ tool, args }) => {
     switch (tool) {
       case 'shell.openExternal':
         return openExternal(host.shell, args.url)
       case 'shell.revealFile':
-        return openFile(args.path, 'revealed', host.shell.revealPath)
+        return openFile(args.path ?? (await activePath()), 'revealed', host.shell.revealPath)
       case 'shell.openPath':
         return documentEndings.has(extname(String(args.path)).toLowerCase())
           ? openFile(args.path, 'openedPath', host.shell.openPath)

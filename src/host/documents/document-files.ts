@@ -102,6 +102,11 @@ export class DocumentFiles {
     return (await this.#documents()).get(id)?.path ?? null
   }
 
+  async activePath(): Promise<string | null> {
+    const documents = await this.#documents()
+    return documents.get(this.#activeId ?? '')?.path ?? null
+  }
+
   async save(id: string, value: string, hash: string | null): Promise<Saved> {
     const document = (await this.#documents()).get(id)
     const path = document?.path
