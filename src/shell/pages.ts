@@ -1,4 +1,5 @@
 import { lazy } from 'react'
+import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
 
 const loadStartPage = () => import('./start/start-page')
 const loadQualityPage = () => import('../review/quality-page')
@@ -15,10 +16,11 @@ export const workspacePaths = ['/spec', '/docs', '/test', '/mcp', '/mock', '/env
 const fetchAhead = (load: () => Promise<unknown>) => void load().catch(() => {})
 
 /** Fetches the page that the address names, while the settings are still being read. */
-export const fetchFirstPage = () =>
-  fetchAhead(
-    workspacePaths.some((path) => location.hash.startsWith(`#${path}`)) ? loadWorkspacePage : loadStartPage,
-  )
+export function fetchFirstPage() {
+  const path = location.hash.slice(1).split('?')[0]!
+  if (path === '/test') fetchAhead(prefetchDebugWorkbench)
+  fetchAhead(workspacePaths.includes(path) ? loadWorkspacePage : loadStartPage)
+}
 
 /** Most people go on to the workspace. */
 export const fetchNextPage = () => fetchAhead(loadWorkspacePage)
