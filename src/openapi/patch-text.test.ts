@@ -249,6 +249,26 @@ test.each<[string, PatchOperation[], string]>([
     [{ op: 'replace', path: ['b'], value: 'y\nz' }],
     'a: |+\n  x\n\nb: |-\n  y\n  z\n',
   ],
+  // Blank lines below a "|+" text are part of it.
+  ['a: |+ # c\n  x\n\nb: 1\n\nc: 2\n', [{ op: 'remove', path: ['b'] }], 'a: |+ # c\n  x\n\nc: 2\n'],
+  ['a:\n  b: >+\n    x\n\n  c: 1', [{ op: 'remove', path: ['a', 'c'] }], 'a:\n  b: >+\n    x\n\n'],
+  [
+    'default: {a: 1}\n404: # gone\n  a: 2\n500: {a: 1}\n',
+    [
+      { op: 'remove', path: ['404'] },
+      { op: 'add', path: ['4XX'], value: { a: 2 } },
+    ],
+    'default: {a: 1}\n4XX: # gone\n  a: 2\n500: {a: 1}\n',
+  ],
+  // No alias may come to stand above its anchor.
+  [
+    'a: &one {x: 1}\nb: {x: *one}\n',
+    [
+      { op: 'remove', path: ['a'] },
+      { op: 'add', path: ['a'], value: { x: 1 } },
+    ],
+    'b: {x: {x: 1}}\na: &one {x: 1}\n',
+  ],
 ])('%j becomes %j', (before, operations, after) => {
   expect(patchText(before, operations, 'yaml')).toBe(after)
 })

@@ -41,36 +41,52 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     [...oldNames].every((name) => (merges ? order.has(name) : places.has(name)))
   if (!understood) return undefined
 
+  // Renamed: the text stays where it is.
+  const added = [...order.keys()].filter((name) => !oldNames.has(name))
+  const removed = [...oldNames].filter((name) => !order.has(name))
+  const gone = removed.length > mostCompared ? [] : removed
+  const isOnlyChange = added.length === 1 && removed.length === 1
+  const newNames = new Map<string | undefined, string>()
+  for (const name of added) {
+    const old = gone.find(
+      (key) => isAlike(before[key], after[name]) || (isOnlyChange && sameValue(before[key], after[name])),
+    )
+    if (old === undefined) continue
+    newNames.set(old, name)
+    gone.splice(gone.indexOf(old), 1)
+  }
+
   const parts: Part[] = []
-  entries.forEach(({ key }, index) => {
-    if (order.has(key!) && places.get(key!) === index) {
-      parts.push({ index, key, before: before[key!], after: after[key!] })
-    } else if (order.has(key!) || isMerge(key)) parts.push({ index, key })
+  entries.forEach(({ key: old }, index) => {
+    const key = newNames.get(old) ?? old!
+    if (order.has(key) && places.get(old!) === index) {
+      parts.push({ index, key, before: before[old!], after: after[key] })
+    } else if (order.has(key) || isMerge(key)) parts.push({ index, key })
   })
-  const stays = [...oldNames].filter((name) => order.has(name))
+  const stays = [...oldNames]
+    .map((name) => (isNumber(name) ? name : (newNames.get(name) ?? name)))
+    .filter((name) => order.has(name) && !isNumber(name))
   const isMoved = (name: string, index: number) =>
     index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
   if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
 
-  const removed = [...oldNames].filter((name) => !order.has(name))
-  const gone = removed.length > mostCompared ? [] : removed
+  const known = new Set(newNames.values())
   let previous: string | undefined
   for (const name of order.keys()) {
-    if (!places.has(name)) {
+    if (!places.has(name) && !known.has(name)) {
       const isInherited = oldNames.has(name) && sameValue(before[name], after[name])
       if (isInherited) continue
       // A new member follows the one that stands before it in `after`.
       const place = previous === undefined ? 0 : parts.findLastIndex(({ key }) => key === previous) + 1
-      // Renamed: the text moves along.
-      const old = gone.find((key) => isAlike(before[key], after[name]))
-      if (old !== undefined) gone.splice(gone.indexOf(old), 1)
-      const renamed = old === undefined ? {} : { index: places.get(old), before: before[old] }
-      parts.splice(place, 0, { ...renamed, key: name, after: after[name] })
+      parts.splice(place, 0, { key: name, after: after[name] })
     }
     previous = name
   }
   return parts
 }
+
+/** JavaScript lists members with such names first, wherever the text has them. */
+const isNumber = (name: string): boolean => /^(?:0|[1-9]\d*)$/.test(name)
 
 /** Whether `after` is `before` but for an edit: at least half of its members are the same, or alike in turn. */
 export function isAlike(before: unknown, after: unknown): boolean {

@@ -4,6 +4,14 @@ import { closingEnd } from './read-flow'
 export const withoutDeepLines = (gap: string, indent: string): string =>
   gap.replace(/\n[ \t]+(?=\r?\n)/g, '\n').replace(/\n[ \t]+#/g, `\n${indent}#`)
 
+/** A "|+" or ">+" text at the end, which takes all blank lines that follow for its own. */
+const openEnd =
+  /(?:^|\n)( *)\S.*[|>](?:\d?\+|\+\d)(?:[ \t]+#.*)?[ \t]*\r?(?:\n(?:\1 [^\n]*|(?!\1 )[ \t\r]*))*$/
+
+/** What may follow the block without becoming part of its last text. */
+export const belowBlock = (block: string, gap: string): string =>
+  /^\r?\n[ \t]*\r?\n/.test(gap) && openEnd.test(block) ? gap.replace(/^(\r?\n)(?:[ \t]*\r?\n)+/, '$1') : gap
+
 /** Comments that a blank line sets apart from the entry below them: when that one goes, they stay. */
 export function detachedComments(gap: string): string {
   const lines = gap.split('\n')

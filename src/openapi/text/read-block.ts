@@ -2,6 +2,9 @@ import type { Entries, Entry } from './entry'
 import { keyName } from './key-name'
 import { closingEnd, lineEnd } from './read-flow'
 
+/** The last line of a key or dash with "|+" or ">+", perhaps with the indentation of the text that follows. */
+const keepsBlankLines = /[|>](?:\d?\+|\+\d)(?:[ \t]+#.*)?[ \t]*$/
+
 /**
  * The entries of the YAML block whose first one stands at `first`, in column `indent`. Looks only at how lines begin,
  * so that a large document costs a fraction of parsing it. Nothing when it can't follow the text ("? key").
@@ -14,10 +17,11 @@ export function readBlock(text: string, first: number, end: number, indent: numb
   // Blank lines may be text under "|" and always are under "|+", so some belong to the entry above them.
   let mayContinue = false
   let keeper = -1
+  let plus = text.indexOf('+', first)
   let pos = first
   let column = indent
-  // At the end of a place an empty line still counts, at the end of the text there is none.
-  while (pos < end || (pos === end && end < text.length)) {
+  // At the end of a place an empty line still counts, at the end of the text only one with blanks.
+  while (pos < end || (pos === end && (end < text.length || column > 0))) {
     let next = Math.min(lineEnd(text, pos), end)
     const stop = beforeReturn(text, next)
     if (pos >= stop) {
@@ -36,7 +40,8 @@ export function readBlock(text: string, first: number, end: number, indent: numb
       if (!entry) return undefined
       entry.end = beforeReturn(text, next)
       mayContinue = true
-      if (text[stop - 1] === '+' && /[|>]\d?\+$/.test(text.slice(pos, stop))) keeper = column
+      if (plus !== -1 && plus < pos) plus = text.indexOf('+', pos)
+      if (plus !== -1 && plus < stop && keepsBlankLines.test(text.slice(pos, stop))) keeper = column
       else if (column <= keeper) keeper = -1
     } else mayContinue = false
     pos = next + 1

@@ -1,6 +1,7 @@
 import { isRecord } from '../../base/record'
 import { arrange, isAlike, type Part } from './arrange'
-import { detachedComments, withoutDeepLines } from './comments'
+import { belowBlock, detachedComments, withoutDeepLines } from './comments'
+import type { Entry } from './entry'
 import { type GoneObject, goneObjects } from './gone-objects'
 import { type Notation, readNotation } from './notation'
 import { type Collection, type Layout, type Place, placeOf, readCollection } from './read-collection'
@@ -128,8 +129,17 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   }
 
   const kept = new Set(parts.map(({ index }) => index))
-  for (const [index, { start, end }] of entries.entries()) {
-    if (!kept.has(index)) dropAnchors(job, text.slice(start, end))
+  const dropped = entries.filter((_, index) => !kept.has(index))
+  let lowest = -1
+  for (const { index = lowest } of parts) {
+    // Below entries that it stood above: these may refer to its anchors.
+    if (index < lowest) dropped.push(entries[index]!)
+    lowest = Math.max(lowest, index)
+  }
+  for (const { start, end } of dropped) dropAnchors(job, text.slice(start, end))
+  const keyText = (entry: Entry, key?: string): string => {
+    if (key === entry.key) return text.slice(entry.start, entry.value)
+    return isBlock ? writeKey(key!, notation, indent) : writeFlowKey(key!, notation)
   }
   let next = 0
   const leftAbove = (index: number): string => {
@@ -139,20 +149,24 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   }
 
   let result = text.slice(place.start, start)
+  /** The entry above, and whether it is what it was. */
+  let written = ''
+  let isSettled = true
   let previous = -1
   for (const [position, { index, key, before, after }] of parts.entries()) {
     const left = leftAbove(index ?? 0)
     const above = left + (left && position === 0 && !isUniform ? indent : gapAbove(index, position === 0))
-    result += index === previous + 1 ? above : withoutDeepLines(above, indent)
+    if (index !== previous + 1) result += belowBlock(written, withoutDeepLines(above, indent))
+    else result += isSettled ? above : belowBlock(written, above)
     previous = index ?? entries.length
-    if (index === undefined) {
-      result += writeEntry(collection, key, after, notation)
-      continue
-    }
-    const entry = entries[index]!
-    if (key === entry.key) result += text.slice(entry.start, entry.value)
-    else result += isBlock ? writeKey(key!, notation, indent) : writeFlowKey(key!, notation)
-    result += rewrite(job, placeOf(collection, entry), before, after)
+    isSettled = before === after
+    written =
+      index === undefined
+        ? writeEntry(collection, key, after, notation)
+        : keyText(entries[index]!, key) + rewrite(job, placeOf(collection, entries[index]!), before, after)
+    result += written
   }
-  return result + leftAbove(entries.length) + text.slice(entries.at(-1)!.end, place.end)
+  const below = belowBlock(written, leftAbove(entries.length) + text.slice(entries.at(-1)!.end, place.end))
+  // The blank line that ends a "|+" text needs a line break now that nothing follows.
+  return result + (place.holder === 'root' && !below && written.endsWith('\n') ? notation.lineBreak : below)
 }
