@@ -38,7 +38,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const { t } = useTranslation()
   const labels = useTreeLabels()
   const location = useDocumentLocation()
-  const isReading = useActiveSpec((state) => state.isReading)
+  const isBroken = useActiveSpec((state) => state.isBroken)
   const document = useDeferredValue(useActiveSpec((state) => state.document))
   const requests = useScratchRequestStore((state) => state.byDocument[documentId])
   const nodes = useMemo(
@@ -92,9 +92,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
         {props.documentControl}
         <NewRequestMenu onNew={props.onNewRequest} />
       </header>
-      {!document && !isReading ? (
-        <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>
-      ) : (
+      {(document || !isBroken) && (
         // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; Enter opens the node, too
         <div
           className="kr-explorer-tree"
@@ -124,7 +122,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
             onSelect={(node) => onOpen(node)}
             renderIcon={(row) => <RowIcon {...row} protocol={protocolOf(document, row.node)} />}
             onContextMenuOpen={setMenu}
-            draggable
+            draggable={!isBroken}
             canDrag={canDrag}
             canDrop={canDrop}
             onMove={move}
@@ -132,6 +130,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
           />
         </div>
       )}
+      {isBroken && <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>}
       {menu && menuItems.length > 0 && (
         <ContextMenu
           open

@@ -13,13 +13,19 @@ import { useDocumentStore } from '../documents/use-document-store'
 /** The document on the screen as all views read it: one parse serves them all. */
 export interface ActiveSpec {
   documentId: string | null
-  /** Read-only. Null when there is nothing to show: no document, or a text that can't be parsed. */
+  /**
+   * Read-only. While somebody types, a text is often neither JSON nor YAML: this is then its last state that was. Null
+   * before there was any.
+   */
   document: OpenApiDocument | null
-  /** A newer text is being read; until then `document` is the one before it. */
+  /** The text as it stands can't be parsed. */
+  isBroken: boolean
+  /** A newer text is being read. */
   isReading: boolean
 }
 
-const store = create<ActiveSpec>()(() => ({ documentId: null, document: null, isReading: false }))
+const nothing = { document: null, isBroken: false, isReading: false }
+const store = create<ActiveSpec>()(() => ({ documentId: null, ...nothing }))
 
 export const getActiveSpec = store.getState
 /** Holds still in a view that is hidden. */
@@ -42,6 +48,7 @@ function follow() {
   followedText = text
   clearTimeout(timer)
   if (isOther) {
+    store.setState({ documentId: activeId, ...nothing })
     reader?.close()
     reader = undefined
   }
@@ -49,14 +56,14 @@ function follow() {
   const show = (document: unknown, readText: string) => {
     // A newer text is on its way, or shown already.
     if (readText !== followedText) return
-    store.setState({
-      documentId: activeId,
-      document: isRecord(document) ? document : null,
-      isReading: false,
-    })
+    store.setState(
+      isRecord(document)
+        ? { document, isBroken: false, isReading: false }
+        : { isBroken: true, isReading: false },
+    )
   }
   if (text.length < longText || recallSpec(text)) return show(parseOrNull(text), text)
-  store.setState({ documentId: activeId, isReading: true, ...(isOther && { document: null }) })
+  store.setState({ isReading: true })
   reader ??= openSpecReader(show)
   timer = setTimeout(reader.read, isOther ? 0 : pause, text)
 }

@@ -27,10 +27,17 @@ export const changeDocument = (
   change: (document: OpenApiDocument) => OpenApiDocument,
 ): void =>
   changeText(documentId, (text) => {
-    const document = parseSpecCached(text)
-    if (!isRecord(document)) throw new Error(i18n.t('spec.cannotParse'))
-    return updateSpecText(text, change(document))
+    return updateSpecText(text, change(parse(text)))
   })
+
+function parse(text: string): OpenApiDocument {
+  let document: unknown
+  try {
+    document = parseSpecCached(text)
+  } catch {}
+  if (!isRecord(document)) throw new Error(i18n.t('spec.cannotParse'))
+  return document
+}
 
 /** For edits that nobody waits for: a failure leaves the document alone and tells the user. */
 export function tryToChange(

@@ -20,7 +20,7 @@ interface DocumentPreviewProps {
 export function DocumentPreview({ documentId, wanted, onShow, onClose }: DocumentPreviewProps) {
   const { t } = useTranslation()
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
-  const { document, isReading } = useActiveSpec((state) => state)
+  const { document, isBroken, isReading } = useActiveSpec((state) => state)
   const { viewMode, setViewMode } = useViewModeStore()
   const previewSpec = useMemo(() => document && normalizeForPreview(document), [document])
   const previewRef = useSpecPreview(document, wanted)
@@ -35,7 +35,7 @@ export function DocumentPreview({ documentId, wanted, onShow, onClose }: Documen
       previewSpec={previewSpec}
       yamlValue={text}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
-      errorMessage={!document && !isReading ? t('spec.cannotParse') : null}
+      errorMessage={isBroken ? t('spec.cannotParse') : null}
       onOperationChange={onShow}
       onSwitchToYaml={() => setViewMode('yaml')}
       previewRef={previewRef}
