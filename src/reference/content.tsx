@@ -43,10 +43,9 @@ export function Content({
 
   useImperativeHandle(ref, () => ({
     scrollTo(operation) {
-      const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
       startJump()
-      if (operation) list.current?.scrollTo(operation, behavior)
-      else region?.scrollTo({ top: 0, behavior })
+      if (operation) list.current?.scrollTo(operation)
+      else region?.scrollTo({ top: 0 })
     },
   }))
 
@@ -58,7 +57,7 @@ export function Content({
       return
     }
     startJump()
-    list.current?.scrollTo(begin.current, 'instant')
+    list.current?.scrollTo(begin.current)
     begin.current = undefined
   }, [region, operations, startJump])
 

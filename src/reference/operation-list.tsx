@@ -2,7 +2,9 @@ import { useVirtualizer } from '@tanstack/react-virtual'
 import {
   type ReactNode,
   type Ref,
+  startTransition,
   useCallback,
+  useEffect,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -11,7 +13,8 @@ import {
 import type { ReferenceOperation } from './model/operations'
 
 export interface OperationListHandle {
-  scrollTo(operation: ReferenceOperation, behavior: 'instant' | 'smooth'): void
+  /** At once: on the way there, everything would have to be built. */
+  scrollTo(operation: ReferenceOperation): void
   /** The operation that the reader has come to. */
   getReached(): ReferenceOperation | undefined
 }
@@ -19,6 +22,7 @@ export interface OperationListHandle {
 /** What a list must at least hold to be built only where the reader is. */
 const virtualAbove = 80
 const estimateSize = () => 600
+const sectionsAtOnce = 4
 /** Room between the top of the view and a section that was scrolled to. */
 const scrollPadding = 24
 /** A section counts as reached once its top is this near to the top of the view. */
@@ -38,15 +42,33 @@ interface OperationListProps {
 export const OperationList = (props: OperationListProps) =>
   props.operations.length > virtualAbove ? <VirtualList {...props} /> : <WholeList {...props} />
 
+/** Every section stands in the page, so that the browser's own search and printing find it. */
 function WholeList({ ref, operations, region, renderOperation }: OperationListProps) {
+  const [built, setBuilt] = useState(sectionsAtOnce)
+  useEffect(() => {
+    // The others follow while the reader reads; typing and scrolling come first.
+    if (built < operations.length) startTransition(() => setBuilt(built + sectionsAtOnce))
+  }, [built, operations])
+
+  const [target, setTarget] = useState<{ id: string }>()
+  useLayoutEffect(() => {
+    if (!target) return
+    const scroll = () =>
+      region.querySelector(`[data-op-section="${CSS.escape(target.id)}"]`)?.scrollIntoView()
+    scroll()
+    // The section above takes its true height only once a part of it is seen.
+    const frame = requestAnimationFrame(scroll)
+    return () => cancelAnimationFrame(frame)
+  }, [target, region])
+
   useImperativeHandle(ref, () => ({
-    scrollTo: ({ id }, behavior) =>
-      region
-        .querySelector(`[data-op-section="${CSS.escape(id)}"]`)
-        ?.scrollIntoView({ block: 'start', behavior }),
+    scrollTo({ id }) {
+      setBuilt(operations.length)
+      setTarget({ id })
+    },
     getReached: () => operations[reachedSection(region)],
   }))
-  return operations.map((operation) => renderOperation(operation))
+  return operations.slice(0, built).map((operation) => renderOperation(operation))
 }
 
 function VirtualList({ ref, operations, region, renderOperation }: OperationListProps) {
@@ -83,7 +105,6 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   }, [region])
 
   useImperativeHandle(ref, () => ({
-    // Always at once: the sections on the way would all have to be built.
     scrollTo: (operation) => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' }),
     // The page may show the sections of a moment ago; the virtualiser knows which ones belong here.
     getReached: () => operations[virtualizer.getVirtualItemForOffset(region.scrollTop + reach)?.index ?? 0],
@@ -95,7 +116,7 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   // Scrolling may run ahead of the page's code: what is built then stops at the edge of the view instead of leaving it.
   const edge = Math.min(0, (virtualizer.scrollRect?.height ?? 0) - builtHeight)
   return (
-    <div ref={list} style={{ height: virtualizer.getTotalSize() }}>
+    <div ref={list} style={{ height: virtualizer.getTotalSize(), overflowAnchor: 'none' }}>
       <div style={{ height: start }} />
       <div style={{ position: 'sticky', top: edge, bottom: edge }}>
         {items.map(({ index }) =>

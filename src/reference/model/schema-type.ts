@@ -1,21 +1,27 @@
 import { isRecord } from '../../base/record'
+import { resolveViewSchema } from './schema-fields'
 
 const deepest = 32
 
-/** A few words on what a schema holds: "string (uuid)[]", "object", "oneOf (3)". References are not followed. */
-export function schemaTypeLabel(schema: unknown, depth = 0): string {
+/**
+ * A few words on what a schema holds: "string (uuid)[]", "object", "oneOf (3)". The schema itself is resolved by the
+ * caller; with its document, what a list holds is found out too.
+ */
+export function schemaTypeLabel(schema: unknown, document?: unknown, depth = 0): string {
   if (depth >= deepest || !isRecord(schema)) return 'unknown'
-  const { type, items, format } = schema
+  const { type, format } = schema
   if (type === 'array') {
-    return isRecord(items) && !('$ref' in items) ? `${schemaTypeLabel(items, depth + 1)}[]` : 'array'
+    const items = resolveViewSchema(schema.items, document) ?? schema.items
+    return isRecord(items) && !('$ref' in items)
+      ? `${schemaTypeLabel(items, document, depth + 1)}[]`
+      : 'array'
   }
   if (typeof type === 'string') return typeof format === 'string' ? `${type} (${format})` : type
   if (Array.isArray(type)) {
     // "string (date) | null": the other keywords say nothing of null.
-    const names = type.filter((name) => typeof name === 'string')
-    const labels = names.map((name) =>
-      name === 'null' ? name : schemaTypeLabel({ ...schema, type: name }, depth),
-    )
+    const labels = type
+      .filter((name) => typeof name === 'string')
+      .map((name) => (name === 'null' ? name : schemaTypeLabel({ ...schema, type: name }, document, depth)))
     return labels.join(' | ') || 'unknown'
   }
   if (schema.properties) return 'object'

@@ -53,7 +53,7 @@ function ResponseCard({ status, response, document }: ResponseCardProps) {
   const text = useText()
   const contents = Object.entries(response.content ?? {})
   return (
-    <div className="kre-oas-card">
+    <div className="kre-oas-card kre-oas-response">
       <div className="kre-oas-card-head">
         <span className={`kre-oas-status kre-oas-status-${statusKind(status)}`}>
           {text(status === 'default' ? 'Other' : status)}

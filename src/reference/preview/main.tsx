@@ -43,7 +43,14 @@ const name = query.get('document') ?? 'shop'
 
 async function inputOf(name: string): Promise<unknown> {
   if (name === 'shop') return shop
-  if (name === 'large') return (await fetch(large)).json()
+  if (name === 'large') {
+    const document: OpenApiDocument = await (await fetch(large)).json()
+    const paths = Object.entries(document.paths!).slice(
+      0,
+      Number(query.get('paths') ?? Number.POSITIVE_INFINITY),
+    )
+    return { ...document, paths: Object.fromEntries(paths) }
+  }
   return listOf(Number(name))
 }
 

@@ -30,10 +30,12 @@ export const SchemaView = memo(function SchemaView({ schema, document, depth = 0
     return <Alternatives {...{ alternatives, document, depth }} kind={compositionKind(resolved)!} />
   }
   const fields = schemaFields(resolved, document)
-  return fields.length > 0 ? (
-    <Fields fields={fields} document={document} />
-  ) : (
-    <code className="kre-oas-type">{schemaTypeLabel(resolved)}</code>
+  const type = schemaTypeLabel(resolved, document)
+  return (
+    <>
+      {(fields.length === 0 || type !== 'object') && <p className="kre-oas-type">{type}</p>}
+      {fields.length > 0 && <Fields fields={fields} document={document} />}
+    </>
   )
 })
 
@@ -52,6 +54,7 @@ function FieldRow({ field, document }: { field: SchemaField; document: object })
   const alternatives = compositionOptions(schema, document)
   return (
     <Row
+      document={document}
       name={name}
       schema={schema}
       description={ownMember(schema, 'description')}
@@ -77,6 +80,7 @@ export const ParameterRow = memo(function ParameterRow({
   const constraints = [constraintText(schema), parameter.deprecated === true && 'deprecated']
   return (
     <Row
+      document={document}
       name={parameter.name!}
       schema={schema}
       description={parameter.description}
@@ -90,6 +94,7 @@ export const ParameterRow = memo(function ParameterRow({
 })
 
 interface RowProps {
+  document: object
   name: string
   schema: unknown
   description: unknown
@@ -99,13 +104,13 @@ interface RowProps {
   children: ReactNode
 }
 
-function Row({ name, schema, description, constraints, place, required, children }: RowProps) {
+function Row({ document, name, schema, description, constraints, place, required, children }: RowProps) {
   const text = useText()
   return (
     <li className="kre-oas-field">
       <div className="kre-oas-field-head">
         <CopyableFieldName name={name} />
-        <span className="kre-oas-type">{schemaTypeLabel(schema)}</span>
+        <span className="kre-oas-type">{schemaTypeLabel(schema, document)}</span>
         {constraints && <span className="kre-oas-constraints">{constraints}</span>}
         {place && <span className="kre-oas-badge">{place}</span>}
         {required && <span className="kre-oas-badge kre-oas-badge-required">{text('required')}</span>}
