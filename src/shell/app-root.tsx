@@ -7,6 +7,7 @@ import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { ImportDialogHost } from '../workspace/import/import-dialog-host'
 import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './document-attributes'
 import { HostQuestions } from './host-questions/host-questions'
+import { RememberPlace } from './last-place'
 import { NewRequestShortcut } from './new-request-shortcut'
 import { QualityPage, StartPage, WorkspacePage, workspacePaths } from './pages'
 import { SettingsDialogHost } from './settings/settings-dialog-host'
@@ -24,6 +25,7 @@ export function AppRoot() {
           <SettingsDialogHost />
           <ImportDialogHost />
           <NewRequestShortcut />
+          <RememberPlace />
           <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>
             <Routes>
               <Route path="/" element={<StartPage />} />

@@ -7,6 +7,7 @@ import { flushDocumentStorage } from '../workspace/documents/document-storage'
 import { bootstrapWorkspace } from '../workspace/documents/use-document-store'
 import { flushEnvironmentStorage, useVariablesStore } from '../workspace/variables/variables-store'
 import { AppRoot } from './app-root'
+import { returnToLastPlace } from './last-place'
 import { fetchFirstPage, fetchNextPage } from './pages'
 
 /** The road from an empty page to the first usable screen. */
@@ -17,6 +18,7 @@ export async function startUp() {
   root.render(<WorkspacePlaceholder />)
 
   window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
+  returnToLastPlace()
   fetchFirstPage()
   void bootstrapWorkspace()
   try {

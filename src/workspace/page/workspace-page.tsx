@@ -7,7 +7,9 @@ import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
 
 /** Stands for the document and for the conversation where no document is open. */
-export const globalChat = 'global-chat'
+const globalChat = 'global-chat'
+
+const readyMark = 'korrindal:workspace-ready'
 
 /** One page for all tools around a document; the address says which tool is in front. */
 export function WorkspacePage() {
@@ -21,6 +23,15 @@ export function WorkspacePage() {
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
 
   useEffect(() => void bootstrapWorkspace(), [])
+
+  useEffect(() => {
+    if (!isOpen || performance.getEntriesByName(readyMark).length > 0) return
+    const frame = requestAnimationFrame(() => {
+      performance.mark(readyMark)
+      console.debug('[korrindal-startup] workspace-ready', Math.round(performance.now()))
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isOpen])
 
   return (
     <>

@@ -1,12 +1,14 @@
 import { lazy, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
+import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { tryToChange } from '../active-document/edit-document'
+import { openPickedFile } from '../active-document/open-picked-file'
 import { useDocumentStore } from '../documents/use-document-store'
 import { MainLayout } from '../layout/main-layout'
 import { deletePart } from '../model/delete-part'
@@ -14,7 +16,7 @@ import { useWorkspaceTabs } from '../tabs/use-workspace-tabs'
 import { PromoteScratchDialog } from './promote-scratch-dialog'
 import { WorkspaceBody } from './workspace-body'
 
-const TestDrawer = lazy(() => import('../../debugger/workbench/test-drawer'))
+const TestDrawer = lazy(prefetchDebugWorkbench)
 
 /** One document with everything around it. Another document, or the disk's version of this one, gets a new view. */
 export function WorkspaceView({ documentId }: { documentId: string }) {
@@ -47,7 +49,7 @@ export function WorkspaceView({ documentId }: { documentId: string }) {
     <MainLayout
       onDataModel={() => void navigate('/models')}
       onNewSpec={() => void create()}
-      onImportSpec={() => {}}
+      onImportSpec={(file) => void openPickedFile(file)}
       overlay={
         <KeepAlive visible={isTesting}>
           <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
