@@ -9,7 +9,7 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}', 'scripts/**/*.test.ts'],
           // A test of a component asks for a page with `// @vitest-environment jsdom`.
           environment: 'node',
-          setupFiles: ['scripts/page-for-tests.ts'],
+          setupFiles: ['scripts/page-for-tests.mjs'],
           testTimeout: 20_000,
         },
       },

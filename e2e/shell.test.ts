@@ -187,12 +187,13 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   const address = await serve(async (request, response) => {
     try {
       const content = readFileSync(join(feed, request.url!))
-      const step = slow && request.url!.endsWith('.tgz') ? content.length / 100 : content.length
-      for (let at = 0; at < content.length && !response.destroyed; at += step) {
-        response.write(content.subarray(at, at + step))
-        if (step < content.length) await new Promise((done) => setTimeout(done, 50))
+      if (!slow || !request.url!.endsWith('.tgz')) return void response.end(content)
+      // Comes to a halt half-way, so that there is always something to stop.
+      const step = content.length / 100
+      for (let part = 0; part < 50; part++) {
+        response.write(content.subarray(part * step, (part + 1) * step))
+        await new Promise((done) => setTimeout(done, 50))
       }
-      response.end()
     } catch {
       response.writeHead(503).end()
     }

@@ -90,14 +90,13 @@ test('only our own page with its session gets the bridge', async () => {
 
   expect((await ask(port, '/bridge.js', { host, cookie: session })).status).toBe(200)
   expect(await upgrade(port, { host, origin: `http://${host}`, cookie: session })).toContain('101')
-  for (const headers of [
+  const strangers: Record<string, string>[] = [
     { host, origin: `http://${host}` },
     { host, origin: `http://${host}`, cookie: `${cookie!.name}=wrong` },
     { host, origin: 'http://evil.example', cookie: session },
     { host: 'evil.example', origin: 'http://evil.example', cookie: session },
-  ]) {
-    expect(await upgrade(port, headers)).toContain('403')
-  }
+  ]
+  for (const headers of strangers) expect(await upgrade(port, headers)).toContain('403')
   expect((await ask(port, '/bridge.js', { host })).status).toBe(403)
   expect((await ask(port, '/', { host })).body).not.toContain('bridge.js')
   expect((await ask(port, '/..%2f..%2fpackage.json', { host, cookie: session })).status).toBe(404)
