@@ -128,10 +128,7 @@ interface FolderNameRowProps {
   onCancel: () => void
 }
 
-const bringIntoView = (field: HTMLInputElement | null) => {
-  field?.focus()
-  field?.scrollIntoView({ block: 'nearest' })
-}
+const focus = (field: HTMLInputElement | null) => field?.focus()
 
 function FolderNameRow({ taken, onCreate, onCancel }: FolderNameRowProps) {
   const { t } = useTranslation()
@@ -154,7 +151,7 @@ function FolderNameRow({ taken, onCreate, onCancel }: FolderNameRowProps) {
     <>
       <div className="kr-folder-name-row">
         <TextInput
-          ref={bringIntoView}
+          ref={focus}
           size="xs"
           value={text}
           placeholder={t('addToSpec.folderNamePlaceholder')}

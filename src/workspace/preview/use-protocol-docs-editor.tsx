@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useState } from 'react'
+import { lazy, type ReactNode, Suspense, useCallback, useState } from 'react'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
@@ -21,11 +21,12 @@ interface Edit extends EndpointLocation {
 export function useProtocolDocsEditor(): { edit: (location: EndpointLocation) => void; editor: ReactNode } {
   const [current, setCurrent] = useState<Edit | null>(null)
 
-  function edit({ path, method }: EndpointLocation) {
+  // The same for ever: the sections of a large document would all be drawn anew with it.
+  const edit = useCallback(({ path, method }: EndpointLocation) => {
     const { documentId, document } = getActiveSpec()
     const operation = document && getOperation(document.paths?.[path], method)
     if (documentId && operation) setCurrent({ documentId, path, method, operation })
-  }
+  }, [])
   return {
     edit,
     editor: current && (
