@@ -30,7 +30,7 @@ export interface Collection extends Entries {
  *
  * @param trustsLines see `readFlow`
  */
-export function readCollection(text: string, place: Place, trustsLines: boolean): Collection | undefined {
+export function readCollection(text: string, place: Place, trustsLines = false): Collection | undefined {
   let from = place.start
   let pos = skipBlanks(text, from, place.end)
   const anchor = text[pos] === '&' ? /[^\s,[\]{}]*/.exec(text.slice(pos + 1, place.end))![0] : undefined

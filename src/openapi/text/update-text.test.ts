@@ -43,6 +43,7 @@ const texts = [
   '{x}',
   'two\nlines\n',
   'two\n\n  lines',
+  'blank\n\n',
   ' x',
   'é😀',
   '\t',
@@ -74,7 +75,10 @@ function randomEdit(value: unknown): unknown {
 
 /** Written in one of many styles, with comments and blank lines strewn in. */
 function randomText(value: unknown): string {
-  if (next() < 0.2) return JSON.stringify(value, null, pick([0, 2, 4, '\t']))
+  if (next() < 0.2) {
+    const json = JSON.stringify(value, null, pick([0, 2, 4, '\t']))
+    return next() < 0.5 ? json : json.replace(/^\s+/gm, () => ' '.repeat(below(5)))
+  }
   const yaml = dump(value, {
     indent: pick([2, 3, 4]),
     noArrayIndent: next() < 0.5,

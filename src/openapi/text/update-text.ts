@@ -1,8 +1,10 @@
 import { isRecord } from '../../base/record'
+import { valueAt } from '../json-pointer'
 import { arrange, isAlike, type Part } from './arrange'
 import { belowBlock, detachedComments, withoutDeepLines } from './comments'
 import type { Entry } from './entry'
 import { type GoneObject, goneObjects } from './gone-objects'
+import { keysOfChange } from './keys-of-change'
 import { type Notation, readNotation } from './notation'
 import { type Collection, type Layout, type Place, placeOf, readCollection } from './read-collection'
 import { sameValue } from './same-value'
@@ -23,6 +25,8 @@ export function updateText(text: string, before: unknown, after: unknown): strin
   const root: Place = { start, end: text.length, holder: 'root', layout: 'block', indent: '' }
   const spelledOut = new Set<string>()
   const job: Job = { text, notation, root, before, after, spelledOut, lost: new Set() }
+  const quick = notation.json ? updateJson(job) : undefined
+  if (quick !== undefined) return quick
   for (;;) {
     job.lost.clear()
     const result = text.slice(0, start) + rewrite(job, root, before, after)
@@ -47,6 +51,24 @@ interface Job {
   gone?: GoneObject[]
 }
 
+/**
+ * In a JSON text, the indentation of lines leads to a change much faster than reading all that stands before it. It may
+ * mislead, so what stands there is checked.
+ */
+function updateJson(job: Job): string | undefined {
+  const { text, before, after } = job
+  const keys = keysOfChange(before, after) ?? []
+  const place = findPlace(job, keys, true)
+  if (!place) return undefined
+  const old = valueAt(before, keys)
+  try {
+    if (!sameValue(JSON.parse(text.slice(place.start, place.end)), old)) return undefined
+  } catch {
+    return undefined
+  }
+  return text.slice(0, place.start) + rewrite(job, place, old, valueAt(after, keys)) + text.slice(place.end)
+}
+
 function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
   const source = job.text.slice(place.start, place.end)
   const isSame = sameValue(before, after)
@@ -65,15 +87,12 @@ function rewrite(job: Job, place: Place, before: unknown, after: unknown): strin
 
 /** The collection in the place, if `after` can be made from its entries. */
 function readParts(job: Job, place: Place, before: unknown, after: unknown) {
-  for (const trustsLines of job.notation.json ? [true, false] : [false]) {
-    const collection = readCollection(job.text, place, trustsLines)
-    if (!collection || collection.entries.length === 0) continue
-    const parts = arrange(collection, before, after)
-    const merged = collection.entries.find(({ key }) => key === '<<')
-    const losesMerged = merged && holdsAlias(job, job.text.slice(merged.value, merged.end))
-    if (parts && parts.length > 0 && !losesMerged) return { collection, parts }
-  }
-  return undefined
+  const collection = readCollection(job.text, place)
+  if (!collection || collection.entries.length === 0) return undefined
+  const parts = arrange(collection, before, after)
+  const merged = collection.entries.find(({ key }) => key === '<<')
+  const losesMerged = merged && holdsAlias(job, job.text.slice(merged.value, merged.end))
+  return parts && parts.length > 0 && !losesMerged ? { collection, parts } : undefined
 }
 
 /** Whether the source may refer to an anchor whose aliases are to be written out. */
@@ -98,10 +117,10 @@ function movedText(job: Job, value: unknown, layout: Layout, indent: string): st
   return rewrite(job, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
 }
 
-function findPlace(job: Job, keys: string[]): Place | undefined {
+function findPlace(job: Job, keys: string[], trustsLines = false): Place | undefined {
   let place = job.root
   for (const key of keys) {
-    const collection = readCollection(job.text, place, false)
+    const collection = readCollection(job.text, place, trustsLines)
     const entry =
       collection?.kind === 'list'
         ? collection.entries[Number(key)]
