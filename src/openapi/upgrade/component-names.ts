@@ -1,14 +1,66 @@
-/** Component names as later versions allow them; 2.0 sets no limits ("Page«Pet»"). Maps each old name to its new one. */
-export function componentNames(section: unknown): Map<string, string> {
-  const names = Object.keys(section ?? {})
-  const taken = new Set(names)
-  const rename = (name: string): string => {
-    if (/^[\w.-]+$/.test(name)) return name
+import { isRecord, type JsonObject } from '../../base/record'
+import { ownMember } from '../document'
+import { fragmentKeys, fragmentTo } from '../json-pointer'
+import { allowsReference } from '../references/context'
+import { mapObjects } from './map-objects'
+import { mapMembers } from './members'
+
+/**
+ * Up to 3.0, components go by any name ("Page«Pet»"): gives those that later versions refuse a new one, everywhere.
+ * A schema keeps its old name as its title.
+ */
+export function withValidNames(document: JsonObject): JsonObject {
+  const newNames = new Map(
+    Object.entries(document.components ?? {}).map(([section, members]) => [section, validNames(members)]),
+  )
+  if ([...newNames.values()].every((names) => names.size === 0)) return document
+
+  const rename = (section: string, name: string): string => newNames.get(section)?.get(name) ?? name
+  const components = mapMembers(document.components, (members, section) =>
+    Object.fromEntries(
+      Object.entries(members).map(([name, member]) => {
+        const newName = rename(section, name)
+        const isTitled = section === 'schemas' && newName !== name && isRecord(member)
+        return [newName, isTitled ? { title: name, ...member } : member]
+      }),
+    ),
+  )
+  const redirect = (reference: unknown): unknown => {
+    if (typeof reference !== 'string' || !reference.startsWith('#/components/')) return reference
+    const [root = '', section = '', name = '', ...rest] = fragmentKeys(reference.slice(1))
+    const newName = rename(section, name)
+    return newName === name ? reference : `#${fragmentTo([root, section, newName, ...rest])}`
+  }
+  return mapObjects({ ...document, components }, (node, context) => {
+    if (context === 'discriminator' && isRecord(node.mapping)) {
+      // A schema's bare name does as well.
+      const target = (value: unknown) =>
+        redirect(typeof value === 'string' ? rename('schemas', value) : value)
+      const mapping = Object.entries(node.mapping).map(([key, value]) => [key, target(value)])
+      return { ...node, mapping: Object.fromEntries(mapping) }
+    }
+    if (Array.isArray(node.security) && (context === 'object' || context === 'document')) {
+      const schemes = (requirement: object) =>
+        Object.entries(requirement).map(([name, scopes]) => [rename('securitySchemes', name), scopes])
+      return { ...node, security: node.security.map((each) => Object.fromEntries(schemes(each))) }
+    }
+    const reference = allowsReference(context) ? ownMember(node, '$ref') : undefined
+    const target = redirect(reference)
+    return target === reference ? node : { ...node, $ref: target }
+  })
+}
+
+/** New names by old ones, where these don't do. */
+function validNames(section: unknown): Map<string, string> {
+  const taken = new Set(Object.keys(section ?? {}))
+  const newNames = new Map<string, string>()
+  for (const name of [...taken]) {
+    if (/^[\w.-]+$/.test(name)) continue
     const base = name.replace(/[^\w.-]+/g, '_').replace(/^_|_$/g, '') || 'component'
     let unique = base
     for (let count = 2; taken.has(unique); count++) unique = `${base}_${count}`
     taken.add(unique)
-    return unique
+    newNames.set(name, unique)
   }
-  return new Map(names.map((name) => [name, rename(name)]))
+  return newNames
 }

@@ -2,26 +2,23 @@ import type { JsonObject } from '../../base/record'
 import { setMember } from '../document'
 import { fragmentKeys, fragmentTo, valueAt } from '../json-pointer'
 import { allowsReference } from '../references/context'
-import { componentNames } from './component-names'
 import { mapObjects } from './map-objects'
 import { mapMembers, present } from './members'
 import { type Source, upgradePathItem, upgradeResponse } from './operation-20-to-30'
 import { isInBody, mediaTypesOf, parameterWithSchema, splitOperationParameters } from './request-20-to-30'
-import { upgradeSecurity, upgradeSecurityScheme } from './security-20-to-30'
+import { upgradeSecurityScheme } from './security-20-to-30'
 import { serversOf } from './servers-20-to-30'
 
 export function upgradeFrom20To30(document: JsonObject): JsonObject {
   if (document.swagger !== '2.0') return document
   const { swagger, info, host, basePath, schemes, consumes, produces, ...members } = document
-  const { paths, definitions, parameters, responses, securityDefinitions, security, ...rest } = members
-  const schemeNames = componentNames(securityDefinitions)
-  const source: Source = { document, places: new Map(), schemeNames }
+  const { paths, definitions, parameters, responses, securityDefinitions, ...rest } = members
+  const source: Source = { document, places: new Map() }
   const components = upgradeComponents(source)
   const upgraded = present({
     openapi: '3.0.4',
     info,
     servers: serversOf(document, schemes),
-    security: upgradeSecurity(security, schemeNames),
     ...rest,
     paths: mapMembers(paths, (pathItem, path) =>
       path.startsWith('/') ? upgradePathItem(pathItem, source) : pathItem,
@@ -35,14 +32,11 @@ function upgradeComponents(source: Source): JsonObject {
   const { document, places } = source
   const components: Record<string, JsonObject> = {}
   const move = (from: string, upgrade: (member: JsonObject) => [section: string, upgraded: JsonObject]) => {
-    const names = componentNames(document[from])
     for (const [name, member] of Object.entries(document[from] ?? {})) {
       const [section, upgraded] = upgrade(member)
-      const newName = names.get(name)!
-      const isRenamedSchema = section === 'schemas' && newName !== name
       components[section] ??= {}
-      setMember(components[section], newName, isRenamedSchema ? { title: name, ...upgraded } : upgraded)
-      places.set(member, fragmentTo(['components', section, newName]))
+      setMember(components[section], name, upgraded)
+      places.set(member, fragmentTo(['components', section, name]))
     }
   }
   move('definitions', (schema) => ['schemas', schema])

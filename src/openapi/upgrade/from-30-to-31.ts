@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { PROTOCOLS } from '../operation-protocol'
 import type { ReferenceContext } from '../references/context'
+import { withValidNames } from './component-names'
 import { mapObjects } from './map-objects'
 import { upgradeSchema } from './schema-30-to-31'
 
@@ -8,7 +9,7 @@ export function upgradeFrom30To31(document: JsonObject): JsonObject {
   if (typeof document.openapi !== 'string' || !document.openapi.startsWith('3.0')) return document
   const { 'x-webhooks': webhooks, ...standard } = document
   const source = isRecord(webhooks) ? { ...standard, webhooks } : document
-  return { ...mapObjects(source, upgradeObject), openapi: '3.1.1' }
+  return { ...mapObjects(withValidNames(source), upgradeObject), openapi: '3.1.1' }
 }
 
 function upgradeObject(node: JsonObject, context: ReferenceContext, path: readonly string[]): JsonObject {

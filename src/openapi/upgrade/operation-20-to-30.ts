@@ -2,7 +2,6 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { targetOf } from '../references/resolve-reference'
 import { mapMembers, present } from './members'
 import { isInBody, mediaTypesOf, parameterWithSchema, splitOperationParameters } from './request-20-to-30'
-import { upgradeSecurity } from './security-20-to-30'
 import { serversOf } from './servers-20-to-30'
 
 /** The document being upgraded, with what its parts need to know of each other. */
@@ -10,8 +9,6 @@ export interface Source {
   document: JsonObject
   /** The fragments that lead to its shared objects and schemas in the new document. */
   places: Map<unknown, string>
-  /** Security schemes by their old names. */
-  schemeNames: Map<string, string>
 }
 
 const methods = new Set(['get', 'put', 'post', 'delete', 'options', 'head', 'patch'])
@@ -31,7 +28,7 @@ export function upgradePathItem(pathItem: JsonObject, source: Source): JsonObjec
 }
 
 function upgradeOperation(operation: JsonObject, inherited: Listed[], source: Source): JsonObject {
-  const { consumes, produces, schemes, parameters, responses, security, ...rest } = operation
+  const { consumes, produces, schemes, parameters, responses, ...rest } = operation
   const own = listed(parameters, source)
   const isReplaced = ({ parameter }: Listed) =>
     own.some(
@@ -46,7 +43,6 @@ function upgradeOperation(operation: JsonObject, inherited: Listed[], source: So
       host && schemes && String(schemes) !== String(sharedSchemes)
         ? serversOf(source.document, schemes)
         : undefined,
-    security: upgradeSecurity(security, source.schemeNames),
     ...upgradeRequest([...inherited.filter((parameter) => !isReplaced(parameter)), ...own], consumes, source),
     responses: mapMembers(responses, (response, status) =>
       status.startsWith('x-') ? response : upgradeResponse(response, produces, source),

@@ -23,13 +23,3 @@ export function upgradeSecurityScheme(scheme: JsonObject): JsonObject {
       return scheme
   }
 }
-
-/** The requirements of a document or an operation, with the schemes' new names. */
-export const upgradeSecurity = (security: unknown, schemeNames: Map<string, string>): unknown =>
-  Array.isArray(security)
-    ? security.map((requirement) =>
-        Object.fromEntries(
-          Object.entries(requirement).map(([name, scopes]) => [schemeNames.get(name) ?? name, scopes]),
-        ),
-      )
-    : undefined

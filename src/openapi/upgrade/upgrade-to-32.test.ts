@@ -54,6 +54,34 @@ test('component names that later versions refuse become unique ones', async () =
   })
 })
 
+test('so do those of 3.0, with all that refers to them', async () => {
+  const pet = { $ref: '#/components/schemas/My%20pet' }
+  const mapping = { a: 'My pet', b: pet.$ref, c: 'Cat', d: 'other.yaml' }
+  const upgraded = await upgradeToOpenApi32(
+    documentOf('3.0.3', {
+      security: [{ 'My key': [] }],
+      components: {
+        schemas: { 'My pet': {}, Cat: { items: pet, discriminator: { propertyName: 'a', mapping } } },
+        securitySchemes: { 'My key': { type: 'http', scheme: 'basic' } },
+      },
+    }),
+  )
+  const renamed = { $ref: '#/components/schemas/My_pet' }
+  const newMapping = { ...mapping, a: 'My_pet', b: renamed.$ref }
+  expect(upgraded).toEqual(
+    documentOf('3.2.0', {
+      security: [{ My_key: [] }],
+      components: {
+        schemas: {
+          My_pet: { title: 'My pet' },
+          Cat: { items: renamed, discriminator: { propertyName: 'a', mapping: newMapping } },
+        },
+        securitySchemes: { My_key: { type: 'http', scheme: 'basic' } },
+      },
+    }),
+  )
+})
+
 describe('a schema of 3.0', () => {
   const ref = { $ref: '#/components/schemas/A' }
   const nothing = { type: 'null' }

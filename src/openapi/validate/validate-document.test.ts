@@ -109,7 +109,7 @@ components:
 
 test.each([
   ['', '0.1.0'],
-  ['version: 2', '2'],
+  ['version: 1.0 # soon 1.1', '1.0'],
   ['version: 2024-05-01', '2024-05-01'],
 ])('the text "%s" gives the version "%s"', async (member, version) => {
   const { valid, specification } = await validateOpenApiDocument(

@@ -1,5 +1,7 @@
+import { FAILSAFE_SCHEMA, load } from 'js-yaml'
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
+import { valueAt } from '../json-pointer'
 import { parseSpec } from '../parse-spec'
 import { referenceIssues } from '../references/reference-issues'
 import { assertTree } from '../tree-limits'
@@ -16,17 +18,14 @@ export interface OpenApiValidationResult {
   specification?: JsonObject
 }
 
-/** Length of the text that a parsed document may come from: it is not known, and the largest published have 30 MB. */
-const assumedLength = 30_000_000
-
 /** The full check of a document of any version, parsed or as text: its schema, its references, its parameters. */
 export async function validateOpenApiDocument(input: unknown): Promise<OpenApiValidationResult> {
   let specification: JsonObject
   try {
     const document = typeof input === 'string' ? parseSpec(input).document : input
     if (!isRecord(document)) return refusal(OpenApiErrorTexts.EMPTY_OR_INVALID)
-    if (document === input) assertTree(document, assumedLength)
-    specification = withVersionText(document)
+    if (document === input) assertTree(document)
+    specification = withVersionText(document, input)
   } catch (error) {
     // The YAML reader adds an excerpt of the text below its message.
     return refusal(errorText(error).split('\n', 1)[0]!)
@@ -50,9 +49,20 @@ export async function validateOpenApiDocument(input: unknown): Promise<OpenApiVa
 const refusal = (message: string): OpenApiValidationResult => ({ valid: false, errors: [{ message }] })
 
 /** Many documents say `version: 1.0` and mean a text, or leave the version out. */
-function withVersionText(document: JsonObject): JsonObject {
+function withVersionText(document: JsonObject, input: unknown): JsonObject {
   const { info } = document
   if (!isRecord(info) || typeof info.version === 'string') return document
-  const version = typeof info.version === 'number' ? String(info.version) : '0.1.0'
-  return { ...document, info: { ...info, version } }
+  const version = typeof info.version === 'number' ? (versionAsWritten(input) ?? info.version) : '0.1.0'
+  return { ...document, info: { ...info, version: String(version) } }
+}
+
+/** "1.0" where the parser sees the number 1. */
+function versionAsWritten(input: unknown): unknown {
+  if (typeof input !== 'string') return undefined
+  try {
+    return valueAt(load(input, { schema: FAILSAFE_SCHEMA }), ['info', 'version'])
+  } catch {
+    // An explicit "!!int" somewhere.
+    return undefined
+  }
 }
