@@ -13,7 +13,9 @@ function sources() {
     .map((entry) => join(entry.parentPath, entry.name))
   return [
     ...files,
-    ...['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'].map((name) => join(root, name)),
+    ...['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/browser.mjs'].map((name) =>
+      join(root, name),
+    ),
   ]
     .map((path) => {
       const { size, mtimeMs } = statSync(path)

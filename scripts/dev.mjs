@@ -7,7 +7,7 @@ import { build } from './build.mjs'
 import { prepare, root } from './setup.mjs'
 
 prepare()
-process.env.KORRINDAL_BROWSER = needBrowser()
+needBrowser()
 await build(['window', 'host'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })

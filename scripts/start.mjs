@@ -6,8 +6,7 @@ import { build } from './build.mjs'
 import { prepare, root } from './setup.mjs'
 
 prepare()
-const browser = needBrowser()
+needBrowser()
 await build()
-process.env.KORRINDAL_BROWSER = browser
 const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)
 await start()

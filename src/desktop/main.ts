@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { findBrowser } from '../../scripts/browser.mjs'
 import { errorText } from '../base/error-text'
 import { Host } from '../host/host'
 import { serveAll } from '../host/services'
@@ -83,8 +84,10 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     return
   }
   try {
+    const browserPath = findBrowser()
+    if (!browserPath) throw new Error('There is no Chromium, Chrome, Edge or Brave on this machine.')
     window = await AppWindow.open({
-      browserPath: process.env.KORRINDAL_BROWSER ?? 'chromium',
+      browserPath,
       folder,
       port: server.port,
       session,
