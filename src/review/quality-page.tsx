@@ -2,7 +2,7 @@ import { Hammer } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { DesktopTitleBar } from '../platform/title-bar/desktop-title-bar'
 import { EmptyState } from '../ui-kit/empty-state'
-import { WorkModeToggle } from '../workspace/work-mode-toggle'
+import { HomeSidebar } from '../workspace/home-sidebar'
 
 /** Holds the place of the code review until it is built. */
 export function QualityPage() {
@@ -10,10 +10,8 @@ export function QualityPage() {
   return (
     <div style={{ display: 'flex', flexDirection: 'column', height: '100%' }}>
       <DesktopTitleBar title={t('quality.title')} />
-      <div style={{ display: 'flex', flex: 1 }}>
-        <aside style={{ width: 232, padding: 12, background: 'var(--color-surface-subtle)' }}>
-          <WorkModeToggle />
-        </aside>
+      <div style={{ display: 'flex', flex: 1, minHeight: 0 }}>
+        <HomeSidebar />
         <main style={{ flex: 1, display: 'grid', placeItems: 'center' }}>
           <EmptyState
             icon={<Hammer />}

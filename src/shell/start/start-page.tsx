@@ -1,17 +1,14 @@
-import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch, Settings } from 'lucide-react'
+import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
-import { AccountMenu } from '../../platform/account/account-menu'
-import { openSettings } from '../../platform/open-settings'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { useQualityStore } from '../../review/quality-store'
-import { AppLogo } from '../../ui-kit/app-logo'
 import { Button } from '../../ui-kit/button'
 import { bootstrapWorkspace, useDocumentStore } from '../../workspace/documents/use-document-store'
+import { HomeSidebar } from '../../workspace/home-sidebar'
 import { openImportDialog } from '../../workspace/import/open-import-dialog'
-import { WorkModeToggle } from '../../workspace/work-mode-toggle'
 import { readRecentProjects } from './recent-projects'
 import './start-page.css'
 
@@ -61,19 +58,7 @@ export function StartPage() {
     <div className="kr-start">
       <DesktopTitleBar title={t('start.home')} />
       <div className="kr-start-body">
-        <aside>
-          <Link to="/" className="kr-start-brand">
-            <AppLogo width={25} height={25} />
-            Korrindal
-          </Link>
-          <WorkModeToggle />
-          <footer>
-            <Button variant="ghost" leadingIcon={<Settings />} onClick={openSettings}>
-              {t('settings.title')}
-            </Button>
-            <AccountMenu />
-          </footer>
-        </aside>
+        <HomeSidebar />
         <main>
           <p className="kr-start-eyebrow">KORRINDAL</p>
           <h1>{t('start.title')}</h1>
