@@ -43,6 +43,7 @@ export function UpdateIndicator() {
           </button>
         }
         placement="bottom-end"
+        className="kr-update-popover"
         title={text}
         showClose
       >
