@@ -13,6 +13,7 @@ import { findOperationNode, getActiveSpec, useActiveSpec } from '../active-docum
 import { changeDocument } from '../active-document/edit-document'
 import { AddToSpecModal, type OperationChoice } from '../add-request/add-to-spec-modal'
 import { listInGroups } from '../model/folders'
+import { tidyOperation } from '../model/tidy-operation'
 
 interface PromoteScratchDialogProps {
   documentId: string
@@ -40,7 +41,8 @@ export function PromoteScratchDialog({
   const add = (target: OpenApiDocument, choice: OperationChoice) => {
     const operation = operationFor(scratch, { serverUrl: suggested.serverUrl, ...choice })
     const added = addOperationToDocument(target, { ...choice, folder: choice.folder ?? undefined, operation })
-    return { operation, added: choice.folder ? listInGroups(added, choice.folder) : added }
+    const grouped = choice.folder ? listInGroups(added, choice.folder) : added
+    return { operation, added: tidyOperation(grouped, choice) }
   }
 
   function confirm(choice: OperationChoice) {
@@ -70,8 +72,8 @@ export function PromoteScratchDialog({
       protocol={scratch.protocol}
       checkExists={(path, method) => getOperation(document.paths?.[path], method) !== undefined}
       buildPreview={(choice) => {
-        const { paths } = add(document, choice).added
-        return { paths: { [choice.path]: paths![choice.path]! } }
+        const { servers, paths } = add(document, choice).added
+        return { servers, paths: { [choice.path]: paths![choice.path]! } }
       }}
     />
   )

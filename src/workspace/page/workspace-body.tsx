@@ -8,6 +8,7 @@ import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
 import { findOperationNode, useActiveSpec } from '../active-document/active-spec'
 import { useDocumentStore } from '../documents/use-document-store'
+import { NoDocument } from '../layout/no-document'
 import { useTroubleshootStore } from '../panels/troubleshoot-store'
 import { Workbench } from '../split/workbench'
 import type { TabActions } from '../tabs/use-workspace-tabs'
@@ -83,7 +84,7 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
           minContent="380px"
           leading={
             <ChatPane aiChat={{ headerLeading }}>
-              {hasDocument && (
+              {hasDocument ? (
                 <RequestExplorer
                   documentId={documentId}
                   active={active}
@@ -91,6 +92,8 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
                   onOpen={open}
                   onDelete={onDelete}
                 />
+              ) : (
+                <NoDocument />
               )}
             </ChatPane>
           }

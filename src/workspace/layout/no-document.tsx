@@ -1,0 +1,33 @@
+import { FilePlus2, Import, Route } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { useDocumentStore } from '../documents/use-document-store'
+import { openImportDialog } from '../import/open-import-dialog'
+
+/** What an empty workspace begins with. */
+export function NoDocument() {
+  const { t } = useTranslation()
+  return (
+    <EmptyState
+      className="kr-no-document"
+      icon={<Route />}
+      title={t('workspace.noDocument.title')}
+      description={t('workspace.noDocument.text')}
+      action={
+        <>
+          <Button
+            variant="primary"
+            leadingIcon={<FilePlus2 />}
+            onClick={() => void useDocumentStore.getState().create()}
+          >
+            {t('shell.sidebar.newSpecification')}
+          </Button>
+          <Button leadingIcon={<Import />} onClick={openImportDialog}>
+            {t('workspace.importWelcomeTitle')}
+          </Button>
+        </>
+      }
+    />
+  )
+}
