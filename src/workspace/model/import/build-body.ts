@@ -5,10 +5,12 @@ import { isSecretName } from '../variables'
 import type { PlacedRequest } from './build-document'
 import { asReference, openExample, openMarkup } from './credentials'
 import { expandVariables } from './expand-variables'
+import { groupBy } from './group-by'
 import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
 import { readPairs } from './read-address'
 import { readJson } from './read-json'
 import type { SourceBody, SourceFormField } from './source-api'
+import { uniqueName } from './unique-name'
 import type { Warnings } from './warnings'
 
 const formType = 'application/x-www-form-urlencoded'
@@ -47,8 +49,7 @@ export function bodyOf(
 /** Samples by media type, each under the name of its request where there are several. */
 export function contentOf(samples: readonly Sample[]): Record<string, MediaType> {
   const content: Record<string, MediaType> = {}
-  for (const mediaType of new Set(samples.map((sample) => sample.mediaType))) {
-    const uses = samples.filter((sample) => sample.mediaType === mediaType)
+  for (const [mediaType, uses] of groupBy(samples, (sample) => sample.mediaType)) {
     const shown = uses.filter(({ example }) => example !== undefined)
     content[mediaType] = {
       schema: uses.map(({ schema }) => schema).reduce(mergeSchemas),
@@ -63,9 +64,10 @@ function namedExamples(samples: readonly Sample[]): Record<string, Example> {
   const examples = new Map<string, Example>()
   for (const { label, example } of samples) {
     const wanted = label.replace(/[^\w.-]+/g, '_').replace(/^_+|_+$/g, '') || 'example'
-    let name = wanted
-    for (let count = 2; examples.has(name); count++) name = `${wanted}_${count}`
-    examples.set(name, { summary: label, value: example })
+    examples.set(
+      uniqueName(wanted, (name) => examples.has(name)),
+      { summary: label, value: example },
+    )
   }
   return Object.fromEntries(examples)
 }

@@ -5,9 +5,11 @@ import { bodyOf } from './build-body'
 import { type FoundParameter, parametersOf } from './build-parameters'
 import { responsesOf } from './build-responses'
 import { openText } from './credentials'
+import { groupBy } from './group-by'
 import { type Address, readAddress } from './read-address'
 import { readCredentials } from './read-credentials'
 import type { SourceApi, SourceAuth, SourceRequest } from './source-api'
+import { uniqueName } from './unique-name'
 import type { Warnings } from './warnings'
 
 /** A request on its way into the document. */
@@ -20,44 +22,23 @@ export interface PlacedRequest extends SourceRequest {
   proofs: SourceAuth[]
 }
 
-interface Place {
-  path: string
-  /** By method. */
-  requests: Map<string, PlacedRequest[]>
-}
-
 /** An OpenAPI 3.2 document with every request in it. Requests with the same method and path share an operation. */
 export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocument {
-  const places = new Map<string, Place>()
-  for (const request of api.requests) {
-    const placed = place(request, api.variables, warnings)
-    const { path, pathValues } = placed.address
-    // "/pets/{id}" and "/pets/{petId}" are the same place.
-    const shape = path.replace(/\{[^{}]*\}/g, '{}')
-    const existing = places.get(shape) ?? { path, requests: new Map() }
-    places.set(shape, existing)
-    const names = [...existing.path.matchAll(/\{([^{}]*)\}/g)].map(([, name]) => name!)
-    placed.parameters.unshift(
-      ...pathValues.map((field, index) => ({ in: 'path', ...field, name: names[index]! })),
-    )
-    const method = isMethodToken(request.method) ? request.method.toUpperCase() : 'GET'
-    if (method !== request.method.toUpperCase())
-      warnings.add('Unusable methods were replaced by GET', placed.label)
-    existing.requests.set(method, [...(existing.requests.get(method) ?? []), placed])
-  }
-
-  const main = mostFrequent([...places.values()].flatMap(({ requests }) => [...requests.values()].flat()))
+  const requests = underSharedBases(api.requests.map((request) => place(request, api.variables, warnings)))
+  const main = mostFrequentServer(requests)
   const schemes = new Map<string, JsonObject>()
   const paths: Record<string, PathItem> = {}
-  for (const { path, requests } of places.values()) {
-    const pathItem: PathItem = {}
-    for (const [method, group] of requests) {
-      setOperation(pathItem, method, operationOf(group, main, schemes, api, warnings))
+  // "/pets/{id}" and "/pets/{petId}" are the same place.
+  const places = groupBy(requests, ({ address }) => address.path.replace(/\{[^{}]*\}/g, '{}'))
+  for (const neighbours of places.values()) {
+    const { path } = neighbours[0]!.address
+    paths[path] = {}
+    for (const [method, group] of groupBy(neighbours, (request) => usableMethod(request, warnings))) {
+      setOperation(paths[path], method, operationOf(path, group, main, schemes, api, warnings))
       if (group.length > 1) {
         warnings.add('Requests with the same method and path share one operation', `${method} ${path}`)
       }
     }
-    paths[path] = pathItem
   }
   return {
     openapi: '3.2.0',
@@ -93,19 +74,37 @@ function place(
   return { ...request, label, address, parameters, proofs }
 }
 
-/** The server of most requests stands for the whole document. */
-function mostFrequent(requests: readonly PlacedRequest[]): Server | undefined {
-  const counts = new Map<string, { server: Server; count: number }>()
-  for (const { server } of requests.map(({ address }) => address)) {
-    if (!server) continue
-    const entry = counts.get(server.url!) ?? { server, count: 0 }
-    entry.count++
-    counts.set(server.url!, entry)
-  }
-  return [...counts.values()].sort((a, b) => b.count - a.count)[0]?.server
+/** "https://a.b" with "/v1/pets" is the place that others call "{{baseUrl}}/pets". */
+function underSharedBases(requests: readonly PlacedRequest[]): PlacedRequest[] {
+  const servers = new Map(
+    requests.flatMap(({ address: { server } }) => (server ? [[server.url!, server]] : [])),
+  )
+  return requests.map((request) => {
+    const { server, path } = request.address
+    const whole = server && server.url + path
+    const base = [...servers.values()].find(
+      ({ url }) => server && url!.length > server.url!.length && whole!.startsWith(`${url}/`),
+    )
+    if (!base) return request
+    return { ...request, address: { ...request.address, server: base, path: whole!.slice(base.url!.length) } }
+  })
+}
+
+function usableMethod({ method, label }: PlacedRequest, warnings: Warnings): string {
+  if (isMethodToken(method)) return method.toUpperCase()
+  warnings.add('Unusable methods were replaced by GET', label)
+  return 'GET'
+}
+
+/** It stands for the whole document. */
+function mostFrequentServer(requests: readonly PlacedRequest[]): Server | undefined {
+  const servers = requests.flatMap(({ address: { server } }) => (server ? [server] : []))
+  const groups = [...groupBy(servers, ({ url }) => url).values()]
+  return groups.sort((a, b) => b.length - a.length)[0]?.[0]
 }
 
 function operationOf(
+  path: string,
   group: readonly PlacedRequest[],
   main: Server | undefined,
   schemes: Map<string, JsonObject>,
@@ -118,7 +117,7 @@ function operationOf(
     ...new Map(group.flatMap(({ address: { server } }) => (server ? [[server.url, server]] : []))).values(),
   ]
   const isElsewhere = servers.some(({ url }) => url !== main?.url)
-  const parameters = parametersOf(group, variables)
+  const parameters = parametersOf(path, group, variables)
   const { requestBody, extensions } = bodyOf(group, variables, warnings)
   const description = group.length > 1 ? listOf(group) : first.description
   const security = securityOf(group, schemes)
@@ -156,13 +155,11 @@ function securityOf(group: readonly PlacedRequest[], schemes: Map<string, JsonOb
 
 /** The name of a scheme in the document, which gets it when it is new. */
 function nameOf({ name, scheme }: SourceAuth, schemes: Map<string, JsonObject>): string {
-  const wanted = name.replace(/[^\w.-]+/g, '_')
-  for (let count = 1; ; count++) {
-    const key = count === 1 ? wanted : `${wanted}_${count}`
-    const existing = schemes.get(key)
-    if (!existing) schemes.set(key, scheme)
-    if (!existing || JSON.stringify(existing) === JSON.stringify(scheme)) return key
-  }
+  const isOther = (key: string) =>
+    schemes.has(key) && JSON.stringify(schemes.get(key)) !== JSON.stringify(scheme)
+  const key = uniqueName(name.replace(/[^\w.-]+/g, '_'), isOther)
+  schemes.set(key, scheme)
+  return key
 }
 
 const unique = <Item>(items: readonly Item[]): Item[] => [...new Set(items)]

@@ -2,6 +2,7 @@ import type { Parameter } from '../../../openapi/document'
 import type { PlacedRequest } from './build-document'
 import { openText } from './credentials'
 import { expandVariables } from './expand-variables'
+import { groupBy } from './group-by'
 import { schemaOfAll, typedValue } from './infer-schema'
 import type { SourceField } from './source-api'
 
@@ -11,17 +12,21 @@ export interface FoundParameter extends SourceField {
 
 /** The parameters of all requests of an operation, with their values as examples. */
 export function parametersOf(
+  path: string,
   group: readonly PlacedRequest[],
   variables: ReadonlyMap<string, string>,
 ): Parameter[] {
-  const found = new Map<string, FoundParameter[]>()
-  for (const parameter of group.flatMap(({ parameters }) => parameters)) {
-    // Names of headers are the same in any case.
-    const name = parameter.in === 'header' ? parameter.name.toLowerCase() : parameter.name
-    const key = `${parameter.in} ${name}`
-    found.set(key, [...(found.get(key) ?? []), parameter])
-  }
-  return [...found.values()].map((uses) => {
+  const pathNames = [...path.matchAll(/\{([^{}]*)\}/g)].map(([, name]) => name!)
+  const found = group.flatMap(({ address, parameters }): FoundParameter[] => [
+    ...address.pathValues.map((field, index) => ({ ...field, in: 'path', name: pathNames[index]! })),
+    ...parameters,
+  ])
+  // Names of headers are the same in any case.
+  const byName = groupBy(
+    found,
+    ({ in: place, name }) => `${place} ${place === 'header' ? name.toLowerCase() : name}`,
+  )
+  return [...byName.values()].map((uses) => {
     const [{ in: place, name }] = uses as [FoundParameter]
     const valuesOf = (fields: readonly FoundParameter[]) => [
       ...new Set(

@@ -2,6 +2,7 @@ import type { Response } from '../../../openapi/document'
 import { contentOf, mediaTypeOf, type Sample } from './build-body'
 import type { PlacedRequest } from './build-document'
 import { asRemoved, openExample, openMarkup, openText } from './credentials'
+import { groupBy } from './group-by'
 import { schemaOf } from './infer-schema'
 import { readJson } from './read-json'
 import type { SourceResponse } from './source-api'
@@ -10,12 +11,9 @@ import type { SourceResponse } from './source-api'
 export function responsesOf(group: readonly PlacedRequest[]): Record<string, Response> {
   const saved = group.flatMap(({ responses }) => responses)
   if (saved.length === 0) return { 200: { description: 'Success', ...acceptedContent(group) } }
-  const byStatus = new Map<string, SourceResponse[]>()
-  for (const response of saved) {
-    const { status } = response
-    const key = status && status >= 100 && status < 600 ? String(status) : 'default'
-    byStatus.set(key, [...(byStatus.get(key) ?? []), response])
-  }
+  const byStatus = groupBy(saved, ({ status }) =>
+    status && status >= 100 && status < 600 ? String(status) : 'default',
+  )
   return Object.fromEntries(
     [...byStatus].map(([status, responses]) => {
       const samples = responses.filter(({ text }) => text).map(readSample)

@@ -3,7 +3,8 @@ import { isRecord, type JsonObject } from '../../../base/record'
 /** The plainest schema that a value satisfies. */
 export function schemaOf(value: unknown): JsonObject {
   if (value === null) return { type: 'null' }
-  if (Array.isArray(value)) return { type: 'array', items: schemaOfAll(value) }
+  // An empty list says nothing about its items.
+  if (Array.isArray(value)) return { type: 'array', ...(value.length > 0 && { items: schemaOfAll(value) }) }
   if (isRecord(value)) {
     const properties = Object.entries(value).map(([name, member]) => [name, schemaOf(member)])
     return { type: 'object', properties: Object.fromEntries(properties) }
@@ -18,9 +19,12 @@ export const schemaOfAll = (values: readonly unknown[]): JsonObject =>
 
 /** A schema for whatever satisfies one of the two. */
 export function mergeSchemas(one: JsonObject, other: JsonObject): JsonObject {
-  const { type: oneType, ...merged } = { ...other, ...one }
-  // A file has no type.
-  if (!one.type || !other.type) return one.contentMediaType === other.contentMediaType ? merged : {}
+  const merged = { ...other, ...one }
+  if (!one.type || !other.type) {
+    // A file has no type.
+    const isFile = one.contentMediaType && one.contentMediaType === other.contentMediaType
+    return isFile ? merged : {}
+  }
   const types = [...new Set([one.type, other.type].flat())].filter(
     (type, _, all) => type !== 'integer' || !all.includes('number'),
   )
@@ -34,7 +38,7 @@ export function mergeSchemas(one: JsonObject, other: JsonObject): JsonObject {
     merged.properties = Object.fromEntries(all)
   }
   if (isRecord(items) && isRecord(other.items)) merged.items = mergeSchemas(items, other.items)
-  return { type: types.length === 1 ? types[0] : types, ...merged }
+  return { ...merged, type: types.length === 1 ? types[0] : types }
 }
 
 /** What a text from a URL or form stands for: "5" a number, "05" a text. */

@@ -2,6 +2,7 @@ import type { Server } from '../../../openapi/document'
 import { holdsSecretFormat } from './credentials'
 import { expandVariables } from './expand-variables'
 import type { SourceField } from './source-api'
+import { uniqueName } from './unique-name'
 
 export interface Address {
   /** Absent for a URL that begins with its path. */
@@ -72,7 +73,8 @@ function readPath(
 ): Pick<Address, 'path' | 'pathValues'> {
   const pathValues: SourceField[] = []
   const add = (wanted: string, value = '') => {
-    const name = unusedName(wanted.replace(/^\$|[{}]/g, '') || 'value', pathValues)
+    const isTaken = (name: string) => pathValues.some((field) => field.name === name)
+    const name = uniqueName(wanted.replace(/^\$|[{}]/g, '') || 'value', isTaken, '')
     pathValues.push({ ...given.find((field) => field.name === wanted), name, value })
     return `{${name}}`
   }
@@ -93,12 +95,6 @@ function readPath(
   })
   const path = segments.join('/')
   return { path: path.startsWith('/') ? path : `/${path}`, pathValues }
-}
-
-function unusedName(wanted: string, taken: readonly SourceField[]): string {
-  let name = wanted
-  for (let count = 2; taken.some((field) => field.name === name); count++) name = `${wanted}${count}`
-  return name
 }
 
 /** The pairs of a query or of a form in its text form. */

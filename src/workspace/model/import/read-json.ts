@@ -8,8 +8,12 @@ export function readJson(text: string): { value: unknown } | undefined {
   const quoted = text.replace(/"(?:[^"\\\n]|\\.)*"|\{\{[^{}\n]+\}\}/g, (part) =>
     part.startsWith('"') ? part : JSON.stringify(part),
   )
-  const value: unknown = parse(quoted, errors, { allowTrailingComma: true })
-  if (errors.length > 0) return undefined
-  assertTree(value, text.length)
-  return { value }
+  try {
+    const value: unknown = parse(quoted, errors, { allowTrailingComma: true })
+    if (errors.length > 0) return undefined
+    assertTree(value, text.length)
+    return { value }
+  } catch {
+    return undefined // Nested too deeply to be more than a text.
+  }
 }

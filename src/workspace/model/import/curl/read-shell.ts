@@ -39,7 +39,7 @@ class ShellReader {
   #words: string[] = []
   #comment: string[] = []
   /** Delimiters of here-documents that begin with the next line. */
-  #heredocs: { command: ShellCommand; delimiter: string }[] = []
+  #heredocs: { command: ShellCommand; delimiter: string; isLiteral: boolean }[] = []
   #isRedirected = false
   readonly #script: ShellScript = { commands: [], variables: new Map() }
 
@@ -65,10 +65,10 @@ class ShellReader {
   #step(): void {
     if (this.#take(/[ \t]+|[\\`]\n/y)) return
     if (this.#take(/\n/y)) {
-      const isBlank = this.#words.length === 0
       this.#endCommand()
       this.#readHeredocs()
-      if (isBlank && this.#take(/[ \t]*\n/y)) this.#comment = []
+      // A comment belongs to what follows without a gap.
+      if (this.#take(/[ \t]*(?=\n)/y)) this.#comment = []
       return
     }
     const comment = this.#take(/#+[ \t]?(.*)/y)
@@ -76,9 +76,11 @@ class ShellReader {
       if (this.#words.length === 0) this.#comment.push(comment[1]!.trim())
       return
     }
-    const heredoc = this.#windows ? null : this.#take(/<<-?[ \t]*['"\\]?([\w.-]+)['"]?/y)
+    const heredoc = this.#windows ? null : this.#take(/<<-?[ \t]*(['"\\]?)([\w.-]+)['"]?/y)
     if (heredoc) {
-      this.#heredocs.push({ command: { words: this.#words, comment: '' }, delimiter: heredoc[1]! })
+      const [, quote, delimiter] = heredoc
+      const command = { words: this.#words, comment: '' }
+      this.#heredocs.push({ command, delimiter: delimiter!, isLiteral: quote !== '' })
       return
     }
     if (this.#take(/\d?>&\d/y)) return
@@ -171,7 +173,7 @@ class ShellReader {
   }
 
   #readHeredocs(): void {
-    for (const { command, delimiter } of this.#heredocs.splice(0)) {
+    for (const { command, delimiter, isLiteral } of this.#heredocs.splice(0)) {
       const lines: string[] = []
       while (this.#at < this.#text.length) {
         const line = this.#take(/[^\n]*/y)![0]
@@ -179,7 +181,8 @@ class ShellReader {
         if (line.trim() === delimiter) break
         lines.push(line)
       }
-      command.input = lines.join('\n')
+      const text = lines.join('\n')
+      command.input = isLiteral ? text : text.replace(/\$\{?([A-Za-z_]\w*)\}?/g, '{{$1}}')
     }
   }
 }

@@ -3,6 +3,7 @@ import { isSecretName } from '../../variables'
 import { openText } from '../credentials'
 import { expandVariables } from '../expand-variables'
 import type { SourceApi, SourceAuth, SourceField, SourceRequest, SourceResponse } from '../source-api'
+import { uniqueName } from '../unique-name'
 import type { Warnings } from '../warnings'
 import { readAuth } from './read-auth'
 import { readBody } from './read-body'
@@ -72,8 +73,8 @@ function addTag(
   tags: Map<string, JsonObject>,
 ): string {
   const shown = textOf(name).trim() || 'Folder'
-  let unique = parent !== undefined && tags.has(shown) ? `${parent} / ${shown}` : shown
-  for (let count = 2; tags.has(unique); count++) unique = `${shown} ${count}`
+  const wanted = parent !== undefined && tags.has(shown) ? `${parent} / ${shown}` : shown
+  const unique = uniqueName(wanted, (tag) => tags.has(tag), ' ')
   const about = openText(textOf(description))
   tags.set(unique, {
     name: unique,

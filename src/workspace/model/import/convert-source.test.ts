@@ -1,0 +1,128 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { isRecord } from '../../../base/record'
+import type { Parameter } from '../../../openapi/document'
+import { listOperations } from '../../../openapi/path-item'
+import { convertSource } from './convert-source'
+import { writeOpenApi32 } from './write-openapi32'
+
+const fixture = (name: string) => readFileSync(join(import.meta.dirname, 'fixtures', name), 'utf8')
+
+test.each([
+  [
+    'postman' as const,
+    'shop.json',
+    'shop.yaml',
+    9,
+    [
+      'Scripts are not part of a document: Shop.',
+      'Credentials were left out; the document only says which kind a request needs: List orders, Add item, Upload, Replace, Find product and 2 more.',
+      'Variables of server addresses have no value here: set a default, or choose an environment: region.',
+      'Requests with the same method and path share one operation: POST /orders/{orderId}/items.',
+      'Files are not part of a document and have to be chosen again: Upload, Replace.',
+      'Define these variables in an environment before you send requests: count, password.',
+    ],
+  ],
+  [
+    'curl' as const,
+    'commands.sh',
+    'commands.yaml',
+    10,
+    [
+      'Credentials were left out; the document only says which kind a request needs: Add a pet, Find pets, POST /v1/pets/{id}/photo.',
+      'Files are not part of a document and have to be chosen again: POST /v1/pets/{id}/photo, PUT /backups/today, PUT /backups/older.',
+      'Define these variables in an environment before you send requests: password, command.',
+    ],
+  ],
+])('%s: %s becomes %s', async (kind, source, document, requestCount, warnings) => {
+  const text = fixture(source)
+  const converted = convertSource(kind, text)
+  const written = await writeOpenApi32(converted.document, text)
+  expect(written).toBe(fixture(document))
+  expect(written).not.toMatch(/(?:curl|collection)-secret/)
+  expect(converted).toMatchObject({ requestCount, warnings })
+})
+
+test('no request of a published collection is lost', async () => {
+  const text = fixture('express-skeleton.json')
+  const { document, requestCount } = convertSource('postman', text)
+  await writeOpenApi32(document, text)
+  const operations = Object.values(document.paths!).flatMap(listOperations)
+  const found = operations.map(([, operation]) => JSON.stringify([operation.summary, operation.description]))
+  const names: string[] = []
+  const visit = (items: unknown) => {
+    for (const item of Array.isArray(items) ? items.filter(isRecord) : []) {
+      if (item.request) names.push(String(item.name))
+      visit(item.item)
+    }
+  }
+  visit(JSON.parse(text).item)
+  expect(requestCount).toBe(names.length)
+  expect(names.filter((name) => !found.some((texts) => texts.includes(name)))).toEqual([])
+})
+
+const wanted = { path: '/pets', method: 'post', query: ['q'], example: { a: "it's", b: 'x y' } }
+
+test.each([
+  ['a Unix shell', String.raw`curl 'https://a.example/pets?q=1' --data-raw '{"a":"it'\''s","b":"x y"}'`],
+  [
+    'a Unix shell with escapes',
+    String.raw`curl 'https://a.example/pets?q=1' --data-raw $'{"a":"it\'s","b":"x\u0020y"}'`,
+  ],
+  ['double quotes', String.raw`curl "https://a.example/pets?q=1" -d "{\"a\":\"it's\",\"b\":\"x y\"}"`],
+  [
+    'the Windows prompt',
+    'curl ^"https://a.example/pets?q=1^" ^\r\n  --data-raw ^"^{^\\^"a^\\^":^\\^"it\'s^\\^",^\\^"b^\\^":^\\^"x y^\\^"^}^"',
+  ],
+  [
+    'an old Windows prompt',
+    'curl "https://a.example/pets?q=1" ^\n --data "{\\"a\\":\\"it\'s\\",\\"b\\":\\"x y\\"}"',
+  ],
+  ['PowerShell', 'curl.exe `\n  -d \'{"a":"it\\u0027s","b":"x y"}\' `\n "https://a.example/pets?q=1"'],
+  [
+    'a prompt, a path and joined options',
+    `$ /usr/bin/curl -sXPOST -d'{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1`,
+  ],
+])('the same request from %s', (_, command) => {
+  const { document } = convertSource('curl', command)
+  const [[path, pathItem]] = Object.entries(document.paths!) as [[string, unknown]]
+  const [[method, operation]] = listOperations(pathItem) as [ReturnType<typeof listOperations>[0]]
+  const query = (operation.parameters as Parameter[]).map(({ name }) => name)
+  const example = operation.requestBody?.content?.['application/json']?.example
+  expect({ path, method, query, example }).toEqual(wanted)
+})
+
+test('what browsers copy of an upload is a form again', () => {
+  const { document } = convertSource(
+    'curl',
+    String.raw`curl 'https://a.example/b' -H 'content-type: multipart/form-data; boundary=--xy' -H 'sec-fetch-mode: cors' \
+      --data-raw $'----xy\r\nContent-Disposition: form-data; name="t"\r\n\r\n1\r\n----xy\r\nContent-Disposition: form-data; name="f"; filename="a.png"\r\n\r\n\r\n----xy--\r\n'`,
+  )
+  expect(document.paths).toMatchObject({
+    '/b': {
+      post: {
+        requestBody: {
+          content: {
+            'multipart/form-data': {
+              schema: {
+                type: 'object',
+                properties: { t: { type: 'integer' }, f: { contentMediaType: 'application/octet-stream' } },
+              },
+              example: { t: 1 },
+            },
+          },
+        },
+      },
+    },
+  })
+  expect(document.paths!['/b']!.post).not.toHaveProperty('parameters')
+})
+
+test.each([
+  ['curl', 'echo curl', 'No curl command with a URL was found.'],
+  ['postman', '{"info":{"name":"Empty"},"item":[]}', 'The collection holds no requests.'],
+  ['postman', `{"item":${'['.repeat(5)}`, /JSON/],
+] as const)('%s without a request is refused', (kind, text, message) => {
+  expect(() => convertSource(kind, text)).toThrow(message)
+})
