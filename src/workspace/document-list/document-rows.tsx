@@ -18,18 +18,16 @@ const keyOf = (row: ListRow) => (row.kind === 'document' ? row.documentId : `cha
 export function DocumentRows({ documentIds, openMenu }: { documentIds: string[]; openMenu: OpenRowMenu }) {
   const activeId = useDocumentStore((state) => state.activeId)
   const conversations = useConversationStore()
-  const [expanded, setExpanded] = useState<Record<string, boolean>>({})
+  /** What the user has opened and closed; by itself only the active document is open. */
+  const [toggled, setToggled] = useState<Record<string, boolean | undefined>>({})
   const [lastActive, setLastActive] = useState<string | null>(null)
   if (activeId !== lastActive) {
     setLastActive(activeId)
-    if (activeId) setExpanded({ ...expanded, [activeId]: true })
+    if (activeId) setToggled({ ...toggled, [activeId]: undefined })
   }
+  const isExpanded = (id: string) => toggled[id] ?? id === activeId
 
-  const rows = listRows(
-    documentIds,
-    (id) => expanded[id] ?? false,
-    (id) => conversationsOf(conversations, id),
-  )
+  const rows = listRows(documentIds, isExpanded, (id) => conversationsOf(conversations, id))
   const indexOf = (key: string | null) => rows.findIndex((row) => keyOf(row) === key)
   const activeAt = indexOf(activeId)
   const [focusedKey, setFocusedKey] = useState<string | null>(null)
@@ -46,10 +44,11 @@ export function DocumentRows({ documentIds, openMenu }: { documentIds: string[];
     rangeExtractor: (range) => [...new Set([...defaultRangeExtractor(range), stop])].sort((a, b) => a - b),
   })
   useEffect(() => {
-    if (activeAt >= 0) virtualizer.scrollToIndex(activeAt)
+    // With the conversation under it.
+    if (activeAt >= 0) virtualizer.scrollToIndex(Math.min(activeAt + 1, rows.length - 1))
   }, [activeId])
 
-  const toggle = (id: string) => setExpanded({ ...expanded, [id]: !expanded[id] })
+  const toggle = (id: string) => setToggled({ ...toggled, [id]: !isExpanded(id) })
 
   /** The row that a key leads to; a key may also do its work at once. */
   function destinationOf(key: string): number | undefined {

@@ -21,8 +21,6 @@ import './main-layout.css'
 export interface MainLayoutProps {
   /** The page's content; a function gets the button that collapses the sidebar, while there is one. */
   children: ReactNode | ((collapseButton: ReactNode) => ReactNode)
-  /** Lies over the content: the debugger. */
-  overlay?: ReactNode
   onDataModel?: () => void
   onSettings?: () => void
   /** Absent while the page refuses new documents. */
@@ -33,7 +31,6 @@ export interface MainLayoutProps {
 /** The frame of the workspace: documents on the left, the work area with its tools, the bottom panel, the footer. */
 export function MainLayout({
   children,
-  overlay,
   onSettings = openSettingsDialog,
   onNewSpec,
   ...listActions
@@ -92,7 +89,6 @@ export function MainLayout({
                 : children}
               <ToolDrawerHost />
               <EnvironmentDialogHost />
-              {overlay}
             </div>
           </TerminalSplit>
         </SplitterPanel>
@@ -104,8 +100,9 @@ export function MainLayout({
 
 /** Drawn anew when the name or the mark of unsaved changes does, not with every key. */
 function DocumentTitleBar() {
+  const { t } = useTranslation()
   const { name, dirty } = useDocumentStore(useShallow(activeTitle))
-  return <DesktopTitleBar title={name} dirty={dirty} />
+  return <DesktopTitleBar title={name ?? t('shell.sidebar.apiWorkspace')} dirty={dirty} />
 }
 
 function activeTitle({ documents, activeId }: DocumentStore) {

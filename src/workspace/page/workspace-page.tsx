@@ -1,8 +1,11 @@
 import { useEffect } from 'react'
+import { useNavigate } from 'react-router'
 import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { openPickedFile } from '../active-document/open-picked-file'
 import { bootstrapWorkspace, useDocumentStore } from '../documents/use-document-store'
 import { FileSyncDialog } from '../import/file-sync-dialog'
 import { GlobalImportDropzone } from '../import/global-import-dropzone'
+import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
 
@@ -22,6 +25,8 @@ export function WorkspacePage() {
   )
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
 
+  const navigate = useNavigate()
+
   useEffect(() => void bootstrapWorkspace(), [])
 
   useEffect(() => {
@@ -36,7 +41,20 @@ export function WorkspacePage() {
   return (
     <>
       {isOpen ? (
-        <WorkspaceView key={`${documentId}:${revision}:${conversationId}`} documentId={documentId} />
+        // The frame stays when the document changes: the list keeps its place and the terminal its work.
+        <MainLayout
+          onDataModel={() => void navigate('/models')}
+          onNewSpec={() => void useDocumentStore.getState().create()}
+          onImportSpec={(file) => void openPickedFile(file)}
+        >
+          {(collapseButton) => (
+            <WorkspaceView
+              key={`${documentId}:${revision}:${conversationId}`}
+              documentId={documentId}
+              collapseButton={collapseButton}
+            />
+          )}
+        </MainLayout>
       ) : (
         <OpeningScreen />
       )}

@@ -1,4 +1,4 @@
-import { lazy, useState } from 'react'
+import { lazy, type ReactNode, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
@@ -8,9 +8,7 @@ import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { tryToChange } from '../active-document/edit-document'
-import { openPickedFile } from '../active-document/open-picked-file'
 import { useDocumentStore } from '../documents/use-document-store'
-import { MainLayout } from '../layout/main-layout'
 import { deletePart } from '../model/delete-part'
 import { useWorkspaceTabs } from '../tabs/use-workspace-tabs'
 import { PromoteScratchDialog } from './promote-scratch-dialog'
@@ -18,18 +16,22 @@ import { WorkspaceBody } from './workspace-body'
 
 const TestDrawer = lazy(prefetchDebugWorkbench)
 
-/** One document with everything around it. Another document, or the disk's version of this one, gets a new view. */
-export function WorkspaceView({ documentId }: { documentId: string }) {
+interface WorkspaceViewProps {
+  documentId: string
+  collapseButton: ReactNode
+}
+
+/** The work on one document. Another document, or the disk's version of this one, gets a new view. */
+export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps) {
   const { pathname, state } = useLocation()
   const navigate = useNavigate()
   const mode = pathname.slice(1) || 'spec'
   const isTesting = mode === 'test' || (mode === 'environment' && state?.from === '/test')
   const tabs = useWorkspaceTabs(documentId, mode)
   const [promotedId, setPromotedId] = useState<string>()
-  const { create, save } = useDocumentStore.getState()
 
   useShortcut('file.save', () => {
-    void save(documentId)
+    void useDocumentStore.getState().save(documentId)
     return true
   })
 
@@ -46,39 +48,25 @@ export function WorkspaceView({ documentId }: { documentId: string }) {
   const requests = { documentId, tabs, onDelete: remove }
 
   return (
-    <MainLayout
-      onDataModel={() => void navigate('/models')}
-      onNewSpec={() => void create()}
-      onImportSpec={(file) => void openPickedFile(file)}
-      overlay={
-        <KeepAlive visible={isTesting}>
-          <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
-            <TestDrawer
-              {...requests}
-              onClose={() => void navigate('/spec')}
-              onPromoteScratch={setPromotedId}
-            />
-          </ChunkErrorBoundary>
-        </KeepAlive>
-      }
-    >
-      {(collapseButton) => (
-        <>
-          {promotedId !== undefined && (
-            <PromoteScratchDialog
-              documentId={documentId}
-              scratchId={promotedId}
-              onClose={() => setPromotedId(undefined)}
-              onPromoted={(node) => {
-                setPromotedId(undefined)
-                if (node) tabs.promoteScratch(promotedId, node)
-                else tabs.closeScratch(promotedId)
-              }}
-            />
-          )}
-          <WorkspaceBody {...requests} mode={mode} collapseButton={collapseButton} />
-        </>
+    <>
+      {promotedId !== undefined && (
+        <PromoteScratchDialog
+          documentId={documentId}
+          scratchId={promotedId}
+          onClose={() => setPromotedId(undefined)}
+          onPromoted={(node) => {
+            setPromotedId(undefined)
+            if (node) tabs.promoteScratch(promotedId, node)
+            else tabs.closeScratch(promotedId)
+          }}
+        />
       )}
-    </MainLayout>
+      <WorkspaceBody {...requests} mode={mode} collapseButton={collapseButton} />
+      <KeepAlive visible={isTesting}>
+        <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
+          <TestDrawer {...requests} onClose={() => void navigate('/spec')} onPromoteScratch={setPromotedId} />
+        </ChunkErrorBoundary>
+      </KeepAlive>
+    </>
   )
 }

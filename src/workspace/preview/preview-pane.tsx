@@ -68,6 +68,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
   const isVisual = viewMode === 'visual'
+  const isJson = /^\s*\{/.test(props.yamlValue)
 
   const viewer = (scope: string, input: unknown, actions?: object) => (
     <ChunkErrorBoundary scope={scope} loading={<DocumentPlaceholder />}>
@@ -129,7 +130,7 @@ export function PreviewPane(props: PreviewPaneProps) {
           onValueChange={(mode) => onViewModeChange(mode as PreviewViewMode)}
           options={[
             { value: 'visual', label: t('preview.design'), icon: <Route /> },
-            { value: 'yaml', label: t('preview.yaml'), icon: <FileCode2 /> },
+            { value: 'yaml', label: isJson ? 'JSON' : t('preview.yaml'), icon: <FileCode2 /> },
           ]}
         />
         {!isVisual && (
