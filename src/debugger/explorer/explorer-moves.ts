@@ -26,23 +26,33 @@ export function canDrop(_dragged: ExplorerNode, target: ExplorerNode, position: 
   }
 }
 
-/** @param nodes the tree as it looks after the move */
+/**
+ * What a drag asks of the document. A node that was merely put into another folder takes its place there by name: that
+ * leaves the other requests, and their lines in the file, alone.
+ *
+ * @param nodes the tree as it looks after the move
+ * @param isReorder the node has kept its parent
+ */
 export function describeMove(
   nodes: ExplorerNode[],
   moved: ExplorerNode,
   parentId: string | null,
+  isReorder = false,
 ): NavigatorMove | undefined {
   const siblings = (parentId === null ? undefined : findTreeNode(nodes, parentId)?.children) ?? nodes
-  const siblingOrder = siblings.flatMap((node) => folderOf(node.id) ?? refOf(node) ?? [])
+  const isPutInto = !isReorder && siblings.at(-1)?.id === moved.id
+  const siblingOrder = isPutInto
+    ? undefined
+    : siblings.flatMap((node) => folderOf(node.id) ?? refOf(node) ?? [])
   const parent = folderOf(parentId)
   const ref = refOf(moved)
   const name = folderOf(moved.id)
   if (ref) {
-    const orderedRefs = siblingOrder.filter((sibling) => typeof sibling !== 'string')
+    const orderedRefs = siblingOrder?.filter((sibling) => typeof sibling !== 'string')
     return { kind: 'operation', ref, folder: parent, orderedRefs, siblingOrder }
   }
   if (name === null) return undefined
-  const orderedNames = siblingOrder.filter((sibling) => typeof sibling === 'string')
+  const orderedNames = siblingOrder?.filter((sibling) => typeof sibling === 'string')
   return { kind: 'folder', name, parent, orderedNames, siblingOrder }
 }
 

@@ -81,8 +81,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
       })
     : []
 
-  const move = (after: ExplorerNode[], moved: ExplorerNode, parentId: string | null) => {
-    const described = describeMove(after, moved, parentId)
+  const move = (...change: Parameters<typeof describeMove>) => {
+    const described = describeMove(...change)
     if (described) folders.move(described)
   }
 
@@ -126,7 +126,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
             canDrag={canDrag}
             canDrop={canDrop}
             onMove={move}
-            onReorder={({ nodes, moved, parentId }) => move(nodes, moved, parentId)}
+            onReorder={({ nodes, moved, parentId }) => move(nodes, moved, parentId, true)}
           />
         </div>
       )}

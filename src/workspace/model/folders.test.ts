@@ -104,6 +104,17 @@ test.each<[string, (document: OpenApiDocument) => OpenApiDocument, [string, stri
   expect(edit(shop, step)).toBe(changes.reduce((text, [old, changed]) => text.replace(old, changed), shop))
 })
 
+test('a request that is put into a folder changes no other, and forgets its old place', () => {
+  const placed = shop.replace('summary: Health\n', 'summary: Health\n      x-order: 3\n')
+  const ref = { path: '/health', method: 'get' }
+  const text = edit(placed, (document) => dragOperation(document, { ref, folder: 'admin' }))
+  expect(text).toBe(
+    shop
+      .replace('parent: pets}\n', 'parent: pets}\n  - name: admin\n')
+      .replace('summary: Health\n', 'summary: Health\n      tags:\n        - admin\n'),
+  )
+})
+
 test('a request that is moved within its folder keeps its other folders', () => {
   const ref = { path: '/pets', method: 'post' }
   const text = edit(shop, (document) => dragOperation(document, { ref, folder: 'pets', orderedRefs: [ref] }))

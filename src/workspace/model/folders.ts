@@ -14,7 +14,8 @@ export interface OperationDrag {
   ref: EndpointLocation
   /** Null for the root. */
   folder: string | null
-  orderedRefs: EndpointLocation[]
+  /** The folder's operations; without them all places stay as they are. */
+  orderedRefs?: EndpointLocation[]
   /** Folders and operations of the new parent together, as they stand after the drag. */
   siblingOrder?: Sibling[]
 }
@@ -22,7 +23,8 @@ export interface OperationDrag {
 export interface FolderDrag {
   name: string
   parent: string | null
-  orderedNames: string[]
+  /** The parent's folders; without them all places stay as they are. */
+  orderedNames?: string[]
   siblingOrder?: Sibling[]
 }
 
@@ -84,7 +86,10 @@ export function moveFolder(document: OpenApiDocument, folder: string, newParent:
     }
     if (above.has(name)) throw new Error('Cannot move a folder into its own descendant.')
   }
-  return mapTags(declared, (tag) => (nameIn(tag.name) === name ? withParent(tag, parent) : tag))
+  return mapTags(declared, (tag) => {
+    const isMoved = nameIn(tag.name) === name && nameIn(tag.parent) !== parent
+    return isMoved ? withPlace(withParent(tag, parent), -1) : tag
+  })
 }
 
 /** The operation leaves every other folder, unless it lies in this one already. */
@@ -100,8 +105,9 @@ export function moveOperationToFolder(
   const name = folder?.trim()
   const before = filingsOf(operation)
   if (name ? before.includes(name) : before.length === 0) return declared
-  const { tags: _, ...loose } = operation
-  const moved = name ? { ...operation, tags: [name] } : loose
+  // Its place among the former siblings means nothing here.
+  const { tags: _, ...loose } = withPlace(operation, -1)
+  const moved = name ? { ...withPlace(operation, -1), tags: [name] } : loose
   const result = {
     ...declared,
     paths: { ...declared.paths, [path]: withOperation(pathItem, method, moved) },
@@ -131,12 +137,13 @@ export function listInGroups(document: OpenApiDocument, name: string, companions
 export function dragOperation(document: OpenApiDocument, drag: OperationDrag): OpenApiDocument {
   const { ref, folder, orderedRefs, siblingOrder } = drag
   const moved = moveOperationToFolder(document, ref, folder)
-  return orderSiblings(reorderOperations(moved, folder, orderedRefs), siblingOrder)
+  return orderSiblings(orderedRefs ? reorderOperations(moved, folder, orderedRefs) : moved, siblingOrder)
 }
 
 export function dragFolder(document: OpenApiDocument, drag: FolderDrag): OpenApiDocument {
   const { name, parent, orderedNames, siblingOrder } = drag
-  return orderSiblings(reorderFolders(moveFolder(document, name, parent), parent, orderedNames), siblingOrder)
+  const moved = moveFolder(document, name, parent)
+  return orderSiblings(orderedNames ? reorderFolders(moved, parent, orderedNames) : moved, siblingOrder)
 }
 
 /** Gives the folders of a parent their places; those that are not listed lose theirs. */
