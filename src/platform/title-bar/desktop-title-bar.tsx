@@ -41,7 +41,7 @@ function TitleBar({ title = product, dirty = false, desktop }: DesktopTitleBarPr
       <div className="kr-title-bar-title">
         {title}
         {dirty && ' •'}
-        <span> · {product}</span>
+        {title !== product && <span> · {product}</span>}
       </div>
       <UpdateIndicator />
       {desktop.platform !== 'darwin' && (
