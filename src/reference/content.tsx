@@ -51,14 +51,12 @@ export function Content({
 
   const begin = useRef(selected)
   useEffect(() => {
-    if (!region || !begin.current) return
-    if (begin.current === operations[0]) {
-      begin.current = undefined
-      return
-    }
-    startJump()
-    list.current?.scrollTo(begin.current)
+    if (!region) return
+    const operation = begin.current
     begin.current = undefined
+    if (!operation || operation === operations[0]) return
+    startJump()
+    list.current?.scrollTo(operation)
   }, [region, operations, startJump])
 
   const { title, description } = document.info ?? {}

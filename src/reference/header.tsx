@@ -13,7 +13,8 @@ export interface HeaderConfig {
   navItems?: { label: string; href?: string; onClick?: () => void }[]
   actions?: ReactNode
   showThemeToggle?: boolean
-  showSettings?: boolean
+  /** There are none yet. */
+  showSettings?: false
 }
 
 interface ViewerHeaderProps {

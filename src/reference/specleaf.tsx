@@ -3,6 +3,7 @@ import {
   type ReactNode,
   type Ref,
   useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useMemo,
   useRef,
@@ -48,6 +49,8 @@ export interface SpecleafProps extends OperationActions {
   controlledTheme?: ViewerTheme
   header?: HeaderConfig
   showTree?: boolean
+  /** There are none yet. */
+  showCodeExamples?: false
   treeWidth?: number
 }
 
@@ -90,10 +93,12 @@ export function Specleaf(props: SpecleafProps) {
     operations[0]
   const content = useRef<ContentHandle>(null)
   const treeView = useRef<TreeViewHandle>(null)
-  const { onActiveOperationChange } = props
+  const reportActive = useEffectEvent((operation: ReferenceOperation) =>
+    props.onActiveOperationChange?.(operation),
+  )
   useEffect(() => {
-    if (selected) onActiveOperationChange?.(selected)
-  }, [selected, onActiveOperationChange])
+    if (selected) reportActive(selected)
+  }, [selected])
 
   const urls = useMemo(() => serverUrls(reference?.document?.servers), [reference])
   const [chosenUrl, setChosenUrl] = useState('')
