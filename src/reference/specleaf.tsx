@@ -111,14 +111,14 @@ export function Specleaf(props: SpecleafProps) {
     props.onOperationChange?.(operation)
     content.current?.scrollTo(operation)
   }
-  // The tree marks what is selected, however it came to be.
+  // The tree marks what is selected, however it came to be; in a drawer the tree comes later.
   useEffect(() => {
     const marked = treeView.current?.getSelectedNode()
     if (!selected || (marked && operationOf(marked) === selected)) return
     treeView.current?.locateNode(
       (node) => node.metadata?.kind === 'operation' && operationOf(node) === selected,
     )
-  }, [selected, operationOf])
+  }, [selected, operationOf, isTablet, isNavigationOpen])
 
   useImperativeHandle(props.ref, () => ({
     getRootElement: () => root.current,
