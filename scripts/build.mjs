@@ -54,6 +54,8 @@ export async function build(parts = ['page', 'window', 'host']) {
       bundle({
         ...common,
         ssr: { noExternal: /^(?!@napi-rs|node:)/ },
+        // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
+        resolve: { alias: { 'proxy-agent': 'undici' } },
         build: {
           outDir: 'build/host',
           target: 'node20',
