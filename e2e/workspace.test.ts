@@ -1,0 +1,141 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { KeyInput, Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { openApp } from './app'
+
+const click = (page: Page, name: string, role = '') =>
+  page.locator(`::-p-aria([name="${name}"]${role && `[role="${role}"]`})`).click()
+
+async function chord(page: Page, ...keys: KeyInput[]) {
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys.toReversed()) await page.keyboard.up(key)
+}
+
+/** The rows of the explorer in view, each indented by its level. */
+const explorer = (page: Page) =>
+  page.$$eval('.kr-explorer [role="treeitem"]', (rows) =>
+    rows
+      .filter((row) => (row as HTMLElement).offsetParent)
+      .map((row) => '  '.repeat(Number(row.ariaLevel) - 1) + row.ariaLabel),
+  )
+
+const placeOf = async (page: Page, name: string) => {
+  const rows = await page.$$(`.kr-explorer ::-p-aria([name="${name}"][role="treeitem"])`)
+  for (const row of rows) if (await row.isVisible()) return { row, ...(await row.boundingBox())! }
+  throw new Error(`The explorer does not show ${name}.`)
+}
+
+async function addRequest(page: Page, [title, method, path, folder]: string[]) {
+  await click(page, 'New quick request')
+  await click(page, 'HTTP', 'menuitem')
+  await click(page, 'Save to spec')
+  await page.locator('::-p-aria([name="Operation name"])').fill(title!)
+  await page.locator('::-p-aria([name="Method"])').fill(method!)
+  await page.locator('::-p-aria([name="Path"])').fill(path!)
+  if (await page.$(`[role="dialog"] ::-p-aria([name="${folder}"][role="button"])`)) {
+    await click(page, folder!, 'button')
+  } else {
+    await click(page, 'New folder', 'button')
+    await page.keyboard.type(folder!)
+    await page.keyboard.press('Enter')
+  }
+  await click(page, 'Save to specification')
+  await page.waitForSelector('.kr-modal', { hidden: true })
+}
+
+async function drag(page: Page, name: string, onto: string) {
+  const { row, x, y } = await placeOf(page, name)
+  await page.mouse.move(x + 60, y + 10)
+  const handle = (await (await row.$('.kre-tree-dragHandle'))!.boundingBox())!
+  await page.mouse.move(handle.x + 4, handle.y + 8)
+  await page.mouse.down()
+  const target = await placeOf(page, onto)
+  await page.mouse.move(target.x + 80, target.y + 12, { steps: 5 })
+  await page.mouse.move(target.x + 80, target.y + 14)
+  await page.waitForSelector('.kre-tree-dropIndicatorChild')
+  await page.mouse.up()
+}
+
+const written = `openapi: 3.2.0
+info:
+  title: Shop
+  version: 1.0.0
+servers:
+  - url: http://localhost:8080
+paths:
+  /pets:
+    get:
+      tags:
+        - Pets
+      summary: List pets
+      responses:
+        '200':
+          description: Successful response
+    post:
+      tags:
+        - Sales
+      summary: Buy a pet
+      responses:
+        '200':
+          description: Successful response
+  /orders:
+    get:
+      tags:
+        - Sales
+      summary: List orders
+      responses:
+        '200':
+          description: Successful response
+tags:
+  - name: Pets
+  - name: Sales
+`
+
+test('a new API is designed, saved and found again, and its file reads as if written by hand', async () => {
+  const { page, home, quit } = await openApp()
+  await page.setViewport({ width: 1280, height: 800 })
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await page.waitForSelector('::-p-text(New specification)')
+  await chord(page, 'Control', 'n')
+  await addRequest(page, ['List pets', 'get', '/pets', 'Pets'])
+  await addRequest(page, ['Buy a pet', 'post', '/pets', 'Pets'])
+  await addRequest(page, ['List orders', 'get', '/orders', 'Orders'])
+  await drag(page, 'POST Buy a pet', 'Orders')
+
+  const { row } = await placeOf(page, 'Orders')
+  await row.focus()
+  await chord(page, 'Shift', 'F10')
+  await click(page, 'Rename folder')
+  await page.locator('::-p-aria([name="Folder name"])').fill('Sales')
+  await page.keyboard.press('Enter')
+  const tree = ['Spec', '  Pets', '    GET List pets', '  Sales', '    POST Buy a pet', '    GET List orders']
+  await vi.waitFor(async () => expect(await explorer(page)).toEqual(tree), 5000)
+
+  await click(page, 'API Workspace', 'button')
+  await click(page, 'YAML')
+  await page.locator('.monaco-editor .view-lines').click()
+  await chord(page, 'Control', 'Home')
+  for (const key of ['ArrowDown', 'ArrowDown', 'End'] as const) await page.keyboard.press(key)
+  await chord(page, 'Control', 'Shift', 'ArrowLeft')
+  await chord(page, 'Control', 'Shift', 'ArrowLeft')
+  await page.keyboard.type('Shop')
+  await chord(page, 'Control', 's')
+  await page.locator('.kr-modal input').fill(join(home, 'shop.yaml'))
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('::-p-text(shop.yaml)')
+  await vi.waitFor(() => expect(readFileSync(join(home, 'shop.yaml'), 'utf8')).toBe(written))
+
+  await page.reload()
+  await page.waitForSelector('.monaco-editor .view-line')
+  await click(page, 'Design')
+  await page.waitForSelector('.kre-oas-content ::-p-text(Shop)')
+  expect(
+    await page.$$eval('.kre-oas-content h2', (titles) => titles.map((title) => title.textContent)),
+  ).toEqual(['List pets', 'Buy a pet', 'List orders'])
+  await click(page, 'Expand all')
+  expect(await explorer(page)).toEqual(tree)
+  await quit()
+})
