@@ -17,7 +17,7 @@ export function upgradeFrom20To30(document: JsonObject): JsonObject {
   const components = upgradeComponents(source)
   const upgraded = present({
     openapi: '3.0.4',
-    info,
+    info: withAddressOfTerms(info as JsonObject),
     servers: serversOf(document, schemes),
     ...rest,
     paths: mapMembers(paths, (pathItem, path) =>
@@ -26,6 +26,13 @@ export function upgradeFrom20To30(document: JsonObject): JsonObject {
     components: Object.keys(components).length > 0 ? components : undefined,
   })
   return finishSchemas(upgraded, source)
+}
+
+/** 2.0 takes any text for the terms of service, later versions an address. */
+function withAddressOfTerms(info: JsonObject): JsonObject {
+  const { termsOfService: terms } = info
+  if (typeof terms !== 'string') return info
+  return { ...info, termsOfService: terms.replace(/[^\w:/?#[\]@!$&'()*+,;=%.~-]+/g, encodeURIComponent) }
 }
 
 function upgradeComponents(source: Source): JsonObject {

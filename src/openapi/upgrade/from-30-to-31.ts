@@ -14,12 +14,24 @@ export function upgradeFrom30To31(document: JsonObject): JsonObject {
 
 function upgradeObject(node: JsonObject, context: ReferenceContext, path: readonly string[]): JsonObject {
   if (context === 'schema') return upgradeSchema(node, path)
+  if (context === 'link' && isRecord(node.parameters)) {
+    return { ...node, parameters: textsOf(node.parameters) }
+  }
   if (context !== 'object') return node
   // A parameter, header or media type: nothing else of these has an example.
   const { example, ...rest } = node
   const upgraded = 'example' in node ? { ...rest, examples: { default: { value: example } } } : node
   return withProtocolSchemas(upgraded)
 }
+
+/** Where a constant for a link's parameter was a number, it is a text now. */
+const textsOf = (parameters: JsonObject): JsonObject =>
+  Object.fromEntries(
+    Object.entries(parameters).map(([name, value]) => [
+      name,
+      typeof value === 'string' ? value : JSON.stringify(value),
+    ]),
+  )
 
 const protocolSettings = PROTOCOLS.map((protocol) => `x-${protocol}`)
 

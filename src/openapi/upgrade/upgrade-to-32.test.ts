@@ -143,7 +143,13 @@ test('around its schemas, a 3.0 document changes where 3.1 differs', async () =>
   const operation = (content: object, schema: object) => ({
     requestBody: { content },
     responses: {
-      default: { description: 'ok', headers: { example: { schema: { example: 1 }, example: 1 } } },
+      default: {
+        description: 'ok',
+        headers: {
+          example: { schema: { example: 1 }, example: 1 },
+        },
+        links: { next: { operationId: 'a', parameters: { page: 2, of: '$request.body' } } },
+      },
     },
     'x-websocket': { url: 'ws://a', messages: [{ body: { example: 1 }, responseSchema: schema }] },
   })
@@ -158,7 +164,10 @@ test('around its schemas, a 3.0 document changes where 3.1 differs', async () =>
     responses: {
       default: {
         description: 'ok',
-        headers: { example: { schema: { examples: [1] }, examples: { default: { value: 1 } } } },
+        headers: {
+          example: { schema: { examples: [1] }, examples: { default: { value: 1 } } },
+        },
+        links: { next: { operationId: 'a', parameters: { page: '2', of: '$request.body' } } },
       },
     },
   })
