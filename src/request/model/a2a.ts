@@ -62,7 +62,9 @@ const isMethodOf = (version: A2AVersion, method: unknown): method is string =>
 const isEnveloped = ({ binding }: A2AConfig): boolean => (binding ?? 'JSONRPC') === 'JSONRPC'
 
 export function checkA2AVersion(config: A2AConfig): A2AVersion {
-  const version = config.version ?? '1.0'
+  const given = config.version ?? '1.0'
+  // YAML reads a version without quotes as a number.
+  const version = typeof given === 'number' ? given.toFixed(1) : given
   if (version !== '1.0' && version !== '0.3') throw new Error(`Unsupported A2A version: ${version}`)
   if (!bindings.includes(config.binding ?? 'JSONRPC')) throw new Error('Unknown A2A binding.')
   if (version === '0.3' && !isEnveloped(config)) {
