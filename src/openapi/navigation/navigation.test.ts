@@ -28,6 +28,12 @@ const pets = {
   components: { schemas: { Zoo: {}, Ant: {}, Old: { 'x-korrindal-ignore': true } } },
 }
 
+test('a copied operation is a node of its own', () => {
+  const paths = { '/a': { get: { operationId: 'a' } }, '/b': { get: { operationId: 'a' } } }
+  const { root } = buildNavigationTree({ paths })
+  expect(outline(root)).toEqual(['APIs <section:apis>', '  a <op:root:a>', '  a <op:root:get:/b>'])
+})
+
 test('the navigator has a folder for each tag, and untagged operations beside them', () => {
   const { root, warnings } = buildNavigationTree(pets)
   expect(outline(root)).toEqual([

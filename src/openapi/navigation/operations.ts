@@ -26,13 +26,17 @@ export function collectOperations(
   showInternal: boolean,
 ) {
   const found: OperationRecord[] = []
+  const taken = new Set<string | undefined>()
   for (const [path, pathItem] of readRecords(document[section])) {
     for (const [method, operation] of listOperations(pathItem)) {
       if (!showInternal && isHidden(operation)) continue
       const summary = readText(operation.summary)
       const operationId = readText(operation.operationId)
+      // A copied operation has the id of its model until somebody changes it.
+      const ownId = taken.has(operationId) ? undefined : operationId
+      taken.add(operationId)
       found.push({
-        id: operationId ?? `${method}:${path}`,
+        id: ownId ?? `${method}:${path}`,
         name: summary ?? operationId ?? `${method.toUpperCase()} ${path}`,
         tags: [...new Set(readTexts(operation.tags))],
         order: readOrder(operation),
