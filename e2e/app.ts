@@ -22,10 +22,15 @@ export interface App {
   kill(): Promise<void>
 }
 
+const homes: string[] = []
+process.once('exit', () => {
+  for (const home of homes) rmSync(home, { recursive: true, force: true, maxRetries: 3 })
+})
+
 /** A data folder that goes when the tests end. */
 export function temporaryHome(): string {
   const home = mkdtempSync(join(tmpdir(), 'korrindal-'))
-  process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 3 }))
+  homes.push(home)
   return home
 }
 

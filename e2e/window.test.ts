@@ -206,6 +206,22 @@ test('a reload ends the requests of the old page', async () => {
   await app.quit()
 })
 
+test('a page that crashes starts again where it was', async () => {
+  const app = await openApp()
+  await app.page.evaluate(() => {
+    location.hash = '/quality'
+  })
+  const crash = await app.page.createCDPSession()
+  crash.send('Page.crash').catch(() => {})
+  await expect
+    .poll(() => app.page.evaluate(() => document.querySelector('#root > *') && location.hash).catch(() => ''))
+    .toBe('#/quality')
+  expect(await app.page.evaluate(() => window.desktopApi!.getWindowState())).toMatchObject({
+    maximized: false,
+  })
+  expect(await app.quit()).toBe(0)
+})
+
 test('a page that hangs does not keep the program alive', async () => {
   const app = await openApp()
   const exited = new Promise((done) => app.process.once('exit', done))
@@ -231,7 +247,7 @@ test('neither process outlives the other', async () => {
   const second = await openApp()
   const browser = (await processOf(second.home)).pid!
   kill(second.process.pid!)
-  await expect.poll(() => isAlive(browser), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => isAlive(browser)).toBe(false)
 })
 
 test('a second start wakes the first; after a crash a new one takes over', async () => {

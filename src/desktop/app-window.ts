@@ -97,6 +97,13 @@ export class AppWindow {
     this.browser.once('disconnected', () => {
       if (!this.#closing) onGone(!closedByHand)
     })
+    // Work is kept, so a page that crashed just starts again. One that can't gets the browser's own sign of trouble.
+    let lastCrash = Number.NEGATIVE_INFINITY
+    this.page.on('error', () => {
+      const startsAgain = performance.now() - lastCrash > 10_000
+      lastCrash = performance.now()
+      if (startsAgain) void this.protocol.send('Page.reload').catch(() => {})
+    })
   }
 
   /** Links to the web open in the system's browser; the application's page stays. */
