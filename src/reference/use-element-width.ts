@@ -4,7 +4,8 @@ import { type RefObject, useLayoutEffect, useState } from 'react'
 export function useElementWidth(element: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0)
   useLayoutEffect(() => {
-    const measure = () => setWidth(element.current!.clientWidth)
+    // A hidden viewer has no width; it keeps its layout, and with that what the reader has opened and searched.
+    const measure = () => setWidth((width) => element.current!.clientWidth || width)
     measure()
     const sizes = new ResizeObserver(measure)
     sizes.observe(element.current!)

@@ -3,7 +3,7 @@ import type { ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import { detectVersion } from '../../openapi/version'
-import type { ReferenceOperation, SpecleafHandle } from '../../reference'
+import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -58,7 +58,11 @@ export interface PreviewPaneProps {
 }
 
 /** The viewer has no bar of its own here. */
-export const defaultViewerOptions = { showThemeToggle: false, showSettings: false, title: '' }
+export const defaultViewerOptions: SpecleafProps['header'] = {
+  showThemeToggle: false,
+  showSettings: false,
+  title: '',
+}
 
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {

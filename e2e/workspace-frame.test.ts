@@ -1,0 +1,108 @@
+import type { KeyInput, Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { openApp } from './app'
+import { documentStoreOf } from './document-store'
+
+async function openWorkspace(home?: string) {
+  const app = await openApp({ home })
+  await app.page.setViewport({ width: 1280, height: 800 })
+  await app.page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await app.page.waitForSelector('.kr-file-list')
+  return app
+}
+
+const click = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
+
+async function press(page: Page, ...keys: KeyInput[]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+const sidebarWidth = (page: Page) =>
+  page.$eval('#korrindal-body-stage', (stage) => Math.round(stage.getBoundingClientRect().left))
+
+async function dragSidebarTo(page: Page, x: number) {
+  const handle = await page.waitForSelector('[aria-label="Resize navigation sidebar"]')
+  const { x: left, width } = (await handle!.boundingBox())!
+  await page.mouse.move(left + width / 2, 300)
+  await page.mouse.down()
+  await page.mouse.move(x, 300, { steps: 5 })
+  await page.mouse.up()
+}
+
+test('a sidebar that is dragged too narrow becomes a rail, also after a restart, and opens as it was', async () => {
+  const first = await openWorkspace()
+  await dragSidebarTo(first.page, 400)
+  expect(await sidebarWidth(first.page)).toBeLessThanOrEqual(321)
+  await dragSidebarTo(first.page, 210)
+  const width = await sidebarWidth(first.page)
+  expect(width).toBeGreaterThan(205)
+  await dragSidebarTo(first.page, 130)
+  await first.page.waitForSelector('.kr-file-list[data-collapsed="true"]')
+  await first.quit()
+
+  const { page, quit } = await openWorkspace(first.home)
+  expect(await sidebarWidth(page)).toBe(52)
+  await click(page, 'Expand sidebar')
+  await page.waitForSelector('.kr-file-list[data-collapsed="false"]')
+  expect(await sidebarWidth(page)).toBe(width)
+  await quit()
+})
+
+test('sixty documents are at hand by keyboard, and only those in view are in the page', async () => {
+  const { page, quit } = await openWorkspace()
+  const documents = await documentStoreOf(page)
+  for (let number = 1; number <= 60; number++) {
+    await documents.call('importText', `service-${number}.yaml`, `openapi: 3.2.0\ninfo: {title: ${number}}\n`)
+  }
+  const focused = () => page.evaluate(() => document.activeElement?.textContent)
+  const names = async () => (await documents.state()).documents.map(({ name }) => name)
+
+  await page.waitForFunction(() => document.querySelector('.kr-list-main[tabindex="0"]')?.checkVisibility())
+  await page.focus('.kr-list-main[tabindex="0"]')
+  expect(await focused()).toBe('service-60.yaml •')
+  await press(page, 'Home', 'Enter')
+  expect(await focused()).toBe('service-1.yaml •')
+  expect(await page.$$eval('.kr-document-rows li', (rows) => rows.length)).toBeLessThan(40)
+
+  // The menu of a row: rename, then remove.
+  await press(page, 'Tab', 'Tab', 'Enter')
+  await page.waitForSelector('[role="menu"]')
+  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Document name')
+  await page.keyboard.type('Orders')
+  await press(page, 'Enter')
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Actions for Orders')
+  expect((await names())[0]).toBe('Orders')
+  await press(page, 'Enter')
+  await page.waitForSelector('[role="menu"]')
+  await press(page, 'End', 'Enter')
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Cancel')
+  await press(page, 'Tab', 'Enter')
+  await page.waitForFunction(() => !document.querySelector('[role="dialog"]'))
+  expect((await names())[0]).toBe('service-2.yaml')
+  await quit()
+})
+
+test('tools stay as they were left, and the bottom panel while documents change', async () => {
+  const { page, quit } = await openWorkspace()
+  const documents = await documentStoreOf(page)
+  for (const name of ['a', 'b']) {
+    const text = `openapi: 3.2.0\ninfo: {title: ${name}, version: "1"}\npaths: {/${name}: {get: {}}}\n`
+    await documents.call('importText', `${name}.yaml`, text)
+  }
+  await click(page, 'Docs')
+  await page.locator('.kr-tool-drawer input[type="search"]').fill('find me')
+  await click(page, 'Open terminal')
+  await click(page, 'API Workspace')
+  await click(page, 'Docs')
+  const search = await page.waitForSelector('.kr-tool-drawer input[type="search"]', { visible: true })
+  expect(await search!.evaluate((field) => (field as HTMLInputElement).value)).toBe('find me')
+
+  const panel = await page.$('[id$="terminal"] .kr-tool-stand-in')
+  await click(page, 'a.yaml •')
+  await page.waitForFunction(() => document.querySelector('.kr-title-bar')?.textContent?.startsWith('a.yaml'))
+  expect(await panel!.evaluate((element) => element.checkVisibility())).toBe(true)
+  await quit()
+})
