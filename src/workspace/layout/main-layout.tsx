@@ -83,13 +83,13 @@ export function MainLayout({
         )}
         <SplitterPanel id="workspace">
           <TerminalSplit>
-            <div id="korrindal-body-stage" className="kr-body-stage">
+            <main id="korrindal-body-stage" className="kr-body-stage">
               {typeof children === 'function'
                 ? children(sidebar.isCollapsed ? null : collapseButton)
                 : children}
               <ToolDrawerHost />
               <EnvironmentDialogHost />
-            </div>
+            </main>
           </TerminalSplit>
         </SplitterPanel>
       </ResizableSplit>
