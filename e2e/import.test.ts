@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { largeDocument } from '../bench/large-document'
 import { type App, openApp, temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
 
@@ -49,16 +50,30 @@ test('pasted curl commands become a document', async () => {
   })
 })
 
-test('a document that shows curl commands opens where it lies', async () => {
-  const path = join(home, 'described.yaml')
-  const text =
-    'openapi: 3.1.0\ninfo:\n  title: T\n  version: "1"\n  description: |\n    Try\n    curl /pets\npaths: {}\n'
+const described = `openapi: 3.1.0
+info:
+  title: T
+  version: "1"
+  description: |
+    Try
+    curl /pets
+paths: {}
+`
+
+test.each([
+  ['that shows curl commands', 'described.yaml', described],
+  ['of 13 MB', 'large.json', largeDocument()],
+])('a document %s opens where it lies', async (_, name, text) => {
+  const path = join(home, name)
   writeFileSync(path, text)
   await openDialog()
   const picker = await app.page.waitForSelector('.kr-import-file input')
   await (picker as import('puppeteer-core').ElementHandle<HTMLInputElement>).uploadFile(path)
   await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
-  expect(await activeDocument()).toMatchObject({ path, value: text, dirty: false })
+  const { value, ...document } = (await activeDocument())!
+  expect(document).toMatchObject({ path, dirty: false })
+  expect(value === text).toBe(true)
+  await store.call('remove', document.id)
 })
 
 async function serve(answer: RequestListener, secure = false): Promise<string> {
@@ -124,9 +139,10 @@ test('a file that changed beside unsaved edits is settled side by side, either w
   const mine = (await documentAt(paths[0]!)).value
   for (const path of paths) writeFileSync(path, spec('Cats'))
 
-  const line = '.kr-file-sync-diff .editor.modified .view-line'
-  const shownLine = await app.page.waitForSelector(`${line} ::-p-text(Cats)`, { visible: true })
-  expect(await shownLine!.isIntersectingViewport()).toBe(true)
+  await app.page.waitForFunction(() => {
+    const diff = document.querySelector('.kr-file-sync-diff .monaco-diff-editor')
+    return diff && diff.clientHeight > 100 && /mine.*Cats/s.test(diff.textContent)
+  })
   await app.page.keyboard.press('Escape')
   const shown = (await store.state()).conflicts[0]!.path
   const other = paths.find((path) => path !== shown)!

@@ -1,0 +1,65 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import '../../locales/i18n'
+import { useVariablesStore } from '../variables/variables-store'
+import { EnvironmentPanel } from './environment-panel'
+
+const store = useVariablesStore
+const values = () => store.getState().variables.map(({ name, value }) => [name, value])
+
+beforeEach(() => store.setState({ servers: [], variables: [], activeServerId: '' }))
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+test('an environment is made, used and deleted with its variables', async () => {
+  const user = userEvent.setup()
+  render(<EnvironmentPanel />)
+  await user.click(screen.getByText('New environment'))
+  await user.keyboard('Staging{Tab}ftp://a{Enter}')
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Use this environment' }).disabled).toBe(true)
+  await user.clear(screen.getByLabelText('Base URL'))
+  await user.keyboard('https://a.example{Enter}')
+  await user.click(screen.getByText('Use this environment'))
+  await user.click(screen.getByRole('button', { name: 'Add variable' }))
+  await user.keyboard('tenant{Tab}acme{Enter}apiKey{Tab}s3cret{Enter}tenant{Tab}other')
+  await user.tab()
+  expect(values()).toEqual([
+    ['tenant', 'acme'],
+    ['apiKey', 's3cret'],
+    ['tenant', 'other'],
+  ])
+  expect(screen.getByLabelText<HTMLInputElement>('Value of apiKey').type).toBe('password')
+  const secret = screen.getByLabelText<HTMLInputElement>('Keep apiKey secret')
+  expect([secret.checked, secret.disabled]).toEqual([true, true])
+  expect(screen.getAllByText(/^Duplicate name/)).toHaveLength(2)
+  await user.click(screen.getAllByLabelText('Enable tenant')[0]!)
+  expect(screen.queryByText(/^Duplicate name/)).toBeNull()
+
+  await user.click(screen.getByRole('button', { name: 'Delete environment Staging' }))
+  await user.click(screen.getByRole('button', { name: 'Delete' }))
+  expect(store.getState()).toMatchObject({ servers: [], variables: [], activeServerId: '' })
+  expect(screen.getByRole('heading', { name: 'Shared variables' })).toBeTruthy()
+})
+
+test('typing is stored when it pauses, or at once when the page goes', () => {
+  vi.useFakeTimers()
+  const variable = { id: 'a', name: 'a', value: '', scope: 'globals' as const, enabled: true }
+  store.setState({ variables: [variable] })
+  render(<EnvironmentPanel />)
+  const field = screen.getByLabelText('Value of a')
+  fireEvent.change(field, { target: { value: '1' } })
+  act(() => vi.advanceTimersByTime(299))
+  expect(values()).toEqual([['a', '']])
+  act(() => vi.advanceTimersByTime(1))
+  expect(values()).toEqual([['a', '1']])
+  fireEvent.change(field, { target: { value: '12' } })
+  act(() => void window.dispatchEvent(new Event('pagehide')))
+  expect(values()).toEqual([['a', '12']])
+  fireEvent.change(field, { target: { value: '123' } })
+  cleanup()
+  expect(values()).toEqual([['a', '123']])
+})
