@@ -22,11 +22,10 @@ export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
   const [text, setText] = useState('')
   const canConvert = window.importApi !== undefined
 
-  const importText = (pasted: string) => onFile(new File([pasted], ''))
+  const importText = (pasted: string) => onFile(fileOf(pasted))
 
   return (
     <>
-      {!canConvert && <DesktopRequiredNotice feature="import" />}
       <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
       <div className="kr-import-files">
         <FileSource
@@ -81,8 +80,15 @@ export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
           {t(isBusy ? 'import.importing' : 'import.paste.action')}
         </Button>
       </div>
+      {!canConvert && <DesktopRequiredNotice feature="import" />}
     </>
   )
+}
+
+/** A text has no name of its own, but most documents have a title. */
+function fileOf(text: string): File {
+  const title = /^[ \t]*"?title"?[ \t]*:[ \t]*["']?([^"'\n]{1,80}?)["']?,?[ \t]*$/m.exec(text)?.[1]
+  return new File([text], title ? `${title}.yaml` : '')
 }
 
 interface FileSourceProps {

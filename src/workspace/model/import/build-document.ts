@@ -18,7 +18,7 @@ export interface PlacedRequest extends SourceRequest {
   label: string
   address: Address
   parameters: FoundParameter[]
-  /** One at least is needed; empty for none. */
+  /** They go with the request together. */
   proofs: SourceAuth[]
 }
 

@@ -62,6 +62,53 @@ test('no request of a published collection is lost', async () => {
   expect(names.filter((name) => !found.some((texts) => texts.includes(name)))).toEqual([])
 })
 
+test('other writers leave out, or write as texts, what Postman writes as objects', async () => {
+  const collection = {
+    info: {
+      name: 'Odd',
+      version: { major: 2 },
+      schema: 'https://schema.getpostman.com/json/collection/v2.0.0/',
+    },
+    auth: { type: 'basic', basic: { username: 'me', password: 's3cret' } },
+    variable: null,
+    item: [
+      { name: 'Text', request: 'localhost:3000/a?b' },
+      {
+        request: {
+          url: { protocol: 'https', host: ['a', 'example'], port: '81', path: ['x', { value: 'y' }] },
+        },
+      },
+      {
+        name: null,
+        request: { method: 'GET', url: null, header: null, body: null, description: null },
+        response: null,
+      },
+      {
+        name: 'Bad',
+        request: { method: 'no method', url: 'http://localhost:3000/a', body: { mode: 'new' } },
+      },
+      { name: 'Empty folder', item: [] },
+      null,
+    ],
+  }
+  const { document, requestCount, warnings } = convertSource('postman', JSON.stringify(collection))
+  await writeOpenApi32(document, '')
+  expect(requestCount).toBe(4)
+  expect(Object.keys(document.paths!)).toEqual(['/a', '/x/y', '/'])
+  expect(document).toMatchObject({
+    info: { version: '2.0.0' },
+    servers: [{ url: 'http://localhost:3000' }],
+    components: { securitySchemes: { basicAuth: { type: 'http', scheme: 'basic' } } },
+  })
+  expect(warnings).toEqual(
+    expect.arrayContaining([
+      'Unusable methods were replaced by GET: Bad.',
+      'Bodies of the kind "new" were left out: Bad.',
+      'Requests with the same method and path share one operation: GET /a.',
+    ]),
+  )
+})
+
 const wanted = { path: '/pets', method: 'post', query: ['q'], example: { a: "it's", b: 'x y' } }
 
 test.each([

@@ -38,7 +38,7 @@ class ShellReader {
   #at = 0
   #words: string[] = []
   #comment: string[] = []
-  /** Delimiters of here-documents that begin with the next line. */
+  /** Here-documents whose text begins with the next line. */
   #heredocs: { command: ShellCommand; delimiter: string; isLiteral: boolean }[] = []
   #isRedirected = false
   readonly #script: ShellScript = { commands: [], variables: new Map() }
