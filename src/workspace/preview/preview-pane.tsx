@@ -2,7 +2,6 @@ import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
 import type { ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
-import { detectVersion } from '../../openapi/version'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
@@ -81,8 +80,6 @@ export function PreviewPane(props: PreviewPaneProps) {
         ref={props.previewRef}
         className="kr-preview-document"
         input={input}
-        // A document in progress is shown as it stands, although it may not be valid yet.
-        autoUpgrade={!detectVersion(input)?.startsWith('3.')}
         showTree={false}
         controlledTheme={theme}
         header={defaultViewerOptions}

@@ -87,7 +87,6 @@ function Documentation({ document, path, method }: DocumentationProps) {
     >
       <LocalizedSpecleaf
         input={document}
-        autoUpgrade={false}
         showTree={false}
         controlledTheme={theme}
         header={defaultViewerOptions}

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { detectVersion } from '../../openapi/version'
 import { Specleaf, SpecleafLocalization, type SpecleafProps } from '../../reference'
 import { docsViewerMessages } from './docs-viewer-messages'
 
@@ -8,7 +9,8 @@ export default function TranslatedSpecleaf(props: SpecleafProps) {
   const messages = useMemo(() => docsViewerMessages(t), [t])
   return (
     <SpecleafLocalization messages={messages}>
-      <Specleaf {...props} />
+      {/* A document in progress is shown as it stands, although it may not be valid yet. */}
+      <Specleaf autoUpgrade={!detectVersion(props.input)?.startsWith('3.')} {...props} />
     </SpecleafLocalization>
   )
 }
