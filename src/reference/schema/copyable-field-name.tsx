@@ -1,5 +1,5 @@
-import { useCopy } from '../copy-text'
 import { useText } from '../localization'
+import { useCopy } from '../use-copy'
 
 export function CopyableFieldName({ name }: { name: string }) {
   const text = useText()

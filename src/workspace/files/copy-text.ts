@@ -10,6 +10,7 @@ export async function copyText(text: string): Promise<boolean> {
 
 /** For pages that may not use the clipboard: without https, or without the focus. */
 function copySelection(text: string): boolean {
+  const focused = document.activeElement
   const area = document.createElement('textarea')
   area.value = text
   area.readOnly = true
@@ -23,5 +24,6 @@ function copySelection(text: string): boolean {
     return false
   } finally {
     area.remove()
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
   }
 }

@@ -1,32 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-
-/** Whether the text reached the clipboard. */
-async function copyText(text: string): Promise<boolean> {
-  try {
-    await navigator.clipboard.writeText(text)
-    return true
-  } catch {
-    // Not offered, or not allowed here: the older way asks for no permission.
-    return copyBySelection(text)
-  }
-}
-
-function copyBySelection(text: string): boolean {
-  const focused = document.activeElement
-  const area = document.createElement('textarea')
-  area.value = text
-  area.style.cssText = 'position: fixed; opacity: 0'
-  document.body.append(area)
-  area.select()
-  try {
-    return document.execCommand('copy')
-  } catch {
-    return false
-  } finally {
-    area.remove()
-    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
-  }
-}
+import { copyText } from '../workspace/files/copy-text'
 
 /** Copies, and tells for a moment how it went. */
 export function useCopy(shownFor: number) {
