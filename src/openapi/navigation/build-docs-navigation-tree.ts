@@ -1,6 +1,12 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { sortTreeNodes, walkTree } from '../../base/tree'
-import type { NavigationNode, NavigationSource, NavigationTree } from './node'
+import {
+  type NavigationNode,
+  type NavigationSource,
+  type NavigationTree,
+  navigationTree,
+  noDocument,
+} from './node'
 import { operationDetails } from './operation-details'
 import { collectOperations, groupByTag, type OperationRecord, operationNode } from './operations'
 import { readText } from './read-members'
@@ -27,10 +33,7 @@ export function buildDocsNavigationTree(
     expandOperationDetails = false,
   }: DocsNavigationOptions = {},
 ): NavigationTree {
-  const root = { id: 'root', name: 'API Documentation', metadata: { kind: 'root' as const } }
-  if (!isRecord(document)) {
-    return { root: { ...root, children: [] }, warnings: ['Document is null or not an object.'] }
-  }
+  if (!isRecord(document)) return navigationTree('API Documentation', [], [noDocument])
   const warnings: string[] = []
   const operations = collectOperations(document, 'paths', showInternal)
   const toNode = (record: OperationRecord, tag: string, source: NavigationSource): NavigationNode => {
@@ -42,7 +45,7 @@ export function buildDocsNavigationTree(
   const nodes = groupOperations(document, operations, toNode, warnings)
   const schemas = showComponents ? schemaNodes(document, showInternal) : []
   if (schemas.length > 0) nodes.push(componentsNode(schemas))
-  return { root: { ...root, children: sortTreeNodes(countOperations(nodes)) }, warnings }
+  return navigationTree('API Documentation', sortTreeNodes(countOperations(nodes)), warnings)
 }
 
 /** By the tags' parents, else by "x-tagGroups", else one folder a tag. */

@@ -1,6 +1,13 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { sortTreeNodes } from '../../base/tree'
-import type { NavigationMetadata, NavigationNode, NavigationSource, NavigationTree } from './node'
+import {
+  type NavigationMetadata,
+  type NavigationNode,
+  type NavigationSource,
+  type NavigationTree,
+  navigationTree,
+  noDocument,
+} from './node'
 import { collectOperations, groupByTag, type OperationRecord, operationNode } from './operations'
 import { readOrder, readText } from './read-members'
 import { schemaNodes } from './schemas'
@@ -18,10 +25,7 @@ export function buildNavigationTree(
   document: unknown,
   { showInternal = false, showComponents = true, showWebhooks = true }: NavigationOptions = {},
 ): NavigationTree {
-  const root = { id: 'root', name: 'OpenAPI', metadata: { kind: 'root' as const } }
-  if (!isRecord(document)) {
-    return { root: { ...root, children: [] }, warnings: ['Document is null or not an object.'] }
-  }
+  if (!isRecord(document)) return navigationTree('OpenAPI', [], [noDocument])
   const warnings: string[] = []
   const operations = collectOperations(document, 'paths', showInternal)
   const untagged = operations
@@ -37,7 +41,7 @@ export function buildNavigationTree(
       ? [section('components', 'Components', Number.MAX_SAFE_INTEGER - 1, schemas)]
       : []),
   ]
-  return { root: { ...root, children }, warnings }
+  return navigationTree('OpenAPI', children, warnings)
 }
 
 const section = (

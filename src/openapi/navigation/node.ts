@@ -42,3 +42,11 @@ export interface NavigationTree {
   /** Problems in the document's tags and tag groups, in English. */
   warnings: string[]
 }
+
+export const navigationTree = (
+  name: string,
+  children: NavigationNode[],
+  warnings: string[],
+): NavigationTree => ({ root: { id: 'root', name, children, metadata: { kind: 'root' } }, warnings })
+
+export const noDocument = 'Document is null or not an object.'

@@ -41,21 +41,7 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     [...oldNames].every((name) => (merges ? order.has(name) : places.has(name)))
   if (!understood) return undefined
 
-  // Renamed: the text stays where it is.
-  const added = [...order.keys()].filter((name) => !oldNames.has(name))
-  const removed = [...oldNames].filter((name) => !order.has(name))
-  const gone = removed.length > mostCompared ? [] : removed
-  const isOnlyChange = added.length === 1 && removed.length === 1
-  const newNames = new Map<string | undefined, string>()
-  for (const name of added) {
-    const old = gone.find(
-      (key) => isAlike(before[key], after[name]) || (isOnlyChange && sameValue(before[key], after[name])),
-    )
-    if (old === undefined) continue
-    newNames.set(old, name)
-    gone.splice(gone.indexOf(old), 1)
-  }
-
+  const newNames = renamedMembers(before, after)
   const parts: Part[] = []
   entries.forEach(({ key: old }, index) => {
     const key = newNames.get(old) ?? old!
@@ -64,16 +50,17 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     } else if (order.has(key) || isMerge(key)) parts.push({ index, key })
   })
   const stays = [...oldNames]
-    .map((name) => (isNumber(name) ? name : (newNames.get(name) ?? name)))
+    .filter((name) => !isNumber(name))
+    .map((name) => newNames.get(name) ?? name)
     .filter((name) => order.has(name) && !isNumber(name))
   const isMoved = (name: string, index: number) =>
     index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
   if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
 
-  const known = new Set(newNames.values())
+  const known = new Set([...places.keys(), ...newNames.values()])
   let previous: string | undefined
   for (const name of order.keys()) {
-    if (!places.has(name) && !known.has(name)) {
+    if (!known.has(name)) {
       const isInherited = oldNames.has(name) && sameValue(before[name], after[name])
       if (isInherited) continue
       // A new member follows the one that stands before it in `after`.
@@ -83,6 +70,24 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     previous = name
   }
   return parts
+}
+
+/** The new names of members that went while others came, with the same value or one like it. */
+function renamedMembers(before: JsonObject, after: JsonObject): Map<string | undefined, string> {
+  const oldNames = new Set(memberNames(before))
+  const names = new Set(memberNames(after))
+  const added = [...names].filter((name) => !oldNames.has(name))
+  const removed = [...oldNames].filter((name) => !names.has(name))
+  const newNames = new Map<string | undefined, string>()
+  if (removed.length > mostCompared) return newNames
+  const isOnlyChange = added.length === 1 && removed.length === 1
+  for (const name of added) {
+    const fits = (old: string) =>
+      isAlike(before[old], after[name]) || (isOnlyChange && sameValue(before[old], after[name]))
+    const place = removed.findIndex(fits)
+    if (place !== -1) newNames.set(removed.splice(place, 1)[0], name)
+  }
+  return newNames
 }
 
 /** JavaScript lists members with such names first, wherever the text has them. */

@@ -185,7 +185,8 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
         : keyText(entries[index]!, key) + rewrite(job, placeOf(collection, entries[index]!), before, after)
     result += written
   }
-  const below = belowBlock(written, leftAbove(entries.length) + text.slice(entries.at(-1)!.end, place.end))
+  const left = withoutDeepLines(leftAbove(entries.length), indent)
+  const below = belowBlock(written, left + text.slice(entries.at(-1)!.end, place.end))
   // The blank line that ends a "|+" text needs a line break now that nothing follows.
   return result + (place.holder === 'root' && !below && written.endsWith('\n') ? notation.lineBreak : below)
 }

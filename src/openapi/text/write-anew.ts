@@ -37,12 +37,12 @@ export function writeAnew(text: string, place: Place, value: unknown, notation: 
   if (holder === 'root') {
     const inBrackets = /^[{[]/.test(old)
     const written = inBrackets ? undefined : writeBlock(value, notation, '')
-    const lineEnd = old ? old.slice(old.trimEnd().length) : notation.lineBreak
+    const lineEnds = old ? old.slice(old.trimEnd().length).replace(/[ \t]+/g, '') : notation.lineBreak
     return (
       above +
       (/[^\n]$/.test(above) ? notation.lineBreak : '') +
       (written ?? writeFlow(value, notation, inBrackets && old.includes('\n') ? '' : undefined)) +
-      lineEnd
+      lineEnds
     )
   }
   const quoted = inQuotesOf(old, value)

@@ -3,12 +3,12 @@ import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
 import { valueAt } from '../json-pointer'
 import { parseSpec } from '../parse-spec'
-import { referenceIssues } from '../references/reference-issues'
 import { assertTree } from '../tree-limits'
 import { detectVersion, type OpenApiVersion } from '../version'
 import { cookieParameterIssues } from './cookie-parameters'
 import { OpenApiErrorTexts, type ValidationIssue, withoutRepeats } from './issue'
 import { pathParameterIssues } from './path-parameters'
+import { referenceIssues } from './reference-issues'
 
 export interface OpenApiValidationResult {
   valid: boolean

@@ -53,6 +53,12 @@ export interface AuthOption {
 
 export const named = (...values: string[]): AuthOption[] => values.map((value) => ({ value }))
 
+/** What several kinds ask for. */
+export const userAndPassword: AuthField[] = [
+  { key: 'username', placeholderKey: 'auth.ph.enterUsername' },
+  { key: 'password', secret: true, placeholderKey: 'auth.ph.enterPassword' },
+]
+
 export const allProtocols = PROTOCOLS
 /** Those whose requests go out one by one over HTTP. */
 export const httpProtocols = ['http', 'sse', 'a2a'] as const satisfies Protocol[]

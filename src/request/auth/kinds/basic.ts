@@ -1,4 +1,4 @@
-import { type AuthCapability, allProtocols } from '../auth-capability'
+import { type AuthCapability, allProtocols, userAndPassword } from '../auth-capability'
 
 export const basic: AuthCapability = {
   type: 'basic',
@@ -7,10 +7,7 @@ export const basic: AuthCapability = {
   groups: [
     {
       id: 'basic',
-      fields: [
-        { key: 'username', placeholderKey: 'auth.ph.enterUsername' },
-        { key: 'password', secret: true, placeholderKey: 'auth.ph.enterPassword' },
-      ],
+      fields: userAndPassword,
     },
   ],
 }

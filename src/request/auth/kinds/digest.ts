@@ -1,4 +1,4 @@
-import { type AuthCapability, httpProtocols, named } from '../auth-capability'
+import { type AuthCapability, httpProtocols, named, userAndPassword } from '../auth-capability'
 
 export const digest: AuthCapability = {
   type: 'digest',
@@ -8,11 +8,7 @@ export const digest: AuthCapability = {
   groups: [
     {
       id: 'basic',
-      fields: [
-        { key: 'username', placeholderKey: 'auth.ph.enterUsername' },
-        { key: 'password', secret: true, placeholderKey: 'auth.ph.enterPassword' },
-        { key: 'realm', placeholderKey: 'auth.ph.optionalRealm' },
-      ],
+      fields: [...userAndPassword, { key: 'realm', placeholderKey: 'auth.ph.optionalRealm' }],
     },
     {
       id: 'advanced',

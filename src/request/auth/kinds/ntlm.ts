@@ -1,4 +1,4 @@
-import { type AuthCapability, httpProtocols } from '../auth-capability'
+import { type AuthCapability, httpProtocols, userAndPassword } from '../auth-capability'
 
 export const ntlm: AuthCapability = {
   type: 'ntlm',
@@ -8,12 +8,7 @@ export const ntlm: AuthCapability = {
   groups: [
     {
       id: 'basic',
-      fields: [
-        { key: 'username', placeholderKey: 'auth.ph.enterUsername' },
-        { key: 'password', secret: true, placeholderKey: 'auth.ph.enterPassword' },
-        { key: 'domain' },
-        { key: 'workstation' },
-      ],
+      fields: [...userAndPassword, { key: 'domain' }, { key: 'workstation' }],
     },
   ],
 }

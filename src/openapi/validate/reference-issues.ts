@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
-import type { ValidationIssue } from '../validate/issue'
-import { allowsReference, type ReferenceContext, referenceContext } from './context'
-import { resolveReference } from './resolve-reference'
+import { allowsReference, type ReferenceContext, referenceContext } from '../references/context'
+import { resolveReference } from '../references/resolve-reference'
+import type { ValidationIssue } from './issue'
 
 /** The references that lead nowhere, each once. The document must be a finite tree. */
 export function referenceIssues(document: JsonObject): ValidationIssue[] {
