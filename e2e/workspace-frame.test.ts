@@ -31,7 +31,7 @@ async function dragSidebarTo(page: Page, x: number) {
   await page.mouse.up()
 }
 
-test('a sidebar that is dragged too narrow becomes a rail, also after a restart, and opens as it was', async () => {
+test('a sidebar that is dragged too narrow becomes a rail; it and the bottom panel outlive a restart', async () => {
   const first = await openWorkspace()
   await dragSidebarTo(first.page, 400)
   expect(await sidebarWidth(first.page)).toBeLessThanOrEqual(321)
@@ -40,10 +40,12 @@ test('a sidebar that is dragged too narrow becomes a rail, also after a restart,
   expect(width).toBeGreaterThan(205)
   await dragSidebarTo(first.page, 130)
   await first.page.waitForSelector('.kr-file-list[data-collapsed="true"]')
+  await click(first.page, 'Open terminal')
   await first.quit()
 
   const { page, quit } = await openWorkspace(first.home)
   expect(await sidebarWidth(page)).toBe(52)
+  expect(await page.$('[aria-label="Collapse panel"]')).not.toBeNull()
   await click(page, 'Expand sidebar')
   await page.waitForSelector('.kr-file-list[data-collapsed="false"]')
   expect(await sidebarWidth(page)).toBe(width)

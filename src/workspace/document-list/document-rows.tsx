@@ -53,7 +53,7 @@ export function DocumentRows({ documentIds, openMenu }: { documentIds: string[];
   /** The row that a key leads to; a key may also do its work at once. */
   function destinationOf(key: string): number | undefined {
     const row = rows[stop]!
-    const canToggle = row.kind === 'document' && row.isExpanded === (key === 'ArrowLeft')
+    const isOpen = row.kind === 'document' && row.isExpanded
     switch (key) {
       case 'ArrowDown':
         return Math.min(stop + 1, rows.length - 1)
@@ -64,9 +64,12 @@ export function DocumentRows({ documentIds, openMenu }: { documentIds: string[];
       case 'End':
         return rows.length - 1
       case 'ArrowLeft':
+        if (isOpen) toggle(row.documentId)
+        return indexOf(row.documentId)
       case 'ArrowRight':
-        if (canToggle) toggle(row.documentId)
-        return key === 'ArrowLeft' ? indexOf(row.documentId) : stop
+        if (isOpen) return stop + 1
+        if (row.kind === 'document') toggle(row.documentId)
+        return stop
     }
   }
   function onKeyDown(event: KeyboardEvent) {

@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import { createJSONStorage, persist } from 'zustand/middleware'
+import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 
 export type BottomPanelTab = 'console' | 'application' | 'terminal'
 
@@ -18,15 +20,25 @@ export interface BottomPanelStore {
 
 let lastNonce = 0
 
-export const useBottomPanelStore = create<BottomPanelStore>()((set, get) => ({
-  isCollapsed: true,
-  activeTab: 'terminal',
-  pendingCommand: null,
-  toggleCollapsed: () => set({ isCollapsed: !get().isCollapsed }),
-  setCollapsed: (isCollapsed) => set({ isCollapsed }),
-  setActiveTab: (activeTab) => set({ activeTab }),
-  openTab: (activeTab) => set({ isCollapsed: false, activeTab }),
-  requestTerminalCommand: (text) =>
-    set({ isCollapsed: false, activeTab: 'terminal', pendingCommand: { nonce: ++lastNonce, text } }),
-  consumeTerminalCommand: (nonce) => get().pendingCommand?.nonce === nonce && set({ pendingCommand: null }),
-}))
+export const useBottomPanelStore = create<BottomPanelStore>()(
+  persist(
+    (set, get) => ({
+      isCollapsed: true,
+      activeTab: 'terminal',
+      pendingCommand: null,
+      toggleCollapsed: () => set({ isCollapsed: !get().isCollapsed }),
+      setCollapsed: (isCollapsed) => set({ isCollapsed }),
+      setActiveTab: (activeTab) => set({ activeTab }),
+      openTab: (activeTab) => set({ isCollapsed: false, activeTab }),
+      requestTerminalCommand: (text) =>
+        set({ isCollapsed: false, activeTab: 'terminal', pendingCommand: { nonce: ++lastNonce, text } }),
+      consumeTerminalCommand: (nonce) =>
+        get().pendingCommand?.nonce === nonce && set({ pendingCommand: null }),
+    }),
+    {
+      name: 'korrindal.bottom-panel.v1',
+      storage: createJSONStorage(() => forgivingStorage),
+      partialize: ({ isCollapsed, activeTab }) => ({ isCollapsed, activeTab }),
+    },
+  ),
+)

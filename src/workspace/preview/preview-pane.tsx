@@ -63,6 +63,8 @@ export const defaultViewerOptions: SpecleafProps['header'] = {
   title: '',
 }
 
+type OperationActions = Pick<SpecleafProps, 'onEditOperation' | 'editOperationLabel'>
+
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
   const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError, diff, proposal } = props
@@ -73,7 +75,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const isVisual = viewMode === 'visual'
   const isJson = /^\s*\{/.test(props.yamlValue)
 
-  const viewer = (scope: string, input: unknown, actions?: object) => (
+  const viewer = (scope: string, input: unknown, actions?: OperationActions) => (
     <ChunkErrorBoundary scope={scope} loading={<DocumentPlaceholder />}>
       <LocalizedSpecleaf
         {...actions}
@@ -122,7 +124,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   }
 
   return (
-    <section className="kr-preview-pane" aria-label={t('preview.editorView')}>
+    <section className="kr-preview-pane">
       {editor}
       <header>
         <SegmentedControl
