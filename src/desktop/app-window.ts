@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
 import type { WindowState } from '../bridge/application'
@@ -21,6 +21,13 @@ export interface AppWindowOptions {
 
 const origin = `http://${hostname}`
 
+/** A browser offers to keep passwords and addresses and shows its own list of downloads; an application does not. */
+const preferences = {
+  download_bubble: { partial_view_enabled: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
+
 /** An installed Chromium-family browser in app mode, driven over a pipe that only we hold. */
 export class AppWindow {
   #closing = false
@@ -35,6 +42,10 @@ export class AppWindow {
     const { browserPath, folder, port, session, headless } = options
     const profile = join(folder, 'window')
     const isFirstStart = !existsSync(profile)
+    if (isFirstStart) {
+      mkdirSync(join(profile, 'Default'), { recursive: true })
+      writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
+    }
     const browser = await puppeteer.launch({
       executablePath: browserPath,
       pipe: true,
