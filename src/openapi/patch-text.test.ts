@@ -279,4 +279,6 @@ test('a patch that does not fit changes nothing and says where', () => {
   ).toThrow('The document has nothing at info > contact.')
   expect(() => patchText('a: [1]', [{ op: 'remove', path: ['a', 1] }], 'yaml')).toThrow('nothing at a > 1.')
   expect(() => patchText(yaml, [], 'json')).toThrow('The text to change is not JSON.')
+  const unfinished = 'a:\n  - b:\n      - \n  - c: 1\n'
+  expect(() => patchText(unfinished, [{ op: 'add', path: ['a', 0], value: 1 }], 'yaml')).toThrow('by hand')
 })

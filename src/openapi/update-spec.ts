@@ -1,4 +1,5 @@
 import { readSpec, rememberSpec, type SpecText } from './parse-spec'
+import { onlyByHand } from './text/only-by-hand'
 import { sameValue } from './text/same-value'
 import { updateText } from './text/update-text'
 import { assertTree } from './tree-limits'
@@ -20,7 +21,7 @@ export function updateSpec(spec: SpecText, document: unknown): string {
   // YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
   if (text.length > quicklyRead) rememberSpec({ text, document })
   else if (!sameValue(readSpec(text).document, document, false)) {
-    throw new Error('This part of the text can only be changed by hand.')
+    throw onlyByHand()
   }
   return text
 }

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Entries, Entry } from './entry'
+import { onlyByHand } from './only-by-hand'
 import { sameValue } from './same-value'
 import { memberNames } from './write-value'
 
@@ -105,8 +106,9 @@ export function isAlike(before: unknown, after: unknown): boolean {
   return kept.length > 0 && kept.length * 2 >= Math.max(names.length, memberNames(before).length)
 }
 
-function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Part[] | undefined {
-  if (entries.length !== before.length) return undefined
+function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Part[] {
+  // The parser takes what follows an empty last item ("- ", as people type) for more items of the inner list.
+  if (entries.length !== before.length) throw onlyByHand()
   const shorter = Math.min(before.length, after.length)
   let head = 0
   while (head < shorter && sameValue(before[head], after[head])) head++
