@@ -79,6 +79,7 @@ export const isKnownMethodName = (text: string): boolean =>
 /**
  * Finds "METHOD /path" in free text: group 1 is any token (test it with `isKnownMethodName`), group 2 the path.
  * The path ends at white space, quotes, closing brackets and the punctuation of Latin and Chinese sentences.
+ * No method is longer than 64 characters, and looking for longer ones takes minutes in a percent-encoded picture.
  */
 export const methodMentionPattern = (): RegExp =>
-  /\b([\w!#$%&'*+.^`|~-]+)\s+(\/[^\s,;!?)\]<>"'`\uFF0C\u3002\uFF1B\uFF1A\uFF01\uFF1F\u3001\uFF09\u201C\u201D\u2018\u2019]*)/g
+  /\b([\w!#$%&'*+.^`|~-]{1,64})\s+(\/[^\s,;!?)\]<>"'`\uFF0C\u3002\uFF1B\uFF1A\uFF01\uFF1F\u3001\uFF09\u201C\u201D\u2018\u2019]*)/g

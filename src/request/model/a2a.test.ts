@@ -7,7 +7,8 @@ test('new messages speak the language of their version', () => {
   const body = defaultA2ARequestBody()
   expect(body).toMatchObject({ jsonrpc: '2.0', method: 'SendMessage' })
   expect(message(body)).toMatchObject({ role: 'ROLE_USER', parts: [{ text: 'Hello' }] })
-  expect(message(defaultA2ARequestBody({ version: '0.3', method: 'message/stream' }))).toMatchObject({
+  // As YAML reads it when it has no quotes.
+  expect(message(defaultA2ARequestBody({ version: 0.3, method: 'message/stream' }))).toMatchObject({
     kind: 'message',
     role: 'user',
     parts: [{ kind: 'text', text: 'Hello' }],

@@ -55,7 +55,8 @@ export function classifyRequestError(error: unknown, aborted = false): RequestEr
   const { code, name = '', message = '' } = (isRecord(error) ? error : {}) as Record<string, unknown>
   if (isKind(code)) return code
   if (aborted || name === 'AbortError') return 'timeout'
-  const text = `${name} ${message}`.toLowerCase()
+  // A server may answer with a whole page.
+  const text = `${name} ${message}`.slice(0, 10_000).toLowerCase()
   if (isLocalFileError(text)) return 'invalid_request'
   const match = patterns.find(([pattern]) => pattern.test(text))
   // A browser's failed fetch says no more than this.
