@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { OpenApiDocument } from './document'
+import type { OpenApiDocument, Operation } from './document'
 import { moveOperation } from './move-operation'
 import { parseSpecCached } from './parse-spec'
 import { updateSpecText } from './update-spec'
@@ -33,7 +33,7 @@ components:
 `
 const document = parseSpecCached(text) as OpenApiDocument
 const pet = { path: '/pets/{id}', method: 'get' }
-const operation = document.paths!['/pets/{id}']!.get!
+const operation = document.paths!['/pets/{id}']!.get as Operation
 
 test('a moved operation takes along what it had from its path, and references follow', () => {
   const moved = moveOperation(
@@ -84,7 +84,7 @@ paths:
     summary: Alive
 `
   const parsed = parseSpecCached(before) as OpenApiDocument
-  const get = parsed.paths!['/health']!.get!
+  const get = parsed.paths!['/health']!.get as Operation
   const move = (path: string, method: string) =>
     updateSpecText(before, moveOperation(parsed, { path: '/health', method: 'get' }, { path, method }, get))
   expect(move('/health', 'post')).toBe(`openapi: 3.1.0
