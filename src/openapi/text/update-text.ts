@@ -104,6 +104,18 @@ function dropAnchors(job: Job, source: string): void {
   for (const [, anchor] of source.matchAll(/(?<![^\s,[{])&([^\s,[\]{}]+)/g)) job.lost.add(anchor!)
 }
 
+/** The anchors of entries that go, or come to stand below others, which may refer to them. */
+function dropMovedAnchors(job: Job, entries: Entry[], parts: Part[]): void {
+  const kept = new Set(parts.map(({ index }) => index))
+  const moved = entries.filter((_, index) => !kept.has(index))
+  let lowest = -1
+  for (const { index = lowest } of parts) {
+    if (index < lowest) moved.push(entries[index]!)
+    lowest = Math.max(lowest, index)
+  }
+  for (const { start, end } of moved) dropAnchors(job, job.text.slice(start, end))
+}
+
 /** The text of an object that left its place and now is `value`, as it stands in the new one. */
 function movedText(job: Job, value: unknown, layout: Layout, indent: string): string | undefined {
   if (!isRecord(value)) return undefined
@@ -147,19 +159,12 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
     return (isBlock ? '' : ',') + (layout === 'line' ? notation.space : notation.lineBreak + indent)
   }
 
-  const kept = new Set(parts.map(({ index }) => index))
-  const dropped = entries.filter((_, index) => !kept.has(index))
-  let lowest = -1
-  for (const { index = lowest } of parts) {
-    // Below entries that it stood above: these may refer to its anchors.
-    if (index < lowest) dropped.push(entries[index]!)
-    lowest = Math.max(lowest, index)
-  }
-  for (const { start, end } of dropped) dropAnchors(job, text.slice(start, end))
+  dropMovedAnchors(job, entries, parts)
   const keyText = (entry: Entry, key?: string): string => {
     if (key === entry.key) return text.slice(entry.start, entry.value)
     return isBlock ? writeKey(key!, notation, indent) : writeFlowKey(key!, notation)
   }
+  const kept = new Set(parts.map(({ index }) => index))
   let next = 0
   const leftAbove = (index: number): string => {
     let comments = ''
