@@ -53,7 +53,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   const end = (code = 0) => {
     ending ??= (async () => {
       // What a closing page has sent must arrive first.
-      await host.settled()
+      await host.settle()
       await window?.close()
       await host.shutdown()
       await server?.close()

@@ -86,8 +86,9 @@ export class Host {
     this.#endings.push(end)
   }
 
-  /** Waits for the requests that are being answered, though not for ever. */
-  async settled(patienceMs = 5000): Promise<void> {
+  /** Ends what the windows have under way, and waits for what must be finished, though not for ever. */
+  async settle(patienceMs = 5000): Promise<void> {
+    for (const window of [...this.#windows]) window.leave()
     let timer: NodeJS.Timeout | undefined
     const patience = new Promise((resolve) => {
       timer = setTimeout(resolve, patienceMs)
@@ -97,7 +98,6 @@ export class Host {
   }
 
   async shutdown(): Promise<void> {
-    for (const window of [...this.#windows]) window.leave()
     for (const end of this.#endings.splice(0).reverse()) {
       try {
         await end()
