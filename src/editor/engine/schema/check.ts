@@ -64,9 +64,13 @@ export function validateAgainstSchema(
   const explained = new Set(
     errors.filter(({ keyword }) => !summaries.has(keyword)).map(({ instancePath }) => instancePath),
   )
+  const isExplained = ({ keyword, instancePath }: ErrorObject) =>
+    explained.has(instancePath) ||
+    // What an "if" asks for is reported by itself, also further inside.
+    (keyword === 'if' && [...explained].some((path) => path.startsWith(`${instancePath}/`)))
   const findings = new Map<string, Finding>()
   for (const error of errors.slice(0, maxSchemaErrors)) {
-    if (summaries.has(error.keyword) && explained.has(error.instancePath)) continue
+    if (summaries.has(error.keyword) && isExplained(error)) continue
     const description = describeValidatorError(error, value)
     const key = JSON.stringify([description.path, description.message])
     if (!findings.has(key)) findings.set(key, { ...finding, ...description })
