@@ -1,4 +1,4 @@
-import { memo, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { memo, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from '../../ui-kit/class-names'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
@@ -62,9 +62,19 @@ function DiffView({
   const box = useRef<HTMLDivElement>(null)
   const instance = useRef<editor.IStandaloneDiffEditor>(null)
 
+  const allOptions = useMemo(
+    () => ({
+      ...baseOptions,
+      originalAriaLabel: t('codeEditor.earlierVersion'),
+      modifiedAriaLabel: t('codeEditor.laterVersion'),
+      ...options,
+    }),
+    [options, t],
+  )
+
   const create = useEffectEvent((parent: HTMLElement) => {
     applyEditorTheme(theme)
-    const created = editor.createDiffEditor(parent, { ...baseOptions, ...options })
+    const created = editor.createDiffEditor(parent, allOptions)
     const models = {
       original: editor.createModel(original, language),
       modified: editor.createModel(modified, language),
@@ -80,6 +90,8 @@ function DiffView({
     return () => {
       stopFollowing()
       instance.current = null
+      // Without the models a comparison still under way ends at once; after them it would fail.
+      created.setModel(null)
       created.dispose()
       models.original.dispose()
       models.modified.dispose()
@@ -87,7 +99,7 @@ function DiffView({
   }, [])
 
   useLayoutEffect(() => applyEditorTheme(theme), [theme])
-  useLayoutEffect(() => instance.current?.updateOptions({ ...baseOptions, ...options }), [options])
+  useLayoutEffect(() => instance.current?.updateOptions(allOptions), [allOptions])
   useLayoutEffect(() => {
     const models = instance.current?.getModel()
     if (!models) return

@@ -1,6 +1,7 @@
 import { type Token, valueClass } from './line-tokens'
 
-const part = /\s+|\/\/.*|(?<key>"(?:[^"\\]|\\.)*"(?=\s*:))|"(?:[^"\\]|\\.)*"?|[{}[\],:]|[^\s{}[\],:"]+/g
+const part =
+  /\s+|\/\/.*|(?<key>"[^"\\]*(?:\\.[^"\\]*)*"(?=\s*:))|"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[{}[\],:]|[^\s{}[\],:"]+/g
 
 /** A line of JSON needs no line above it, so an edit never colours the rest of a long document anew. */
 export const jsonTokens = (line: string): Token[] =>

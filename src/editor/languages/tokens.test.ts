@@ -60,3 +60,16 @@ test('JSON tells keys from values', () => {
     'key:"a" delimiter:: delimiter:[ string:"b\\"" delimiter:, number:-1.5e3 delimiter:, keyword:true delimiter:] delimiter:, comment:// why',
   )
 })
+
+test.each([
+  'a b '.repeat(5000),
+  '"\\\\" '.repeat(4000),
+  '"'.repeat(20_000),
+  `a: '${"''".repeat(9000)}`,
+  '{['.repeat(9000),
+])('a line of 20,000 characters is coloured in no time (%#)', (line) => {
+  const start = performance.now()
+  yaml(line)
+  jsonTokens(line)
+  expect(performance.now() - start).toBeLessThan(500)
+})

@@ -5,3 +5,8 @@ import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?
 self.MonacoEnvironment = {
   getWorker: (_, label) => (label === 'javascript' ? new ScriptWorker() : new EditorWorker()),
 }
+
+// When it gives something up, it rejects promises that it doesn't wait for itself.
+addEventListener('unhandledrejection', (event) => {
+  if (event.reason instanceof Error && event.reason.name === 'Canceled') event.preventDefault()
+})

@@ -16,6 +16,9 @@ const pairs = [
   { open: '"', close: '"', notIn: ['string', 'comment'] },
 ]
 
+/** A longer line stays without colours, as those of the component's own languages do. */
+const maxColouredLine = 20_000
+
 class LineState implements languages.IState {
   constructor(readonly yaml: YamlState = { flow: 0 }) {}
   clone() {
@@ -36,7 +39,10 @@ languages.setLanguageConfiguration('json', {
 const start = new LineState()
 languages.setTokensProvider('json', {
   getInitialState: () => start,
-  tokenize: (line) => ({ tokens: jsonTokens(line), endState: start }),
+  tokenize: (line) => ({
+    tokens: line.length > maxColouredLine ? [] : jsonTokens(line),
+    endState: start,
+  }),
 })
 
 languages.register({ id: 'yaml', extensions: ['.yaml', '.yml'], aliases: ['YAML'] })
@@ -50,8 +56,10 @@ languages.setLanguageConfiguration('yaml', {
 languages.setTokensProvider('yaml', {
   getInitialState: () => start,
   tokenize(line, state: LineState) {
+    if (line.length > maxColouredLine) return { tokens: [], endState: state }
     const { tokens, after } = yamlTokens(line, state.yaml)
-    return { tokens, endState: after === state.yaml ? state : new LineState(after) }
+    const next = new LineState(after)
+    return { tokens, endState: next.equals(state) ? state : next }
   },
 })
 

@@ -30,6 +30,8 @@ export const commonOptions: TextEditorOptions = {
   },
   tabSize: 2,
   wordWrap: 'on',
+  // Asks whether to remove them; they may stand in any JSON text.
+  unusualLineTerminators: 'off',
   // Each of these would read or send the whole text again after an edit.
   codeLens: false,
   colorDecorators: false,

@@ -82,6 +82,8 @@ export function TextEditor({
       follower.dispose()
       unmount()
       instance.current = null
+      // Without a model its features stop at once; a request that ends after the editor would fail.
+      created.setModel(null)
       created.dispose()
       overflow.remove()
       model.dispose()

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { analyse } from '../engine/diagnostics/analyse'
 import { metaSchemaOf } from './meta-schemas'
 
 const versionOf = (text: string) => {
@@ -30,4 +31,28 @@ test('schema objects of 3.1 know their keywords', () => {
     items: { $ref: '#/$defs/schema' },
     required: { $ref: '#/$defs/schema/$defs/stringArray' },
   })
+})
+
+const pets = `openapi: 3.1.0
+info: { title: Pets, version: 1.0.0 }
+paths:
+  /pets:
+    get:
+      operationId: listPets
+      parameters:
+        - name: limit
+          in: query
+          required: false
+          schema: { type: integer }
+`
+
+test.each([
+  ['in: query', 'in: query', []],
+  ['in: query', 'in: querry', ['9:11 Value must be one of: "query", "header", "path", "cookie".']],
+  ['required: false', 'required: no way', ['10:11 Value must be of type boolean.']],
+  ['operationId:', 'operationID:', ['6:7 Property "operationID" is not allowed here.']],
+])('%j written as %j is found at its place', (right, written, findings) => {
+  const text = pets.replace(right, written)
+  const { diagnostics } = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })
+  expect(diagnostics.map(({ line, column, message }) => `${line}:${column} ${message}`)).toEqual(findings)
 })

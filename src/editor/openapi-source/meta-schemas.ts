@@ -69,11 +69,35 @@ function withSchemaKeywords(published: JsonObject, version: string): JsonObject 
   const definitions = published.$defs as Record<string, JsonObject>
   const $defs = {
     ...definitions,
-    schema: { ...definitions.schema, ...keywords },
+    schema: { ...definitions.schema, ...keywords, properties: { ...keywords.properties!, ...ownKeywords } },
     parameter: withSerialisation(definitions.parameter!, parameterStyles),
     header: withSerialisation(definitions.header!, ['simple']),
   }
   return withVersion({ ...published, $defs }, 'openapi', version)
+}
+
+/** What OpenAPI adds to the keywords of JSON Schema. */
+const ownKeywords = {
+  discriminator: {
+    type: 'object',
+    required: ['propertyName'],
+    properties: {
+      propertyName: { type: 'string' },
+      mapping: { type: 'object', additionalProperties: { type: 'string' } },
+    },
+  },
+  xml: {
+    type: 'object',
+    properties: {
+      name: { type: 'string' },
+      namespace: { type: 'string' },
+      prefix: { type: 'string' },
+      attribute: { type: 'boolean' },
+      wrapped: { type: 'boolean' },
+    },
+  },
+  externalDocs: { $ref: '#/$defs/external-documentation' },
+  example: {},
 }
 
 const parameterStyles = ['form', 'simple', 'label', 'matrix', 'spaceDelimited', 'pipeDelimited', 'deepObject']

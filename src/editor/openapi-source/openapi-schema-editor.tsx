@@ -5,7 +5,7 @@ import { metaSchemaOf } from './meta-schemas'
 
 /** The source of a whole OpenAPI document, with the help of the schema of its version. */
 export const OpenApiSchemaEditor = memo(function OpenApiSchemaEditor(
-  props: Omit<SchemaEditorProps, 'schema' | 'diagnosticsMode' | 'language'>,
+  props: Omit<SchemaEditorProps, 'schema' | 'language'>,
 ) {
   // A long text is read once: after an edit, each look into it would copy it as a whole.
   const version = props.value.length > maxAnalysedLength ? 'long' : props.value
@@ -14,7 +14,7 @@ export const OpenApiSchemaEditor = memo(function OpenApiSchemaEditor(
     const isJson = /^\s*\{/.test(beginning)
     return { schema: metaSchemaOf(beginning), language: isJson ? ('json' as const) : ('yaml' as const) }
   }, [version])
-  return <SchemaEditor {...props} language={language} schema={schema} diagnosticsMode="syntax" />
+  return <SchemaEditor {...props} language={language} schema={schema} />
 })
 
 export default OpenApiSchemaEditor

@@ -1,5 +1,5 @@
 // The builders' page: every kind of editor at work. Run `npx vite` and open /editor-preview.html.
-import { useLayoutEffect, useState } from 'react'
+import { useCallback, useLayoutEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../../locales/i18n'
 import { Modal } from '../../ui-kit/modal'
@@ -14,6 +14,13 @@ import { SpecDiffView } from '../diff/spec-diff-view'
 import { OpenApiSchemaEditor } from '../openapi-source/openapi-schema-editor'
 import './preview.css'
 import * as samples from './samples'
+
+declare global {
+  /** Shows any text in the source editor: from the console, for a test, for a measurement. */
+  var openSource: (text: string) => void
+  /** The last changed text, as the editor's owner knows it. */
+  var ownedText: string
+}
 
 const scenes = {
   openapi: () => <Source text={samples.petStore} />,
@@ -51,26 +58,33 @@ const scenes = {
   ),
 }
 
+function useOwnText(text: string) {
+  const [value, setValue] = useState(() => {
+    globalThis.ownedText = text
+    return text
+  })
+  const change = useCallback((edited: string) => {
+    globalThis.ownedText = edited
+    setValue(edited)
+  }, [])
+  return [value, change] as const
+}
+
 function Source({ text }: { text: string }) {
-  const [value, setValue] = useState(text)
+  const [value, setValue] = useOwnText(text)
   return <OpenApiSchemaEditor value={value} onChange={setValue} style={{ height: '100%' }} />
 }
 
 function Body({ text, mode }: { text: string; mode: 'json' | 'yaml' }) {
-  const [value, setValue] = useState(text)
+  const [value, setValue] = useOwnText(text)
   return <CodeEditor mode={mode} schema={samples.orderSchema} value={value} onChange={setValue} />
 }
 
 function Script() {
-  const [value, setValue] = useState(samples.script)
+  const [value, setValue] = useOwnText(samples.script)
   return (
     <CodeEditor mode="javascript" scriptApi snippets={samples.snippets} value={value} onChange={setValue} />
   )
-}
-
-declare global {
-  /** Shows any text in the source editor: from the console, for a test, for a measurement. */
-  var openSource: (text: string) => void
 }
 
 function Preview() {
@@ -88,7 +102,10 @@ function Preview() {
         <SegmentedControl
           ariaLabel="Scene"
           value={scene}
-          onValueChange={setScene}
+          onValueChange={(name) => {
+            setSource(undefined)
+            setScene(name)
+          }}
           options={Object.keys(scenes).map((name) => ({ value: name, label: name }))}
         />
         <SegmentedControl

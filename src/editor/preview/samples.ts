@@ -9,7 +9,8 @@ info:
     A line of the description.
 servers:
   - url: https://pets.example/v1
-tags: [pets, orders]
+tags:
+  - name: pets
 paths:
   /pets:
     get:

@@ -88,20 +88,25 @@ export function addSuggestions(
     )
 
   const open = (command: string) => instance.trigger('schema-editor', command, {})
+  let ended = false
   let timer: ReturnType<typeof setTimeout> | undefined
   async function openByItself() {
     const cursor = instance.getPosition()
     if (!cursor || !instance.hasTextFocus() || !isOpen()) return
     const version = own.getVersionId()
     const what = await engine.ask('suggestAutomatically', request(cursor)).catch(report)
-    const moved = own.getVersionId() !== version || !instance.getPosition()?.equals(cursor)
-    if (!what || moved || !instance.hasTextFocus()) return
+    if (!what || ended || !instance.hasTextFocus()) return
+    if (own.getVersionId() !== version || !instance.getPosition()?.equals(cursor)) return
     switch (what) {
       case 'list':
         return open('editor.action.triggerSuggest')
       case 'inline':
         open('hideSuggestWidget')
-        return open('editor.action.inlineSuggest.trigger')
+        // The request fails when the editor goes before it ends.
+        return instance
+          .getAction('editor.action.inlineSuggest.trigger')
+          ?.run()
+          .catch((error) => ended || report(error))
       case 'nothing':
         return open('hideSuggestWidget')
       case 'leave':
@@ -124,6 +129,7 @@ export function addSuggestions(
   }
 
   return () => {
+    ended = true
     clearTimeout(timer)
     for (const part of parts) part.dispose()
   }

@@ -1,0 +1,160 @@
+import axe from 'axe-core'
+import type { KeyInput } from 'puppeteer-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type BuilderPage, openBuilderPage } from './builder-page'
+
+let preview: BuilderPage
+beforeAll(async () => {
+  preview = await openBuilderPage('editor-preview.html')
+})
+afterEach(() => expect(preview.errors).toEqual([]))
+afterAll(() => preview?.close())
+
+const control = (role: string, name: string) =>
+  preview.page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`, { timeout: 10_000 })
+
+async function show(scene: string) {
+  await (await control('radio', scene))!.click()
+  await preview.page.waitForSelector('.monaco-editor .view-line span')
+}
+
+/** Opens any text in the source editor of OpenAPI documents. */
+async function openText(text: string) {
+  await show('openapi')
+  await preview.page.evaluate((source) => openSource(source), text)
+}
+
+/** Puts the cursor at the end of the line that holds the text. */
+async function goTo(text: string, side = '') {
+  // The editor writes blanks as no-break spaces.
+  await preview.page.locator(`${side} .view-line ::-p-text(${text.replaceAll(' ', '\u00A0')})`).click()
+  await preview.page.keyboard.press('End')
+}
+
+async function press(...keys: KeyInput[]) {
+  const last = keys.pop()!
+  for (const key of keys) await preview.page.keyboard.down(key)
+  await preview.page.keyboard.press(last)
+  for (const key of keys.reverse()) await preview.page.keyboard.up(key)
+}
+
+/** The text as the editor's owner knows it. */
+const text = () => preview.page.evaluate(() => ownedText)
+const suggestions = () =>
+  preview.page.$$eval('.suggest-widget.visible .label-name', (names) => names.map((name) => name.textContent))
+
+/** What the panel under the editor lists. */
+async function problems() {
+  const toggle = await control('button', 'Toggle diagnostics')
+  if ((await toggle!.evaluate((button) => button.ariaExpanded)) === 'false') await toggle!.click()
+  return preview.page.$$eval('.kre-diagnostics-item', (items) => items.map((item) => item.textContent))
+}
+
+const pets = `openapi: 3.1.0
+info: { title: Pets, version: 1.0.0 }
+paths:
+  /pets:
+    get:
+      parameters:
+        - name: limit
+          in: query
+          schema: { type: integer }
+`
+
+test('a mistake in a parameter is marked at its place within half a second', async () => {
+  const { page } = preview
+  await openText(pets)
+  const waits: number[] = []
+  // A busy machine may need a second try.
+  for (let round = 0; round < 3 && (waits.at(-1) ?? 1000) > 500; round++) {
+    await goTo('in: quer')
+    await press('Backspace')
+    await press('x')
+    const typed = Date.now()
+    const mark = await page.waitForSelector('.squiggly-error')
+    waits.push(Date.now() - typed)
+    expect(await mark!.evaluate((element) => element.closest('.kre-editor-wrapper') !== null)).toBe(true)
+    expect(await problems()).toEqual([
+      'Value must be one of: "query", "header", "path", "cookie".Line 8, Column 11LocateFix',
+    ])
+    await goTo('in: quer')
+    await press('Backspace')
+    await press('y')
+    await page.waitForFunction(() => !document.querySelector('.squiggly-error'))
+  }
+  expect(Math.min(...waits)).toBeLessThan(500)
+})
+
+test('Locate leads to a mistake; Fix mends it in one step that can be undone', async () => {
+  const { page } = preview
+  await show('json')
+  const before = await text()
+  await (await control('button', 'Toggle diagnostics'))!.click()
+  await page.locator('.kre-diagnostics-item ::-p-text(Locate)').click()
+  await page.keyboard.type('!')
+  expect(await text()).toContain('!"status": "payed"')
+  await press('Backspace')
+
+  await page.locator('.kre-diagnostics-btn-fix:enabled').click()
+  await expect.poll(text).toContain('"customer": {')
+  expect(JSON.parse(await text())).toMatchObject({ id: 4711, customer: { name: 'string' } })
+  await press('Control', 'z')
+  await expect.poll(text).toBe(before)
+})
+
+test('Format keeps comments and numbers; one undo brings the old text back', async () => {
+  const messy = 'b:   9223372036854775807   # most\na:\n    - 1.0\n'
+  await openText(messy)
+  await goTo('9223372036854775807')
+  await press('Shift', 'Alt', 'f')
+  await expect.poll(text).toBe('b: 9223372036854775807 # most\na:\n  - 1.0\n')
+  await press('Control', 'z')
+  await expect.poll(text).toBe(messy)
+})
+
+test('suggestions open by themselves, in YAML and in JSON, each editor with its own', async () => {
+  const { page } = preview
+  await show('pair')
+  const [left, right] = ['.preview-pair > :first-child', '.preview-pair > :last-child']
+  await goTo('"id": 4711', left)
+  await press('Enter')
+  await expect.poll(suggestions).toEqual(['customer', 'express', 'note'])
+  await press('Enter')
+  await expect.poll(text).toContain('"customer": {')
+
+  await goTo('in: query', right)
+  await press('Enter')
+  await expect.poll(suggestions).toContain('deprecated')
+  await page.keyboard.type('exp')
+  await expect.poll(async () => (await suggestions())[0]).toBe('explode')
+  await press('Enter')
+  await expect.poll(text).toContain('          in: query\n          explode:')
+})
+
+test('a large text arrives whole, once the typing pauses or the focus goes', async () => {
+  const { page } = preview
+  await openText('a: 1\n')
+  await goTo('a: 1')
+  const pasted = `# ${'x\u0000é\u2028😀\r\n'.repeat(200_000)}`
+  await page.evaluate((content) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', content)
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  }, pasted)
+  await page.keyboard.type('end')
+  await (await control('radio', 'light'))!.focus()
+  const arrived = await text()
+  expect(arrived.length).toBe('a: 1'.length + pasted.replaceAll('\r\n', '\n').length + 'end\n'.length)
+})
+
+test.each(['json', 'patch'])('axe has no serious findings in the scene %s', async (scene) => {
+  await show(scene)
+  await preview.page.evaluate(axe.source)
+  const findings = await preview.page.evaluate(async () => {
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run()
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  })
+  expect(findings).toEqual([])
+})
