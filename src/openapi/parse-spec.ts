@@ -30,6 +30,13 @@ export const readSpec = (text: string): SpecText => recallSpec(text) ?? remember
 /** The document of a JSON or YAML text. Read-only: everyone who asks for this text gets the same objects. */
 export const parseSpecCached = (text: string): unknown => readSpec(text).document
 
+/** For texts too long to be read as YAML here and now: fails when the text is not JSON. */
+export function readJsonSpec(text: string): SpecText {
+  const document = JSON.parse(text)
+  assertTree(document, text.length)
+  return rememberSpec({ text, document })
+}
+
 /** Reads a text anew: objects of the caller's own. */
 export function parseSpec(text: string): SpecText {
   let document: unknown

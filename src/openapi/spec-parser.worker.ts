@@ -6,6 +6,8 @@ export interface SpecParserRequest {
   start: number
   end: number
   inserted: string
+  /** The page has this document already and wants no answer. */
+  isKnown?: true
 }
 
 /**
@@ -17,15 +19,15 @@ export type SpecParserAnswer = string | null
 let text = ''
 let document: unknown
 
-self.onmessage = ({ data: { start, end, inserted } }: MessageEvent<SpecParserRequest>) => {
-  text = text.slice(0, start) + inserted + text.slice(end)
+self.onmessage = ({ data }: MessageEvent<SpecParserRequest>) => {
+  text = text.slice(0, data.start) + data.inserted + text.slice(data.end)
   let answer: SpecParserAnswer = null
   try {
     const parsed = parseSpec(text).document ?? null
-    answer = JSON.stringify(compareDocuments(document, parsed))
+    if (!data.isKnown) answer = JSON.stringify(compareDocuments(document, parsed))
     document = parsed
   } catch {
     // The editor shows what is wrong with the text.
   }
-  self.postMessage(answer)
+  if (!data.isKnown) self.postMessage(answer)
 }

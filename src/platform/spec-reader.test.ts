@@ -62,6 +62,16 @@ test('an edit travels alone, and what it leaves alone keeps its objects', async 
   expect(third.pets).toBe(second.pets)
 })
 
+test('the first change of a document that the page has parsed itself travels alone, too', async () => {
+  const show = vi.fn<(document: unknown, text: string) => void>()
+  const known = { text: '{"pets": {}, "shop": 1}', document: { pets: {}, shop: 1 } }
+  openSpecReader(show, known).read('{"pets": {}, "shop": 2}')
+  await vi.waitFor(() => expect(show).toHaveBeenCalledOnce())
+  const changed = show.mock.lastCall![0] as Shop
+  expect(changed).toEqual({ pets: {}, shop: 2 })
+  expect(changed.pets).toBe(known.document.pets)
+})
+
 test('of the texts that come while one is read, only the newest counts', async () => {
   const shown: string[] = []
   const reader = openSpecReader((_, text) => shown.push(text))

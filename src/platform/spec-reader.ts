@@ -1,6 +1,6 @@
 import { commonEnd, commonStart } from '../base/common-ends'
 import { applyChange } from '../openapi/document-change'
-import { rememberSpec } from '../openapi/parse-spec'
+import { rememberSpec, type SpecText } from '../openapi/parse-spec'
 import type { SpecParserAnswer, SpecParserRequest } from '../openapi/spec-parser.worker'
 
 /** Parses the versions of one document away from the page. */
@@ -15,19 +15,22 @@ export interface SpecReader {
  * 13 MB would stop the page for a moment after each pause in typing.
  *
  * @param show gets each document, or null for a text that can't be parsed. `parseSpecCached` knows the text by then.
+ * @param known what the page has parsed itself
  */
-export function openSpecReader(show: (document: unknown, text: string) => void): SpecReader {
+export function openSpecReader(
+  show: (document: unknown, text: string) => void,
+  known: SpecText = { text: '', document: undefined },
+): SpecReader {
   let worker: Worker | undefined
-  /** What the worker holds. */
-  let sent = ''
-  let document: unknown
+  /** The text that the worker holds, and the last document that it could read. */
+  let held = known
   let isBusy = false
   let waiting: string | undefined
   let isClosed = false
 
   const finish = (answer: unknown) => {
     if (isClosed) return
-    const text = sent
+    const { text } = held
     isBusy = false
     if (waiting !== undefined) send(waiting)
     show(answer, text)
@@ -38,8 +41,6 @@ export function openSpecReader(show: (document: unknown, text: string) => void):
     finish(null)
   }
   const start = () => {
-    sent = ''
-    document = undefined
     const started = new Worker(new URL('../openapi/spec-parser.worker.ts', import.meta.url), {
       type: 'module',
       name: 'spec-parser',
@@ -47,30 +48,27 @@ export function openSpecReader(show: (document: unknown, text: string) => void):
     started.onerror = fail
     started.onmessage = ({ data }: MessageEvent<SpecParserAnswer>) => {
       if (data === null) return finish(null)
-      document = applyChange(document, JSON.parse(data))
-      rememberSpec({ text: sent, document })
-      finish(document)
+      held = rememberSpec({ text: held.text, document: applyChange(held.document, JSON.parse(data)) })
+      finish(held.document)
     }
+    held = known
+    post(started, { start: 0, end: 0, inserted: known.text, isKnown: true })
     return started
   }
+  const post = (target: Worker, request: SpecParserRequest) => target.postMessage(request)
   const send = (text: string) => {
     isBusy = true
     waiting = undefined
     try {
       worker ??= start()
+      const begin = commonStart(held.text, text)
+      const same = commonEnd(held.text, text, Math.min(held.text.length, text.length) - begin)
+      const inserted = text.slice(begin, text.length - same)
+      post(worker, { start: begin, end: held.text.length - same, inserted })
     } catch {
-      sent = text
-      return void setTimeout(fail)
+      setTimeout(fail)
     }
-    const begin = commonStart(sent, text)
-    const same = commonEnd(sent, text, Math.min(sent.length, text.length) - begin)
-    const request: SpecParserRequest = {
-      start: begin,
-      end: sent.length - same,
-      inserted: text.slice(begin, text.length - same),
-    }
-    sent = text
-    worker.postMessage(request)
+    held = { text, document: held.document }
   }
 
   return {

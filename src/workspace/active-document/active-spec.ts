@@ -5,7 +5,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { buildNavigationTree } from '../../openapi/navigation/build-navigation-tree'
 import type { NavigationNode, NavigationTree } from '../../openapi/navigation/node'
-import { parseSpecCached, recallSpec } from '../../openapi/parse-spec'
+import { parseSpecCached, readJsonSpec, recallSpec, type SpecText } from '../../openapi/parse-spec'
 import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../documents/use-document-store'
@@ -36,6 +36,8 @@ const longText = 49_152
 const pause = 120
 
 let followedText: string | undefined
+/** What the active document was when it could last be read. */
+let lastSpec: SpecText | undefined
 let reader: SpecReader | undefined
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -51,31 +53,37 @@ function follow() {
     store.setState({ documentId: activeId, ...nothing })
     reader?.close()
     reader = undefined
+    lastSpec = undefined
   }
-
-  const show = (document: unknown, readText: string) => {
-    // A newer text is on its way, or shown already.
-    if (readText !== followedText) return
-    store.setState(
-      isRecord(document)
-        ? { document, isBroken: false, isReading: false }
-        : { isBroken: true, isReading: false },
+  if (text.length < longText)
+    return show(
+      tryTo(() => parseSpecCached(text)),
+      text,
     )
-  }
-  if (text.length < longText || recallSpec(text)) return show(parseOrNull(text), text)
+  // Handing over a whole document takes the page as long as reading it as JSON does.
+  const spec = recallSpec(text) ?? (isOther ? tryTo(() => readJsonSpec(text)) : undefined)
+  if (spec) return show(spec.document, text)
   store.setState({ isReading: true })
-  reader ??= openSpecReader(show)
+  reader ??= openSpecReader(show, lastSpec)
   timer = setTimeout(reader.read, isOther ? 0 : pause, text)
+}
+
+function show(document: unknown, text: string) {
+  // A newer text is on its way, or shown already.
+  if (text !== followedText) return
+  if (!isRecord(document)) return store.setState({ isBroken: true, isReading: false })
+  lastSpec = { text, document }
+  store.setState({ document, isBroken: false, isReading: false })
 }
 
 useDocumentStore.subscribe(follow)
 follow()
 
-function parseOrNull(text: string): unknown {
+function tryTo<Result>(work: () => Result): Result | undefined {
   try {
-    return parseSpecCached(text)
+    return work()
   } catch {
-    return null
+    return undefined
   }
 }
 
