@@ -40,6 +40,7 @@ for (const type of ['dragover', 'drop']) {
 }
 // Keys that nothing in the page has taken would reach the browser, which closes or opens windows with them.
 window.addEventListener('keydown', (event) => {
-  const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
-  if (isCommand && 'dhjlnostuw'.includes(event.key.toLowerCase())) event.preventDefault()
+  // On a Mac the control key moves the cursor.
+  const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
+  if (isCommand && !event.altKey && 'dhjlnostuw'.includes(event.key.toLowerCase())) event.preventDefault()
 })
