@@ -20,7 +20,6 @@ async function show(scene: string) {
 
 /** Opens any text in the source editor of OpenAPI documents. */
 async function openText(text: string) {
-  await show('openapi')
   await preview.page.evaluate((source) => openSource(source), text)
 }
 
@@ -110,6 +109,19 @@ test('Format keeps comments and numbers; one undo brings the old text back', asy
   await expect.poll(text).toBe('b: 9223372036854775807 # most\na:\n  - 1.0\n')
   await press('Control', 'z')
   await expect.poll(text).toBe(messy)
+})
+
+test('the undo history of a document outlives its editor', async () => {
+  await show('openapi')
+  const before = await text()
+  await goTo('title: Pet store')
+  await preview.page.keyboard.type('!')
+  await expect.poll(text).toContain('in the header!')
+  await show('json')
+  await show('openapi')
+  await (await control('textbox', 'Code editor'))!.focus()
+  await press('Control', 'z')
+  await expect.poll(text).toBe(before)
 })
 
 test('suggestions open by themselves, in YAML and in JSON, each editor with its own', async () => {

@@ -2,6 +2,7 @@ import { memo, useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../ui-kit/button'
 import { classNames } from '../ui-kit/class-names'
+import { useKeepAliveVisible } from '../ui-kit/keep-alive'
 import './code-editor.css'
 import { openEditorEngine } from './editor-engine'
 import type { EditorMode } from './engine/editor-mode'
@@ -137,7 +138,12 @@ function PlainFace(props: CodeEditorProps) {
     onMount,
   } = props
   const { t } = useTranslation()
+  const options = useOptions(props)
   const [instance, setInstance] = useState<editor.IStandaloneCodeEditor | null>(null)
+  const isVisible = useKeepAliveVisible()
+  // What can only be read, and isn't seen yet, can wait.
+  const [isNeeded, setIsNeeded] = useState(false)
+  if (!isNeeded && (isVisible || !readOnly)) setIsNeeded(true)
   const formatted = !readOnly && (mode === 'json' || mode === 'yaml') ? mode : undefined
   const mount = useCallback(
     (created: editor.IStandaloneCodeEditor) => {
@@ -170,13 +176,15 @@ function PlainFace(props: CodeEditorProps) {
         </div>
       )}
       <div className="kr-code-editor-text">
-        <TextEditor
-          value={value}
-          onChange={onChange}
-          language={language}
-          options={useOptions(props)}
-          onMount={mount}
-        />
+        {isNeeded && (
+          <TextEditor
+            value={value}
+            onChange={onChange}
+            language={language}
+            options={options}
+            onMount={mount}
+          />
+        )}
       </div>
     </>
   )

@@ -6,7 +6,7 @@ import './languages'
 import './monaco.css'
 import { followSize } from './follow-size'
 import { ModelText } from './model-text'
-import { editor } from './monaco'
+import { editor, Uri } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
 import { applyEditorTheme } from './theme'
 
@@ -17,20 +17,26 @@ export interface TextEditorProps {
   language: string
   /** Keep the object while nothing in it changes. */
   options: TextEditorOptions
-  /** Undo reaches back over the owner's changes. Only for a `value` that stays one document. */
-  undoableUpdates?: boolean
+  /**
+   * Names the document that `value` is. Its undo history then spans the owner's changes, and it outlives the
+   * editor, as does the place where the user was. Give another document another `key`.
+   */
+  documentId?: string
   onMount: (instance: editor.IStandaloneCodeEditor) => () => void
 }
 
+/** Where the user was in the documents of this session. */
+const places = new Map<string, editor.ICodeEditorViewState | null>()
+
+/** The component keeps the undo history of a closed text only if that is called a file. */
+function createModel(text: string, language: string, documentId?: string) {
+  const uri = documentId === undefined ? undefined : Uri.from({ scheme: 'file', path: `/${documentId}` })
+  // Two editors of one document have a history each.
+  return editor.createModel(text, language, uri && !editor.getModel(uri) ? uri : undefined)
+}
+
 /** The code editor component as a React component: text in, edits out, as large as its box. */
-export function TextEditor({
-  value,
-  onChange,
-  language,
-  options,
-  undoableUpdates = false,
-  onMount,
-}: TextEditorProps) {
+export function TextEditor({ value, onChange, language, options, documentId, onMount }: TextEditorProps) {
   const theme = useThemeStore((state) => state.currentTheme)
   const box = useRef<HTMLDivElement>(null)
   const instance = useRef<editor.IStandaloneCodeEditor>(null)
@@ -44,7 +50,7 @@ export function TextEditor({
   const mounted = useEffectEvent(onMount)
   const create = useEffectEvent((parent: HTMLElement) => {
     applyEditorTheme(theme)
-    const model = editor.createModel(value, language)
+    const model = createModel(value, language, documentId)
     isLarge.current = model.getValueLength() > maxAnalysedLength
     text.current = new ModelText(model, value, handOut)
     const overflow = document.createElement('div')
@@ -60,7 +66,13 @@ export function TextEditor({
       model,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
+    const place = documentId && places.get(documentId)
+    if (place) instance.current.restoreViewState(place)
     return { model, overflow, created: instance.current, follower: text.current }
+  })
+
+  const leave = useEffectEvent((created: editor.IStandaloneCodeEditor) => {
+    if (documentId) places.set(documentId, created.saveViewState())
   })
 
   useLayoutEffect(() => {
@@ -81,6 +93,7 @@ export function TextEditor({
       stopFollowing()
       follower.dispose()
       unmount()
+      leave(created)
       instance.current = null
       // Without a model its features stop at once; a request that ends after the editor would fail.
       created.setModel(null)
@@ -96,7 +109,7 @@ export function TextEditor({
     const model = instance.current?.getModel()
     if (model && model.getLanguageId() !== language) editor.setModelLanguage(model, language)
   }, [language])
-  useLayoutEffect(() => text.current?.follow(value, undoableUpdates), [value, undoableUpdates])
+  useLayoutEffect(() => text.current?.follow(value, documentId !== undefined), [value, documentId])
 
   return <div ref={box} className="kr-text-editor" />
 }

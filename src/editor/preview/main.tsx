@@ -23,7 +23,7 @@ declare global {
 }
 
 const scenes = {
-  openapi: () => <Source text={samples.petStore} />,
+  openapi: () => <Source text={samples.petStore} documentId="pets" />,
   json: () => <Body text={samples.order} mode="json" />,
   yaml: () => <Body text={samples.orderYaml} mode="yaml" />,
   script: () => <Script />,
@@ -58,21 +58,35 @@ const scenes = {
   ),
 }
 
-function useOwnText(text: string) {
+/** Documents keep their text while another scene is shown. */
+const documents = new Map<string, string>()
+
+function useOwnText(text: string, documentId = '') {
   const [value, setValue] = useState(() => {
-    globalThis.ownedText = text
-    return text
+    globalThis.ownedText = documents.get(documentId) ?? text
+    return globalThis.ownedText
   })
-  const change = useCallback((edited: string) => {
-    globalThis.ownedText = edited
-    setValue(edited)
-  }, [])
+  const change = useCallback(
+    (edited: string) => {
+      if (documentId) documents.set(documentId, edited)
+      globalThis.ownedText = edited
+      setValue(edited)
+    },
+    [documentId],
+  )
   return [value, change] as const
 }
 
-function Source({ text }: { text: string }) {
-  const [value, setValue] = useOwnText(text)
-  return <OpenApiSchemaEditor value={value} onChange={setValue} style={{ height: '100%' }} />
+function Source({ text, documentId }: { text: string; documentId?: string }) {
+  const [value, setValue] = useOwnText(text, documentId)
+  return (
+    <OpenApiSchemaEditor
+      documentId={documentId}
+      value={value}
+      onChange={setValue}
+      style={{ height: '100%' }}
+    />
+  )
 }
 
 function Body({ text, mode }: { text: string; mode: 'json' | 'yaml' }) {
@@ -91,7 +105,10 @@ function Preview() {
   const { currentTheme, setTheme } = useThemeStore()
   const [scene, setScene] = useState(() => location.hash.slice(1) || 'openapi')
   const [source, setSource] = useState<string>()
-  globalThis.openSource = setSource
+  globalThis.openSource = (text) => {
+    setSource(text)
+    setScene('')
+  }
   useLayoutEffect(() => {
     document.documentElement.dataset.theme = currentTheme
   }, [currentTheme])

@@ -7,6 +7,7 @@ import {
   useMemo,
   useState,
 } from 'react'
+import { useTranslation } from 'react-i18next'
 import { classNames } from '../../ui-kit/class-names'
 import { openEditorEngine } from '../editor-engine'
 import type { AnalyseRequest } from '../engine/diagnostics/analyse'
@@ -30,6 +31,8 @@ type Instance = editor.IStandaloneCodeEditor | null
 export interface SchemaEditorProps {
   value: string
   onChange?: (text: string) => void
+  /** Names the document that `value` is: its undo history and scroll position then outlive the editor. */
+  documentId?: string
   language?: EditorMode
   /** Drives diagnostics, completions and fixes. Keep the object while it means the same schema. */
   schema?: JsonSchema
@@ -73,6 +76,7 @@ function suggestionOptions(enabled: {
 export function SchemaEditor({
   value,
   onChange,
+  documentId,
   language = 'json',
   schema,
   snippets = noSnippets,
@@ -90,6 +94,7 @@ export function SchemaEditor({
   style,
   className,
 }: SchemaEditorProps) {
+  const { t } = useTranslation()
   const [session, setSession] = useState<EditorSession | null>(null)
   const checks = showDiagnostics && !readOnly
   useImperativeHandle<Instance, Instance>(editorRef, () => session?.instance ?? null, [session])
@@ -134,6 +139,7 @@ export function SchemaEditor({
   const allOptions = useMemo(
     () => ({
       ...commonOptions,
+      ariaLabel: t('codeEditor.codeEditor'),
       ...suggestionOptions({
         completion: enableCompletion,
         inline: enableInlineSuggestions,
@@ -142,7 +148,7 @@ export function SchemaEditor({
       ...options,
       readOnly,
     }),
-    [enableCompletion, enableInlineSuggestions, automaticSuggestions, options, readOnly],
+    [enableCompletion, enableInlineSuggestions, automaticSuggestions, options, readOnly, t],
   )
   const mount = useCallback((instance: editor.IStandaloneCodeEditor) => {
     const engine = openEditorEngine()
@@ -157,6 +163,8 @@ export function SchemaEditor({
     <div className={classNames('kre-container', className)} style={style}>
       <div className="kre-editor-wrapper">
         <TextEditor
+          key={documentId}
+          documentId={documentId}
           value={value}
           onChange={onChange}
           language={language}
