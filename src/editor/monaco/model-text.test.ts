@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { maxAnalysedLength } from '../engine/editor-mode'
+import { flushEdits } from '../pending-edits'
+import { ModelText } from './model-text'
+import type { editor } from './monaco'
+
+/** As much of the code editor's model as matters here: it knows one kind of line end. */
+function openModel(text: string) {
+  const simplified = (value: string) => value.replace(/\r\n?/g, '\n')
+  let value = simplified(text)
+  let changed: (event: { changes: object[] }) => void = () => {}
+  const model = {
+    getValue: () => value,
+    getValueLength: () => value.length,
+    setValue(next: string) {
+      value = simplified(next)
+      changed({ changes: [] })
+    },
+    onDidChangeContent(listener: typeof changed) {
+      changed = listener
+      return { dispose() {} }
+    },
+  }
+  /** Types at the start of a line. */
+  const type = (line: number, content: string) => {
+    const lines = value.split('\n')
+    lines[line - 1] = content + lines[line - 1]
+    value = lines.join('\n')
+    const range = { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: 1 }
+    changed({ changes: [{ range, text: content }] })
+  }
+  const told: string[] = []
+  const owned = new ModelText(model as unknown as editor.ITextModel, text, (edited) => told.push(edited))
+  return { model, type, told, owned }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('an owner that answers late does not take back what was typed since', () => {
+  const { model, type, owned } = openModel('')
+  for (const letter of 'cba') type(1, letter)
+  owned.follow('c', false)
+  owned.follow('bc', false)
+  expect(model.getValue()).toBe('abc')
+  owned.follow('new', false)
+  expect(model.getValue()).toBe('new')
+})
+
+test('what the owner writes is no edit of the user', () => {
+  const { told, owned } = openModel('old')
+  owned.follow('new', false)
+  expect(told).toEqual([])
+})
+
+test('lines keep the ends that the code editor does not know', () => {
+  const { type, told } = openModel('a\r\nb\nc\r\n')
+  type(2, 'x')
+  expect(told).toEqual(['a\r\nxb\nc\r\n'])
+})
+
+test('a long text is handed out once the typing rests, or as soon as someone needs it', () => {
+  const long = '-'.repeat(maxAnalysedLength)
+  const { type, told, owned } = openModel(long)
+  type(1, 'b')
+  type(1, 'a')
+  expect(told).toEqual([])
+  vi.runAllTimers()
+  expect(told).toEqual([`ab${long}`])
+
+  type(1, 'c')
+  flushEdits()
+  expect(told).toHaveLength(2)
+  type(1, 'd')
+  owned.dispose()
+  expect(told.at(-1)).toBe(`dcab${long}`)
+  vi.runAllTimers()
+  expect(told).toHaveLength(3)
+})
