@@ -24,10 +24,10 @@ function openModel(text: string) {
   /** Types at the start of a line. */
   const type = (line: number, content: string) => {
     const lines = value.split('\n')
-    lines[line - 1] = content + lines[line - 1]
-    value = lines.join('\n')
+    const rangeOffset = lines.slice(0, line - 1).join('\n').length + (line > 1 ? 1 : 0)
+    value = value.slice(0, rangeOffset) + content + value.slice(rangeOffset)
     const range = { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: 1 }
-    changed({ changes: [{ range, text: content }] })
+    changed({ changes: [{ range, rangeOffset, rangeLength: 0, text: content }] })
   }
   const told: string[] = []
   const owned = new ModelText(model as unknown as editor.ITextModel, text, (edited) => told.push(edited))

@@ -1,5 +1,6 @@
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { holdEdit } from '../pending-edits'
+import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
 import type { editor } from './monaco'
 
@@ -16,6 +17,8 @@ export class ModelText {
   #echoes: string[]
   /** The text itself where the model holds a simplified one. */
   #source: string | undefined
+  /** The text of the model. */
+  #edited = new EditedText('')
   #replacing = false
   #timer: ReturnType<typeof setTimeout> | undefined
   #release: (() => void) | undefined
@@ -48,7 +51,7 @@ export class ModelText {
   flush = () => {
     if (!this.#release) return
     this.#forgetPending()
-    const text = this.#source ?? this.#model.getValue()
+    const text = this.#source ?? this.#edited.toString()
     this.#echoes.push(text)
     if (this.#echoes.length > maxEchoes) this.#echoes.shift()
     this.#handOut(text)
@@ -62,6 +65,7 @@ export class ModelText {
   #changed(changes: editor.IModelContentChange[]) {
     if (this.#replacing) return
     if (this.#source !== undefined) this.#source = changeWithin(this.#source, changes)
+    else for (const change of changes) this.#edited.change(change)
     this.#release ??= holdEdit(this.flush)
     if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
     else {
@@ -72,6 +76,7 @@ export class ModelText {
 
   #keepSource(text: string) {
     this.#source = this.#model.getValue() === text ? undefined : text
+    if (this.#source === undefined) this.#edited = new EditedText(text)
   }
 
   #forgetPending() {
