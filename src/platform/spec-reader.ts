@@ -71,6 +71,13 @@ export function openSpecReader(
     held = { text, document: held.document }
   }
 
+  // Ahead of the first change: the worker has to read what the page knows.
+  try {
+    if (known.text) worker = start()
+  } catch {
+    // The first text finds out as well.
+  }
+
   return {
     read(text) {
       if (isBusy) waiting = text

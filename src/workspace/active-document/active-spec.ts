@@ -64,8 +64,7 @@ function follow() {
   const spec = recallSpec(text) ?? (isOther ? tryTo(() => readJsonSpec(text)) : undefined)
   if (spec) return show(spec.document, text)
   store.setState({ isReading: true })
-  reader ??= openSpecReader(show, lastSpec)
-  timer = setTimeout(reader.read, isOther ? 0 : pause, text)
+  timer = setTimeout(openReader().read, isOther ? 0 : pause, text)
 }
 
 function show(document: unknown, text: string) {
@@ -74,6 +73,13 @@ function show(document: unknown, text: string) {
   if (!isRecord(document)) return store.setState({ isBroken: true, isReading: false })
   lastSpec = { text, document }
   store.setState({ document, isBroken: false, isReading: false })
+  // People look at a document before they type.
+  if (text.length >= longText && !reader) timer = setTimeout(openReader, 1000)
+}
+
+function openReader(): SpecReader {
+  reader ??= openSpecReader(show, lastSpec)
+  return reader
 }
 
 useDocumentStore.subscribe(follow)
