@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { openApp } from '../e2e/app'
 import { documentStoreOf } from '../e2e/document-store'
 import type { OpenApiDocument } from '../src/openapi/document'
-import type { Figure } from './frame'
+import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'
 
 const others = 19
@@ -54,22 +54,28 @@ export async function run(): Promise<Figure[]> {
   const memoryAfter = await heap(page)
   const again = await untilShown(page, documents, ids['large.json']!, 'actions')
   await quit()
+  const baseline = await median(() => JSON.parse(text))
+  const figure = (name: string, ms: number, note?: string): Figure => ({
+    name,
+    ms,
+    ratio: ms / baseline,
+    note,
+  })
   return [
-    { name: 'from the choice of the 13 MB document to its navigator', ms: first },
-    { name: 'the same a second time', ms: again },
-    { name: 'from the click on an operation until it is shown', ms: Math.max(...selections) },
-    { name: 'typing into its text: the longest wait for a key', ms: typing },
-    { name: 'switching to one of the 19 other documents', ms: median(switches) },
-    {
-      name: 'the slowest of them',
-      ms: Math.max(...switches),
-      note: `memory of the page: ${memoryBefore} MB with none of them shown yet, ${memoryAfter} MB after all were`,
-    },
+    { name: 'JSON.parse of the 13 MB document', ms: baseline },
+    figure('from the choice of that document to its navigator', first),
+    figure('the same a second time', again),
+    figure('from the click on an operation until it is shown, the slowest of three', Math.max(...selections)),
+    figure('typing into its text: the longest wait for a key', typing),
+    figure(
+      'switching to one of 19 other documents, the slowest',
+      Math.max(...switches),
+      `memory of the page: ${memoryBefore} MB at first, ${memoryAfter} MB after all were shown`,
+    ),
   ]
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
-const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
 
 /** The paths of the large document, shared out; each part has a folder of its own. */
 function smallerDocuments(text: string): Record<string, string> {
