@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { copyText } from '../workspace/files/copy-text'
+import { copyText } from '../ui-kit/copy-text'
 
 /** Copies, and tells for a moment how it went. */
 export function useCopy(shownFor: number) {

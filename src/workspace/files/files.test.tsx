@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
-import { copyText } from './copy-text'
 import { parseCsv, toCsv } from './csv'
 import { downloadCsv } from './download'
 import { sanitizeFileName } from './file-name'
@@ -62,17 +61,6 @@ test.each([
   downloadCsv(name, [{ key: 'a' }], [])
   expect(links).toEqual([expected])
   expect(document.querySelector('a')).toBeNull()
-})
-
-test('copying falls back to a selection, and says when nothing worked', async () => {
-  document.execCommand = vi.fn(() => document.querySelector('textarea')?.value === 'text')
-  expect(await copyText('text')).toBe(true)
-  document.execCommand = () => {
-    throw new Error('not allowed')
-  }
-  expect(await copyText('text')).toBe(false)
-  vi.stubGlobal('navigator', { clipboard: { writeText: async () => {} } })
-  expect(await copyText('text')).toBe(true)
 })
 
 test('a value settles after a pause; that of another subject counts at once', () => {
