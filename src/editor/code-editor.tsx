@@ -1,18 +1,14 @@
-import { memo, useCallback, useEffect, useMemo, useState } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Button } from '../ui-kit/button'
 import { classNames } from '../ui-kit/class-names'
-import { useKeepAliveVisible } from '../ui-kit/keep-alive'
 import './code-editor.css'
-import { openEditorEngine } from './editor-engine'
 import type { EditorMode } from './engine/editor-mode'
 import type { JsonSchema } from './engine/schema/json-schema'
 import type { editor } from './monaco/monaco'
-import { commonOptions, type TextEditorOptions } from './monaco/options'
 import { addScriptApiTypings } from './monaco/script-api'
-import { TextEditor } from './monaco/text-editor'
-import { addFormatAction, formatAction } from './schema-editor/format-action'
+import { PlainFace } from './plain-face'
 import { SchemaEditor } from './schema-editor/schema-editor'
+import { useCodeEditorOptions } from './use-code-editor-options'
 
 export interface CodeEditorProps {
   /** "javascript" stands for request scripts. */
@@ -38,17 +34,7 @@ export interface CodeEditorProps {
   contextMenu?: boolean
   fontSize?: number
   lineNumbers?: boolean
-  fixedOverflowWidgets?: boolean
   onMount?: (instance: editor.IStandaloneCodeEditor) => void
-}
-
-const languages: Record<NonNullable<CodeEditorProps['mode']>, string> = {
-  json: 'json',
-  yaml: 'yaml',
-  javascript: 'javascript',
-  text: 'plaintext',
-  xml: 'xml',
-  ndjson: 'json',
 }
 
 const isSchemaMode = (mode: CodeEditorProps['mode']): mode is EditorMode =>
@@ -81,37 +67,9 @@ export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
 
 export default CodeEditor
 
-function useOptions({
-  ariaLabel,
-  contextMenu = true,
-  fontSize = 13,
-  lineNumbers = true,
-  readOnly = false,
-}: CodeEditorProps): TextEditorOptions {
-  const { t } = useTranslation()
-  const name = ariaLabel ?? t('codeEditor.codeEditor')
-  return useMemo(
-    () => ({
-      ...commonOptions,
-      ariaLabel: name,
-      contextmenu: contextMenu,
-      fontSize,
-      readOnly,
-      domReadOnly: readOnly,
-      folding: false,
-      glyphMargin: false,
-      renderLineHighlight: readOnly ? 'none' : 'line',
-      lineNumbers: lineNumbers ? 'on' : 'off',
-      lineDecorationsWidth: lineNumbers ? 10 : 8,
-      lineNumbersMinChars: lineNumbers ? 4 : 0,
-    }),
-    [name, contextMenu, fontSize, lineNumbers, readOnly],
-  )
-}
-
 function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
   const { mode, value, onChange, schema, snippets, scriptApi, readOnly } = props
-  const options = useOptions(props)
+  const options = useCodeEditorOptions(props)
   if (scriptApi) addScriptApiTypings()
   return (
     <SchemaEditor
@@ -124,68 +82,5 @@ function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
       readOnly={readOnly}
       options={options}
     />
-  )
-}
-
-function PlainFace(props: CodeEditorProps) {
-  const {
-    mode,
-    language = mode ? languages[mode] : 'plaintext',
-    value,
-    onChange,
-    readOnly,
-    label,
-    onMount,
-  } = props
-  const { t } = useTranslation()
-  const options = useOptions(props)
-  const [instance, setInstance] = useState<editor.IStandaloneCodeEditor | null>(null)
-  const isVisible = useKeepAliveVisible()
-  // What can only be read, and isn't seen yet, can wait.
-  const [isNeeded, setIsNeeded] = useState(false)
-  if (!isNeeded && (isVisible || !readOnly)) setIsNeeded(true)
-  const formatted = !readOnly && (mode === 'json' || mode === 'yaml') ? mode : undefined
-  const mount = useCallback(
-    (created: editor.IStandaloneCodeEditor) => {
-      setInstance(created)
-      onMount?.(created)
-      return () => setInstance(null)
-    },
-    [onMount],
-  )
-  useEffect(() => {
-    if (!instance || !formatted) return
-    const engine = openEditorEngine()
-    const action = addFormatAction({ instance, engine }, formatted)
-    return () => {
-      action.dispose()
-      engine.close()
-    }
-  }, [instance, formatted])
-
-  return (
-    <>
-      {!readOnly && (formatted || label) && (
-        <div className="kr-code-editor-bar">
-          <span>{label}</span>
-          {formatted && (
-            <Button variant="ghost" size="xs" onClick={() => instance?.getAction(formatAction)?.run()}>
-              {t('codeEditor.formatCode')}
-            </Button>
-          )}
-        </div>
-      )}
-      <div className="kr-code-editor-text">
-        {isNeeded && (
-          <TextEditor
-            value={value}
-            onChange={onChange}
-            language={language}
-            options={options}
-            onMount={mount}
-          />
-        )}
-      </div>
-    </>
   )
 }

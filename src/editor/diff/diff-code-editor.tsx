@@ -115,7 +115,7 @@ function DiffView({
   return (
     <section
       ref={box}
-      className={classNames('kr-diff-editor', className)}
+      className={classNames('kr-diff-editor monaco-component', className)}
       style={{ height }}
       aria-label={ariaLabel ?? t('codeEditor.diffEditor')}
     />

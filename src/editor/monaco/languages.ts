@@ -1,7 +1,7 @@
-import 'monaco-editor/languages/definitions/graphql/register'
 import 'monaco-editor/languages/definitions/javascript/register'
 import 'monaco-editor/languages/definitions/sql/register'
 import 'monaco-editor/languages/definitions/xml/register'
+import { graphqlConfiguration, graphqlTokens } from '../languages/graphql'
 import { jsonTokens } from '../languages/json-tokens'
 import { type YamlState, yamlTokens } from '../languages/yaml-tokens'
 import { javascriptDefaults, languages } from './monaco'
@@ -62,6 +62,10 @@ languages.setTokensProvider('yaml', {
     return { tokens, endState: next.equals(state) ? state : next }
   },
 })
+
+languages.register({ id: 'graphql', extensions: ['.graphql', '.graphqls', '.gql'], aliases: ['GraphQL'] })
+languages.setLanguageConfiguration('graphql', graphqlConfiguration)
+languages.setMonarchTokensProvider('graphql', graphqlTokens)
 
 // Each script is a world of its own: names of one editor must not be offered in another.
 const force = 3

@@ -9,6 +9,7 @@ import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
 import { applyEditorTheme } from './theme'
+import { addWidgetLayer } from './widget-layer'
 
 export interface TextEditorProps {
   value: string
@@ -53,13 +54,9 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     const model = createModel(value, language, documentId)
     isLarge.current = model.getValueLength() > maxAnalysedLength
     text.current = new ModelText(model, value, handOut)
-    const overflow = document.createElement('div')
-    overflow.className = 'monaco-editor kr-editor-overflow'
-    // A dialog closes on a click outside of it.
-    const layer = parent.closest('[role=dialog], [role=alertdialog]') ?? document.body
-    layer.append(overflow)
+    const widgets = addWidgetLayer(parent)
     instance.current = editor.create(parent, {
-      overflowWidgetsDomNode: overflow,
+      overflowWidgetsDomNode: widgets.layer,
       fixedOverflowWidgets: true,
       ...options,
       ...(isLarge.current && largeTextOptions),
@@ -68,7 +65,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     })
     const place = documentId && places.get(documentId)
     if (place) instance.current.restoreViewState(place)
-    return { model, overflow, created: instance.current, follower: text.current }
+    return { model, widgets, created: instance.current, follower: text.current }
   })
 
   const leave = useEffectEvent((created: editor.IStandaloneCodeEditor) => {
@@ -77,7 +74,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
 
   useLayoutEffect(() => {
     const parent = box.current!
-    const { model, overflow, created, follower } = create(parent)
+    const { model, widgets, created, follower } = create(parent)
     created.onDidChangeModelContent(() => {
       const large = model.getValueLength() > maxAnalysedLength
       if (large === isLarge.current) return
@@ -98,7 +95,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       // Without a model its features stop at once; a request that ends after the editor would fail.
       created.setModel(null)
       created.dispose()
-      overflow.remove()
+      widgets.remove()
       model.dispose()
     }
   }, [])
@@ -111,5 +108,6 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
   }, [language])
   useLayoutEffect(() => text.current?.follow(value, documentId !== undefined), [value, documentId])
 
-  return <div ref={box} className="kr-text-editor" />
+  // Menus open right inside the box; the second class gives them the component's colours.
+  return <div ref={box} className="kr-text-editor monaco-component" />
 }

@@ -43,8 +43,14 @@ const colours: Record<string, string> = {
   'editor.wordHighlightBackground': 'accent 1c',
   'editor.findMatchBackground': 'warning 70',
   'editor.findMatchHighlightBackground': 'warning 38',
+  'editor.rangeHighlightBackground': 'warning 14',
   'editor.lineHighlightBackground': 'text-primary 08',
   'editor.lineHighlightBorder': 'text-primary 00',
+  'editorStickyScroll.background': 'surface',
+  'editorStickyScrollGutter.background': 'surface',
+  'editorStickyScrollHover.background': 'surface-hover',
+  'editorStickyScroll.border': 'border-default',
+  'editorStickyScroll.shadow': 'text-primary 00',
   'editorCursor.foreground': 'accent',
   'editorLineNumber.foreground': 'text-tertiary',
   'editorLineNumber.activeForeground': 'text-primary',
@@ -146,7 +152,8 @@ function defineTheme(name: string, theme: Theme) {
   }
   editor.defineTheme(name, {
     base: theme === 'dark' ? 'vs-dark' : 'vs',
-    inherit: true,
+    // The base's own rules for single languages would win over ours.
+    inherit: false,
     rules: Object.entries(tokens).map(([token, use]) => {
       const [variable = '', fontStyle = ''] = use.split(' ')
       return { token, foreground: colour(variable), fontStyle }

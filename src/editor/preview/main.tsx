@@ -33,13 +33,8 @@ const scenes = {
       <Source text={samples.petStore} />
     </div>
   ),
-  dialog: () => (
-    <Modal open title="A request body" onClose={() => {}}>
-      <div style={{ height: 240 }}>
-        <Body text={samples.order} mode="json" />
-      </div>
-    </Modal>
-  ),
+  dialog: () => <InDialog />,
+  response: () => <CodeEditor mode="json" schema={samples.orderSchema} value={samples.order} readOnly />,
   graphql: () => <CodeEditor language="graphql" value={samples.graphql} readOnly />,
   sql: () => <CodeEditor language="sql" value={samples.sql} label="Query" />,
   diff: () => (
@@ -92,6 +87,17 @@ function Source({ text, documentId }: { text: string; documentId?: string }) {
 function Body({ text, mode }: { text: string; mode: 'json' | 'yaml' }) {
   const [value, setValue] = useOwnText(text)
   return <CodeEditor mode={mode} schema={samples.orderSchema} value={value} onChange={setValue} />
+}
+
+function InDialog() {
+  const [open, setOpen] = useState(true)
+  return (
+    <Modal open={open} title="A request body" onClose={() => setOpen(false)}>
+      <div style={{ height: 240 }}>
+        <Body text={samples.order} mode="json" />
+      </div>
+    </Modal>
+  )
 }
 
 function Script() {

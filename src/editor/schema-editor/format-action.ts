@@ -1,5 +1,5 @@
 import { type IDisposable, KeyCode, KeyMod } from '../monaco/monaco'
-import type { EditorSession } from './editor-session'
+import type { EditorSession } from './use-editor-session'
 
 export const formatAction = 'schema-editor-format-yaml'
 

@@ -1,6 +1,7 @@
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import { type IDisposable, languages, Range } from '../monaco/monaco'
-import type { EditorSession } from './editor-session'
+import { editorRange } from './editor-range'
+import type { EditorSession } from './use-editor-session'
 
 /** Offers the findings' fixes at their place in the text, too: in the hover, and on the quick-fix key. */
 export function addQuickFixes({ instance }: EditorSession, findings: EditorDiagnostic[]): IDisposable {
@@ -10,8 +11,7 @@ export function addQuickFixes({ instance }: EditorSession, findings: EditorDiagn
     provideCodeActions(model, range) {
       if (model !== own || model.getVersionId() !== versionId) return
       const actions = findings.flatMap(({ message, fix, edits, ...place }) => {
-        const where = new Range(place.line, place.column, place.endLine, place.endColumn)
-        if (!edits || !Range.areIntersectingOrTouching(where, range)) return []
+        if (!edits || !Range.areIntersectingOrTouching(editorRange(place), range)) return []
         return {
           title: fix ?? message,
           kind: 'quickfix',

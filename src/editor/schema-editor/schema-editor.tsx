@@ -1,15 +1,6 @@
-import {
-  type CSSProperties,
-  type Ref,
-  useCallback,
-  useEffect,
-  useImperativeHandle,
-  useMemo,
-  useState,
-} from 'react'
+import { type CSSProperties, type Ref, useEffect, useImperativeHandle, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from '../../ui-kit/class-names'
-import { openEditorEngine } from '../editor-engine'
 import type { AnalyseRequest } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import type { EditorMode } from '../engine/editor-mode'
@@ -20,11 +11,12 @@ import { TextEditor } from '../monaco/text-editor'
 import { DiagnosticsPanel } from './diagnostics-panel'
 import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
-import type { EditorSession } from './editor-session'
 import { addFormatAction } from './format-action'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
 import { useDiagnostics } from './use-diagnostics'
+import { useEditorSession } from './use-editor-session'
+import { useHovers } from './use-hovers'
 
 type Instance = editor.IStandaloneCodeEditor | null
 
@@ -95,7 +87,7 @@ export function SchemaEditor({
   className,
 }: SchemaEditorProps) {
   const { t } = useTranslation()
-  const [session, setSession] = useState<EditorSession | null>(null)
+  const { session, mount } = useEditorSession()
   const checks = showDiagnostics && !readOnly
   useImperativeHandle<Instance, Instance>(editorRef, () => session?.instance ?? null, [session])
 
@@ -107,6 +99,8 @@ export function SchemaEditor({
     check: diagnosticsMode,
     onDiagnostics,
   })
+
+  useHovers(session, language, schema)
 
   useEffect(() => {
     if (!session || !findings || readOnly) return
@@ -150,14 +144,6 @@ export function SchemaEditor({
     }),
     [enableCompletion, enableInlineSuggestions, automaticSuggestions, options, readOnly, t],
   )
-  const mount = useCallback((instance: editor.IStandaloneCodeEditor) => {
-    const engine = openEditorEngine()
-    setSession({ instance, engine })
-    return () => {
-      setSession(null)
-      engine.close()
-    }
-  }, [])
 
   return (
     <div className={classNames('kre-container', className)} style={style}>

@@ -1,9 +1,10 @@
 import type { CompletionProposal } from '../engine/completions/proposal'
 import type { SuggestRequest } from '../engine/completions/suggest'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import type { Position as EnginePosition, TextRange } from '../engine/text-range'
-import { type IDisposable, type IRange, languages, type Position } from '../monaco/monaco'
-import type { EditorSession } from './editor-session'
+import type { Position as EnginePosition } from '../engine/text-range'
+import { type IDisposable, languages, type Position } from '../monaco/monaco'
+import { editorRange } from './editor-range'
+import type { EditorSession } from './use-editor-session'
 
 export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor'> & {
   /** Open suggestions without being asked. */
@@ -17,13 +18,6 @@ const itemKinds: Record<CompletionProposal['kind'], languages.CompletionItemKind
   value: languages.CompletionItemKind.Value,
   snippet: languages.CompletionItemKind.Snippet,
 }
-
-const editorRange = ({ line, column, endLine, endColumn }: TextRange): IRange => ({
-  startLineNumber: line,
-  startColumn: column,
-  endLineNumber: endLine,
-  endColumn,
-})
 
 const report = (error: unknown) => console.error('[schema-editor] Suggestions failed', error)
 

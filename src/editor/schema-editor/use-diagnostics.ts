@@ -3,7 +3,8 @@ import type { AnalyseRequest, Analysis } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { editor, MarkerSeverity } from '../monaco/monaco'
-import type { EditorSession } from './editor-session'
+import { editorRange } from './editor-range'
+import type { EditorSession } from './use-editor-session'
 
 export const markerOwner = 'schema-editor'
 
@@ -15,10 +16,7 @@ const marker = (diagnostic: EditorDiagnostic): editor.IMarkerData => ({
   message: diagnostic.message,
   severity: diagnostic.severity === 'error' ? MarkerSeverity.Error : MarkerSeverity.Warning,
   source: diagnostic.source,
-  startLineNumber: diagnostic.line,
-  startColumn: diagnostic.column,
-  endLineNumber: diagnostic.endLine,
-  endColumn: diagnostic.endColumn,
+  ...editorRange(diagnostic),
 })
 
 interface DiagnosticsSettings extends Omit<AnalyseRequest, 'text'> {
