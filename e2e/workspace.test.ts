@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import axe from 'axe-core'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
@@ -137,5 +138,87 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   ).toEqual(['List pets', 'Buy a pet', 'List orders'])
   await click(page, 'Expand all')
   expect(await explorer(page)).toEqual(tree)
+  await quit()
+})
+
+/** Presses Tab until the control with that name has the focus. */
+async function tabTo(page: Page, name: string) {
+  const reached: string[] = []
+  for (let step = 0; step < 80; step++) {
+    await page.keyboard.press('Tab')
+    const focused = await page.evaluate(() => {
+      const { ariaLabel, textContent } = document.activeElement!
+      return ariaLabel ?? textContent ?? ''
+    })
+    if (focused === name) return
+    reached.push(focused)
+  }
+  throw new Error(`Tab does not reach ${name}, but: ${reached.join(' | ')}`)
+}
+
+async function findings(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source)
+  return page.evaluate(async () => {
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
+      // Takes two texts without a blank between them for one word.
+      rules: { 'label-content-name-mismatch': { enabled: false } },
+    })
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  })
+}
+
+test('whoever uses no pointer designs an API as well', async () => {
+  const { page, quit } = await openApp()
+  const { keyboard } = page
+  const press = async (...keys: KeyInput[]) => {
+    for (const key of keys) await keyboard.press(key)
+  }
+  await page.setViewport({ width: 1280, height: 800 })
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await page.waitForSelector('::-p-text(New specification)')
+  await chord(page, 'Control', 'n')
+  await page.waitForSelector('.kr-explorer')
+  await tabTo(page, 'New quick request')
+  await press('Enter')
+  await page.waitForSelector('[role="menuitem"][data-highlighted]')
+  await press('Enter')
+  await page.waitForSelector('::-p-text(Save to spec)')
+  await tabTo(page, 'Save to spec')
+  await press('Enter')
+  await page.waitForSelector('.kr-modal input:focus')
+  await keyboard.type('List pets')
+  await tabTo(page, 'Save to specification')
+  await press('Enter')
+  await page.waitForSelector('.kr-modal', { hidden: true })
+
+  const row = (name: string) => page.waitForSelector(`[role="treeitem"][aria-label="${name}"]:focus`)
+  await tabTo(page, 'Spec')
+  await chord(page, 'Shift', 'F10')
+  await page.waitForSelector('[role="menu"]:focus')
+  await press('ArrowDown', 'Enter')
+  await page.waitForSelector('.kr-modal input:focus')
+  await keyboard.type('Pets')
+  await press('Enter')
+  await page.waitForSelector('.kr-modal', { hidden: true })
+  await row('Spec')
+  await press('End')
+  await row('GET List pets')
+  await chord(page, 'Shift', 'F10')
+  await page.waitForSelector('[role="menu"]:focus')
+  await keyboard.type('Move')
+  await press('ArrowRight')
+  await page.waitForSelector('.kr-submenu [data-highlighted]')
+  await press('End', 'Enter')
+  await vi.waitFor(async () => expect(await explorer(page)).toEqual(['Spec', '  Pets', '    GET List pets']))
+  expect(await findings(page)).toEqual([])
+
+  await tabTo(page, 'API Workspace')
+  await press('Enter')
+  await page.waitForSelector('.kre-oas-content')
+  expect(await findings(page)).toEqual([])
   await quit()
 })

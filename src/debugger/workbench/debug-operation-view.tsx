@@ -1,5 +1,7 @@
 import { Send } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import type { Operation } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { ToolStandIn } from '../../tools/tool-stand-in'
 import { Button } from '../../ui-kit/button'
 import type { WorkspaceTab } from '../../workspace/tabs/open-tabs'
@@ -7,12 +9,20 @@ import { RequestMark } from '../explorer/request-mark'
 import './debug-operation-view.css'
 import { useTabFace } from './use-tab-face'
 
-interface DebugOperationViewProps {
+export interface DebugOperationViewProps {
   tab: WorkspaceTab
+  /** The user has changed the request: its tab stays from now on. */
+  onEdit: () => void
+  /**
+   * Writes the operation into the document, at another place if `target` says so, and saves the document. False when it
+   * was not saved; fails with a message for the user.
+   */
+  onSave: (operation: Operation, target?: EndpointLocation) => Promise<boolean>
+  /** The quick request is to become an operation of the document. */
   onPromoteScratch: (scratchId: string) => void
 }
 
-/** One open request. */
+/** One open request. Until it can be sent, it can only join the document. */
 export function DebugOperationView({ tab, onPromoteScratch }: DebugOperationViewProps) {
   const { t } = useTranslation()
   const { label, description, method, protocol } = useTabFace(tab)

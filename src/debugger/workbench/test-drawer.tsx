@@ -3,11 +3,12 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { WorkspaceDocumentSelect } from '../../workspace/documents/workspace-document-select'
 import { Workbench } from '../../workspace/split/workbench'
+import type { TabNode } from '../../workspace/tabs/open-tabs'
 import type { TabActions } from '../../workspace/tabs/use-workspace-tabs'
 import type { ExplorerNode } from '../explorer/explorer-tree'
 import { RequestExplorer } from '../explorer/request-explorer'
-import { DebugOperationView } from './debug-operation-view'
-import { DebugTabRow } from './debug-tab-row'
+import { DebugOperationView, type DebugOperationViewProps } from './debug-operation-view'
+import { DebugTabs } from './debug-tabs'
 import './test-drawer.css'
 
 export interface TestDrawerProps {
@@ -15,8 +16,8 @@ export interface TestDrawerProps {
   tabs: TabActions
   onClose: () => void
   onDelete: (node: ExplorerNode) => void
-  /** A quick request is to become an operation of the document. */
-  onPromoteScratch: (scratchId: string) => void
+  onSave: (node: TabNode, ...edit: Parameters<DebugOperationViewProps['onSave']>) => Promise<boolean>
+  onPromoteScratch: DebugOperationViewProps['onPromoteScratch']
 }
 
 /** The debugger: all requests of the document on the left, the open ones in tabs. */
@@ -53,15 +54,15 @@ export default function TestDrawer(props: TestDrawerProps) {
       >
         <div className="kr-test-workbench">
           {shown ? (
-            <>
-              <DebugTabRow
-                tabs={testTabs}
-                activeId={shown.id}
-                onSelect={tabs.selectTab}
-                onClose={tabs.closeTab}
+            <DebugTabs tabs={testTabs} activeId={shown.id} onSelect={tabs.selectTab} onClose={tabs.closeTab}>
+              <DebugOperationView
+                key={shown.id}
+                tab={shown}
+                onEdit={() => shown.node && tabs.pinNode(shown.node)}
+                onSave={async (...edit) => shown.node !== undefined && props.onSave(shown.node, ...edit)}
+                onPromoteScratch={onPromoteScratch}
               />
-              <DebugOperationView key={shown.id} tab={shown} onPromoteScratch={onPromoteScratch} />
-            </>
+            </DebugTabs>
           ) : (
             <EmptyState
               title={t('debug.discovery.noEndpointTitle')}

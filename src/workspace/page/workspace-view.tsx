@@ -2,14 +2,18 @@ import { lazy, type ReactNode, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
+import type { Operation } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
-import { tryToChange } from '../active-document/edit-document'
+import { findOperationNode, getActiveSpec } from '../active-document/active-spec'
+import { saveOperation, tryToChange } from '../active-document/edit-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { deletePart } from '../model/delete-part'
+import type { TabNode } from '../tabs/open-tabs'
 import { useWorkspaceTabs } from '../tabs/use-workspace-tabs'
 import { PromoteScratchDialog } from './promote-scratch-dialog'
 import { WorkspaceBody } from './workspace-body'
@@ -45,6 +49,15 @@ export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps
       if (isDeleted) tabs.closeNode({ ...node, metadata })
     }
   }
+  const saveRequest = async (node: TabNode, operation: Operation, target?: EndpointLocation) => {
+    const { path = '', method = '' } = node.metadata ?? {}
+    const isSaved = await saveOperation(documentId, { path, method }, operation, target)
+    const { document } = getActiveSpec()
+    const moved = isSaved && target && document && findOperationNode(document, target)
+    if (moved) tabs.retargetNode(node, moved)
+    else if (isSaved) tabs.pinNode(node)
+    return isSaved
+  }
   const requests = { documentId, tabs, onDelete: remove }
 
   return (
@@ -64,7 +77,12 @@ export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps
       <WorkspaceBody {...requests} mode={mode} collapseButton={collapseButton} />
       <KeepAlive visible={isTesting}>
         <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
-          <TestDrawer {...requests} onClose={() => void navigate('/spec')} onPromoteScratch={setPromotedId} />
+          <TestDrawer
+            {...requests}
+            onClose={() => void navigate('/spec')}
+            onSave={saveRequest}
+            onPromoteScratch={setPromotedId}
+          />
         </ChunkErrorBoundary>
       </KeepAlive>
     </>

@@ -1,24 +1,26 @@
 import { Tabs } from '@ark-ui/react/tabs'
 import { X } from 'lucide-react'
-import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import type { WorkspaceTab } from '../../workspace/tabs/open-tabs'
 import { RequestMark } from '../explorer/request-mark'
-import './debug-tab-row.css'
+import './debug-tabs.css'
 import { useTabFace } from './use-tab-face'
 
-interface DebugTabRowProps {
+interface DebugTabsProps {
   tabs: WorkspaceTab[]
   activeId: string
   onSelect: (id: string) => void
   onClose: (id: string) => void
+  /** The active request. */
+  children: ReactNode
 }
 
-/** The open requests. */
-export function DebugTabRow({ tabs, activeId, onSelect, onClose }: DebugTabRowProps) {
+/** The open requests, one of them in view. */
+export function DebugTabs({ tabs, activeId, onSelect, onClose, children }: DebugTabsProps) {
   const { t } = useTranslation()
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
   const closeAll = (ids: string[]) => {
@@ -55,6 +57,9 @@ export function DebugTabRow({ tabs, activeId, onSelect, onClose }: DebugTabRowPr
           />
         ))}
       </Tabs.List>
+      <Tabs.Content value={activeId} className="kr-debug-panel">
+        {children}
+      </Tabs.Content>
       {menu && (
         <ContextMenu
           open
@@ -94,6 +99,7 @@ function Tab({ tab, isActive, onClose, onMenu }: TabProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu's actions have keys and buttons, too
     <div
       ref={element}
+      role="presentation"
       className="kr-debug-tab"
       data-preview={tab.preview || undefined}
       onContextMenu={(event) => {
@@ -106,7 +112,14 @@ function Tab({ tab, isActive, onClose, onMenu }: TabProps) {
         <RequestMark method={method} protocol={protocol} />
         <span>{label}</span>
       </Tabs.Trigger>
-      <IconButton icon={<X />} label={t('tabs.closeTab', { label })} onClick={onClose} tabIndex={-1} />
+      {/* A list of tabs holds nothing else; who uses no pointer has a key for it. */}
+      <IconButton
+        icon={<X />}
+        label={t('tabs.closeTab', { label })}
+        onClick={onClose}
+        tabIndex={-1}
+        aria-hidden="true"
+      />
     </div>
   )
 }
