@@ -12,6 +12,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useConversationStore } from '../../chat/conversation-store'
+import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
 import { useDocumentStore } from '../documents/use-document-store'
 import { useDocumentLocation } from '../panels/use-document-location'
@@ -120,7 +121,10 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         confirmLabel={t('shell.delete.confirm')}
         onClose={close}
         onConfirm={() => {
-          void useDocumentStore.getState().remove(documentId)
+          void useDocumentStore
+            .getState()
+            .remove(documentId)
+            .then((isRemoved) => isRemoved && useScratchRequestStore.getState().clearDocument(documentId))
           close()
         }}
       />
