@@ -1,9 +1,10 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import axe from 'axe-core'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
+import { documentStoreOf } from './document-store'
 
 const click = (page: Page, name: string, role = '') =>
   page.locator(`::-p-aria([name="${name}"]${role && `[role="${role}"]`})`).click()
@@ -220,5 +221,36 @@ test('whoever uses no pointer designs an API as well', async () => {
   await press('Enter')
   await page.waitForSelector('.kre-oas-content')
   expect(await findings(page)).toEqual([])
+  await quit()
+})
+
+test('a restart brings back the tool, its tabs and the way the document was shown', async () => {
+  const first = await openApp()
+  writeFileSync(join(first.home, 'shop.yaml'), written)
+  const documents = await documentStoreOf(first.page)
+  await documents.call('openPaths', [join(first.home, 'shop.yaml')])
+  await first.page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await click(first.page, 'YAML')
+  await click(first.page, 'Test', 'button')
+  await click(first.page, 'Expand all')
+  await (await placeOf(first.page, 'GET List orders')).row.click({ count: 2 })
+  await (await placeOf(first.page, 'GET List pets')).row.click()
+  const openTabs = (page: Page) =>
+    page.$$eval('[role="tab"]', (tabs) =>
+      tabs
+        .filter((tab) => (tab as HTMLElement).offsetParent)
+        .map((tab) => `${tab.textContent} ${tab.ariaSelected}`),
+    )
+  const tabs = ['GETList orders false', 'GETList pets true']
+  await vi.waitFor(async () => expect(await openTabs(first.page)).toEqual(tabs))
+  await first.quit()
+
+  const { page, quit } = await openApp({ home: first.home })
+  await page.waitForSelector('[role="tab"]')
+  expect(await openTabs(page)).toEqual(tabs)
+  await click(page, 'API Workspace', 'button')
+  await page.waitForSelector('.monaco-editor .view-line ::-p-text(openapi)')
   await quit()
 })
