@@ -117,6 +117,7 @@ function Entries({ items, host, close }: EntriesProps) {
               title={item.title}
               className="kr-menu-row"
               data-danger={item.danger || undefined}
+              data-confirming={pending === key || undefined}
               closeOnSelect={false}
               onClick={() => !item.disabled && activate(item, key)}
               onPointerEnter={() => setPending(undefined)}

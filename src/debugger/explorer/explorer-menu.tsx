@@ -1,4 +1,13 @@
-import { Copy, FolderInput, FolderPlus, FolderSearch, Pencil, SquareTerminal, Trash2 } from 'lucide-react'
+import {
+  Copy,
+  FolderInput,
+  FolderPlus,
+  FolderSearch,
+  Pencil,
+  SquareArrowRight,
+  SquareTerminal,
+  Trash2,
+} from 'lucide-react'
 import { reparentTreeNode } from '../../base/tree'
 import type { Tag } from '../../openapi/document'
 import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
@@ -28,7 +37,7 @@ export interface ExplorerMenuContext {
 /** What can be done with a node of the explorer; nothing for a node without actions. */
 export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): ContextMenuItem[] {
   const { t, onOpen, onDelete, onNewRequest } = context
-  const open = { label: t('common.open'), onSelect: () => onOpen(node) }
+  const open = { label: t('common.open'), icon: <SquareArrowRight />, onSelect: () => onOpen(node) }
   const remove = (question: string): ContextMenuItem => ({
     label: t('common.delete'),
     icon: <Trash2 />,

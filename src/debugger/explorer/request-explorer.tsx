@@ -121,7 +121,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
             }
             onSelect={(node) => onOpen(node)}
             renderIcon={(row) => <RowIcon {...row} protocol={protocolOf(document, row.node)} />}
-            onContextMenuOpen={setMenu}
+            onContextMenuOpen={isBroken ? undefined : setMenu}
             draggable={!isBroken}
             canDrag={canDrag}
             canDrop={canDrop}

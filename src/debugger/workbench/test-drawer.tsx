@@ -1,3 +1,4 @@
+import { FlaskConical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
@@ -65,6 +66,7 @@ export default function TestDrawer(props: TestDrawerProps) {
             </DebugTabs>
           ) : (
             <EmptyState
+              icon={<FlaskConical />}
               title={t('debug.discovery.noEndpointTitle')}
               description={t('debug.discovery.noEndpointDesc')}
             />
