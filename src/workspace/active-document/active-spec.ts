@@ -5,7 +5,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { buildNavigationTree } from '../../openapi/navigation/build-navigation-tree'
 import type { NavigationNode, NavigationTree } from '../../openapi/navigation/node'
-import { parseSpecCached, readJsonSpec, recallSpec, type SpecText } from '../../openapi/parse-spec'
+import { readJsonSpec, readSpec, recallSpec, type SpecText } from '../../openapi/parse-spec'
 import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../documents/use-document-store'
@@ -55,14 +55,11 @@ function follow() {
     reader = undefined
     lastSpec = undefined
   }
-  if (text.length < longText)
-    return show(
-      tryTo(() => parseSpecCached(text)),
-      text,
-    )
-  // Handing over a whole document takes the page as long as reading it as JSON does.
-  const spec = recallSpec(text) ?? (isOther ? tryTo(() => readJsonSpec(text)) : undefined)
-  if (spec) return show(spec.document, text)
+  const isShort = text.length < longText
+  const spec = isShort
+    ? tryTo(() => readSpec(text))
+    : (recallSpec(text) ?? (isOther ? readAsJson(text) : undefined))
+  if (spec || isShort) return show(spec?.document, text)
   store.setState({ isReading: true })
   timer = setTimeout(openReader().read, isOther ? 0 : pause, text)
 }
@@ -84,6 +81,9 @@ function openReader(): SpecReader {
 
 useDocumentStore.subscribe(follow)
 follow()
+
+/** Taking over a whole document from the worker would hold up the page as long. */
+const readAsJson = (text: string) => tryTo(() => readJsonSpec(text))
 
 function tryTo<Result>(work: () => Result): Result | undefined {
   try {

@@ -25,10 +25,7 @@ function changeText(documentId: string, change: (text: string) => string): void 
 export const changeDocument = (
   documentId: string,
   change: (document: OpenApiDocument) => OpenApiDocument,
-): void =>
-  changeText(documentId, (text) => {
-    return updateSpecText(text, change(parse(text)))
-  })
+): void => changeText(documentId, (text) => updateSpecText(text, change(parse(text))))
 
 function parse(text: string): OpenApiDocument {
   let document: unknown

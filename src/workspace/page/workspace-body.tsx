@@ -1,9 +1,11 @@
+import { PanelRightOpen } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ChatPane } from '../../chat/chat-pane'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { RequestExplorer } from '../../debugger/explorer/request-explorer'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
 import { findOperationNode, useActiveSpec } from '../active-document/active-spec'
@@ -66,6 +68,13 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
         />
       ) : (
         <strong>{t('aiChat.header.assistant')}</strong>
+      )}
+      {hasDocument && !isPreviewOpen && (
+        <IconButton
+          icon={<PanelRightOpen className="kr-directional" />}
+          label={t('preview.openPreview')}
+          onClick={() => setIsPreviewOpen(true)}
+        />
       )}
     </>
   )

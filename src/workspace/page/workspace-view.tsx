@@ -58,6 +58,10 @@ export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps
     else if (isSaved) tabs.pinNode(node)
     return isSaved
   }
+  const promote = (scratchId: string) => {
+    // Says so now when the document's text can't take anything in.
+    if (tryToChange(documentId, 'save request', (document) => document)) setPromotedId(scratchId)
+  }
   const requests = { documentId, tabs, onDelete: remove }
 
   return (
@@ -81,7 +85,7 @@ export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps
             {...requests}
             onClose={() => void navigate('/spec')}
             onSave={saveRequest}
-            onPromoteScratch={setPromotedId}
+            onPromoteScratch={promote}
           />
         </ChunkErrorBoundary>
       </KeepAlive>
