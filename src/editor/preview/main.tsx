@@ -110,9 +110,9 @@ function Script() {
 function Preview() {
   const { currentTheme, setTheme } = useThemeStore()
   const [scene, setScene] = useState(() => location.hash.slice(1) || 'openapi')
-  const [source, setSource] = useState<string>()
+  const [source, setSource] = useState<{ key: number; text: string }>()
   globalThis.openSource = (text) => {
-    setSource(text)
+    setSource((last) => ({ key: (last?.key ?? 0) + 1, text }))
     setScene('')
   }
   useLayoutEffect(() => {
@@ -138,7 +138,7 @@ function Preview() {
           options={['light', 'dark'].map((name) => ({ value: name, label: name }))}
         />
       </nav>
-      <main>{source === undefined ? <Scene key={scene} /> : <Source text={source} />}</main>
+      <main>{source ? <Source key={source.key} text={source.text} /> : <Scene key={scene} />}</main>
     </div>
   )
 }
