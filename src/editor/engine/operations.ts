@@ -1,10 +1,19 @@
 import { suggest, suggestAutomatically, suggestInline } from './completions/suggest'
 import { describe } from './describe'
 import { analyse } from './diagnostics/analyse'
+import { followReference } from './follow-reference'
 import { formatYaml } from './yaml/format'
 
 /** What the editor asks its worker for: plain data in and out. */
-export const operations = { analyse, suggest, suggestInline, suggestAutomatically, describe, formatYaml }
+export const operations = {
+  analyse,
+  suggest,
+  suggestInline,
+  suggestAutomatically,
+  describe,
+  followReference,
+  formatYaml,
+}
 
 export type Operations = typeof operations
 export type Operation = keyof Operations

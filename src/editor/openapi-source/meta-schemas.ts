@@ -30,7 +30,7 @@ const build: Record<OpenApiVersion, () => JsonObject> = {
 const ready: Partial<Record<OpenApiVersion, JsonObject>> = {}
 
 function fromDraft04(published: JsonObject, versionKey: string, version: string): JsonObject {
-  const { id, ...schema } = mapObjects(published, withNumericBounds)
+  const { id, ...schema } = mapObjects(published, (each) => withNamedReference(withNumericBounds(each)))
   return withVersion(
     { ...schema, $id: id, $schema: 'http://json-schema.org/draft-07/schema#' },
     versionKey,
@@ -54,6 +54,15 @@ function withNumericBounds(schema: JsonObject): JsonObject {
   return result
 }
 
+/** 3.0 describes "$ref" by a pattern, from which no key can be offered. */
+function withNamedReference(schema: JsonObject): JsonObject {
+  const patterns = schema.patternProperties as JsonObject | undefined
+  return patterns?.['^\\$ref$'] ? { ...schema, patternProperties: {}, properties: reference } : schema
+}
+
+/** Without a format, so that no made-up address is offered in place of the document's components. */
+const reference = { $ref: { type: 'string' } }
+
 /** The published schemas from 3.1 on leave schema objects open; this names their keywords. */
 function withSchemaKeywords(published: JsonObject, version: string): JsonObject {
   const vocabularies: JsonObject[] = [core, applicator, unevaluated, validation, metaData, format, content]
@@ -69,15 +78,22 @@ function withSchemaKeywords(published: JsonObject, version: string): JsonObject 
   const definitions = published.$defs as Record<string, JsonObject>
   const $defs = {
     ...definitions,
-    schema: { ...definitions.schema, ...keywords, properties: { ...keywords.properties!, ...ownKeywords } },
+    schema: withProperties({ ...definitions.schema, ...keywords }, ownKeywords),
+    reference: withProperties(definitions.reference!, reference),
     parameter: withSerialisation(definitions.parameter!, parameterStyles),
     header: withSerialisation(definitions.header!, ['simple']),
   }
   return withVersion({ ...published, $defs }, 'openapi', version)
 }
 
+const withProperties = (schema: JsonObject, properties: JsonObject): JsonObject => ({
+  ...schema,
+  properties: { ...(schema.properties as JsonObject), ...properties },
+})
+
 /** What OpenAPI adds to the keywords of JSON Schema. */
 const ownKeywords = {
+  ...reference,
   discriminator: {
     type: 'object',
     required: ['propertyName'],
@@ -103,21 +119,18 @@ const ownKeywords = {
 const parameterStyles = ['form', 'simple', 'label', 'matrix', 'spaceDelimited', 'pipeDelimited', 'deepObject']
 
 /** The published schemas allow these members only beside a "schema"; completions offer them before, too. */
-const withSerialisation = (definition: JsonObject, styles: string[]): JsonObject => ({
-  ...definition,
-  properties: {
-    ...(definition.properties as JsonObject),
+const withSerialisation = (definition: JsonObject, styles: string[]): JsonObject =>
+  withProperties(definition, {
     style: { enum: styles },
     explode: { type: 'boolean' },
     example: {},
     examples: { type: 'object', additionalProperties: { $ref: '#/$defs/example-or-reference' } },
-  },
-})
+  })
 
-function withVersion(schema: JsonObject, key: string, version: string): JsonObject {
-  const properties = schema.properties as Record<string, JsonObject>
-  return { ...schema, properties: { ...properties, [key]: { ...properties[key], default: version } } }
-}
+const withVersion = (schema: JsonObject, key: string, version: string): JsonObject =>
+  withProperties(schema, {
+    [key]: { ...(schema.properties as Record<string, JsonObject>)[key], default: version },
+  })
 
 /** A copy in which `change` has seen every object, the inner ones first. */
 function mapObjects(value: JsonObject, change: (value: JsonObject) => JsonObject): JsonObject {

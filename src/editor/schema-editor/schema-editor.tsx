@@ -17,6 +17,7 @@ import { addSuggestions } from './suggestions'
 import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
+import { useReferences } from './use-references'
 
 type Instance = editor.IStandaloneCodeEditor | null
 
@@ -101,6 +102,7 @@ export function SchemaEditor({
   })
 
   useHovers(session, language, schema)
+  useReferences(session, language)
 
   useEffect(() => {
     if (!session || !findings || readOnly) return

@@ -4,6 +4,7 @@ import type { DocumentPath } from '../document-path'
 import { JsonDocumentModel, objectKeys } from '../json-document-model'
 import { accepting, itemSchemas, propertyValueSchemas, schemasAtPath } from '../schema/members'
 import { resolveSchemaVariants } from '../schema/resolve'
+import { referenceSchema } from './component-references'
 import { documentWord, wordStart } from './word'
 
 export interface JsonCompletionContext {
@@ -111,6 +112,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
   if (step === undefined) return noContext
   const containerPath = path.slice(0, -1)
   const containerSchemas = schemasAtPath(schema, containerPath)
+  const reference = step === '$ref' ? referenceSchema(text, 'json', containerPath) : undefined
   return {
     ...word,
     ...after,
@@ -119,8 +121,9 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
     containerPath,
     valuePath: path,
     containerSchemas,
-    valueSchemas:
-      typeof step === 'number'
+    valueSchemas: reference
+      ? [reference]
+      : typeof step === 'number'
         ? itemSchemas(accepting(containerSchemas, 'array'), step, schema)
         : propertyValueSchemas(accepting(containerSchemas, 'object'), step, schema),
     existingKeys: objectKeys(document.findNode(containerPath)),

@@ -100,6 +100,22 @@ test.each([
   expect(chosen(text, 'yaml', label)).toBe(result)
 })
 
+const components = 'components:\n  schemas:\n    Pet: {}\n    a/b: {}\n  parameters:\n    limit: {}\n'
+
+test.each([
+  [
+    'yaml',
+    `${components}x:\n  schema:\n    $ref: |`,
+    ['"#/components/schemas/Pet"', '"#/components/schemas/a~1b"'],
+  ],
+  ['yaml', `${components}parameters:\n  - $ref: |`, ['"#/components/parameters/limit"']],
+  ['json', '{"definitions": {"Pet": {}}, "schema": {"$ref": "|"}}', ['"#/definitions/Pet"']],
+] as const)('a reference is offered the components of its kind (%s)', (mode, text, references) => {
+  const asked = request(text, mode)
+  expect(suggestAutomatically(asked)).toBe(mode === 'yaml' ? 'list' : 'leave')
+  expect(suggest(asked)?.suggestions.map(({ insertText }) => insertText)).toEqual(references)
+})
+
 test('keys that are there are not offered; required ones come first', () => {
   const { suggestions } = suggest(request('open: true\n|', 'yaml'))!
   expect(suggestions.map(({ sortText }) => sortText)).toEqual([

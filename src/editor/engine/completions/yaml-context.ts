@@ -5,6 +5,7 @@ import { resolveSchemaVariants } from '../schema/resolve'
 import type { Position } from '../text-range'
 import { YamlLineModel, type YamlLineRecord } from '../yaml/line-model'
 import { mappingColon } from '../yaml/line-rules'
+import { referenceSchema } from './component-references'
 import { documentWord, wordStart } from './word'
 
 export interface YamlCompletionContext {
@@ -70,11 +71,20 @@ export function yamlCompletionContext(
       ...context,
       kind: 'value',
       prefix: line.raw.slice(colon + 1, cursor).trimStart(),
-      valueSchemas: propertyValueSchemas(context.containerSchemas, line.key!, schema),
+      valueSchemas: valueSchemasOf(text, context, schema),
     }
   }
   context.existingKeys = otherKeys(model, parentPath, lineNumber)
   return context
+}
+
+function valueSchemasOf(
+  text: string,
+  { line, parentPath, containerSchemas }: YamlCompletionContext,
+  schema: JsonObject,
+): JsonObject[] {
+  const reference = line.key === '$ref' ? referenceSchema(text, 'yaml', parentPath) : undefined
+  return reference ? [reference] : propertyValueSchemas(containerSchemas, line.key!, schema)
 }
 
 /** The object that a new key would belong to on a blank line. */

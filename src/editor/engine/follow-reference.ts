@@ -1,0 +1,42 @@
+import { fragmentKeys } from '../../openapi/json-pointer'
+import { diagnosticRange } from './diagnostics/diagnostic-range'
+import { type EditorMode, notationOf } from './editor-mode'
+import { JsonDocumentModel } from './json-document-model'
+import { TextLines } from './text-lines'
+import type { Position, TextRange } from './text-range'
+import { YamlLineModel } from './yaml/line-model'
+
+export interface FollowRequest {
+  text: string
+  mode: EditorMode
+  cursor: Position
+}
+
+export interface ReferencePlaces {
+  reference: TextRange
+  target: TextRange
+}
+
+const reference = /(\$ref["']?\s*:\s*["']?)#([^"'\s,}]*)/g
+
+/** Where the reference at the cursor leads within its document. */
+export function followReference({ text, mode, cursor }: FollowRequest): ReferencePlaces | null {
+  if (mode === 'javascript') return null
+  const lines = new TextLines(text)
+  const start = lines.offsetAt({ line: cursor.line, column: 1 })
+  const [line = ''] = /.*/.exec(text.slice(start, start + 10_000)) ?? []
+  for (const { 0: whole, 1: key = '', 2: fragment = '', index } of line.matchAll(reference)) {
+    const column = index + key.length + 1
+    const endColumn = index + whole.length + 1
+    if (cursor.column < column || cursor.column > endColumn) continue
+    const path = fragmentKeys(fragment)
+    const notation = notationOf(text, mode)
+    const model = notation === 'json' ? JsonDocumentModel.of(text) : YamlLineModel.of(text)
+    if (!model.findNode(path)) return null
+    return {
+      reference: { line: cursor.line, column, endLine: cursor.line, endColumn },
+      target: diagnosticRange(path, text, notation),
+    }
+  }
+  return null
+}
