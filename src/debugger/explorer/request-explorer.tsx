@@ -7,6 +7,7 @@ import { NewRequestMenu } from '../../request/new-request-menu'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
+import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import type { TreeRowContext } from '../../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useActiveSpec } from '../../workspace/active-document/active-spec'
@@ -58,11 +59,14 @@ export function RequestExplorer(props: RequestExplorerProps) {
   useEffect(() => {
     if (active) locate()
   }, [active?.pointer, active?.scratchId, nodes])
-  useShortcut('view.locate', () => {
-    if (!active) return false
-    locate()
-    return true
-  })
+  useShortcut(
+    'view.locate',
+    () => {
+      locate()
+      return true
+    },
+    useKeepAliveVisible() && Boolean(active),
+  )
 
   const [menu, setMenu] = useState<{ node: ExplorerNode; x: number; y: number }>()
   const [folderRequest, setFolderRequest] = useState<FolderRequest>()

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
+import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import type { WorkspaceTab } from '../../workspace/tabs/open-tabs'
 import { RequestMark } from '../explorer/request-mark'
 import './debug-tabs.css'
@@ -32,12 +33,14 @@ export function DebugTabs({ tabs, activeId, onSelect, onClose, children }: Debug
     if (next) onSelect(next.id)
     return next !== undefined
   }
-  useShortcut('tab.next', step(1), true, { ignoreRepeat: false })
-  useShortcut('tab.prev', step(-1), true, { ignoreRepeat: false })
-  useShortcut('tab.close', () => {
+  const isVisible = useKeepAliveVisible()
+  useShortcut('tab.next', step(1), isVisible, { ignoreRepeat: false })
+  useShortcut('tab.prev', step(-1), isVisible, { ignoreRepeat: false })
+  const closeActive = () => {
     onClose(activeId)
     return true
-  })
+  }
+  useShortcut('tab.close', closeActive, isVisible)
 
   return (
     <Tabs.Root
