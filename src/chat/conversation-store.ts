@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { newId } from '../base/id'
 import { documentStorage } from '../workspace/documents/document-storage'
+import { deleteChatSession } from './chat-sessions'
 
 export interface Conversations {
   /** In the order of their making; never empty. */
@@ -14,6 +15,7 @@ export interface ConversationStore {
   /** Starts a conversation, makes it the active one and answers its id. */
   create: (documentId: string) => string
   select: (documentId: string, id: string) => void
+  /** Deletes a conversation for good. */
   remove: (documentId: string, id: string) => void
 }
 
@@ -47,6 +49,7 @@ export const useConversationStore = create<ConversationStore>()(
           if (active !== id) change(documentId, { ids, active: id })
         },
         remove(documentId, id) {
+          deleteChatSession(id)
           const { ids, active } = conversationsOf(get(), documentId)
           const left = ids.filter((each) => each !== id)
           if (left.length === 0) left.push(newConversation(documentId))

@@ -1,17 +1,23 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import type { TextMap } from '../bridge/answers'
 import { persistenceErrorEvent } from '../workspace/documents/document-storage'
+import { openChatHistory } from './chat-history'
 
-/** By conversation: what its first question was. A conversation without one is not in here. */
-export const useConversationTitles = create<Record<string, string>>()(() => ({}))
+/** By conversation: what its first question was. Empty for one without a question, and for one that is gone. */
+const useTitles = create<TextMap>()(() => ({}))
+
+export function learnTitles(titles: TextMap): void {
+  const known = useTitles.getState()
+  if (Object.entries(titles).some(([id, title]) => known[id] !== title)) useTitles.setState(titles)
+}
 
 let loading: Promise<void> | undefined
 
 async function load() {
-  const answer = await window.chatSessionsApi?.titles?.()
-  if (answer?.success === false) throw new Error(answer.error || 'Chat titles could not be read.')
+  const titles = await openChatHistory().titles()
   // What this window has learned meanwhile is newer.
-  if (answer) useConversationTitles.setState((known) => ({ ...answer.titles, ...known }))
+  useTitles.setState((known) => ({ ...titles, ...known }))
 }
 
 /** The title of a conversation, if it has one yet. The stored ones are read once for the whole window. */
@@ -24,5 +30,5 @@ export function useConversationTitle(id: string): string | undefined {
       window.dispatchEvent(new CustomEvent(persistenceErrorEvent))
     })
   }, [])
-  return useConversationTitles((titles) => titles[id])
+  return useTitles((titles) => titles[id] || undefined)
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord } from '../../base/record'
 import type { TextMap } from '../../bridge/answers'
+import { conversationTitle } from '../../bridge/conversation-title'
 import { writeWhole } from '../write-whole'
 
 /** By conversation: its title and the file that holds its record. */
@@ -53,7 +53,7 @@ export class ConversationFiles {
       for (const [id, session] of Object.entries(upserts)) {
         const file = `${randomUUID()}.json`
         await writeWhole(join(this.#folder, file), JSON.stringify({ id, session }))
-        next.set(id, { title: titleOf(session), file })
+        next.set(id, { title: conversationTitle(session), file })
       }
       await this.#writeIndex(next)
       this.#opened = Promise.resolve(next)
@@ -102,7 +102,7 @@ export class ConversationFiles {
       const path = join(this.#folder, file)
       try {
         const { id, session } = await readRecord(path)
-        index.set(id, { title: titleOf(session), file })
+        index.set(id, { title: conversationTitle(session), file })
       } catch {
         await rename(path, `${path}.damaged`)
       }
@@ -125,13 +125,4 @@ export class ConversationFiles {
 
 async function readRecord(path: string): Promise<{ id: string; session: unknown }> {
   return JSON.parse(await readFile(path, 'utf8'))
-}
-
-/** The first thing that the user said. */
-function titleOf(session: unknown): string {
-  const messages = isRecord(session) && Array.isArray(session.messages) ? session.messages : []
-  const first = messages.find(
-    (message) => message?.role === 'user' && typeof message.content === 'string' && message.content.trim(),
-  )
-  return first ? first.content.replace(/\s+/g, ' ').trim().slice(0, 120) : ''
 }

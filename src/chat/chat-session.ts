@@ -1,0 +1,109 @@
+import type { DocumentRevision } from '../assistant/document-revisions'
+import { isRecord, type JsonObject } from '../base/record'
+
+/** A part of an answer with a look of its own. */
+export interface ChatCard {
+  type: string
+  /** A card is changed by putting another one with its id in its place. */
+  cardId?: string
+  [field: string]: unknown
+}
+
+/** What the next message is about. */
+export interface ChatQuote {
+  kind: 'endpoint' | 'scenario-plan'
+  target: string
+  title: string
+}
+
+export interface ChatMessage {
+  id: string
+  role: 'user' | 'assistant' | 'system'
+  content: string
+  timestamp: number
+  cards?: ChatCard[]
+  actions?: { id: string; label: string }[]
+  quote?: ChatQuote
+  /** Of a greeting: the text that says it in the language of the interface. */
+  greetingKey?: string
+  /** Stands for an answer that is still to come; never stored. */
+  loading?: true
+}
+
+/** What the assistant remembers of a conversation: the last turns, and the rest in short. */
+export interface ConversationMemory {
+  summary: string
+  turns: { role: string; content: string }[]
+}
+
+/** What a conversation is busy with. */
+export interface WorkingTask {
+  id: string
+  type: 'api-design' | 'api-edit' | 'scenario-debug'
+  mode: 'guided' | 'focused'
+  /** The operation to which a focused task is held, as "METHOD /path". */
+  target?: string
+  intent: string
+  baseSpecVersion?: number
+  specFingerprint: string
+  scenarioDebug?: JsonObject
+}
+
+/** One conversation as it is stored. */
+export interface ChatSession {
+  updatedAt: number
+  messages: ChatMessage[]
+  memory: ConversationMemory
+  workingTask?: WorkingTask
+  /** The document that the conversation last saw. */
+  specVersion?: number
+  specFingerprint?: string
+  revisions?: DocumentRevision[]
+}
+
+const mostMessages = 300
+const mostTurns = 48
+const mostRevisions = 25
+
+/** Drops what has become too old to keep. */
+export const trimSession = ({ messages, memory, ...session }: ChatSession): ChatSession => ({
+  ...session,
+  messages: messages.slice(-mostMessages),
+  memory: { summary: memory.summary, turns: memory.turns.slice(-mostTurns) },
+})
+
+/** Throws for a damaged record: better no history than one that is soon written over the stored one. */
+export function readSession(stored: unknown): ChatSession {
+  if (!isRecord(stored) || !isTurns(stored.messages) || !isMemory(stored.memory)) {
+    throw new Error('Invalid chat history; original data was preserved.')
+  }
+  const { messages, memory, updatedAt, workingTask, specVersion, specFingerprint } = stored
+  const revisions = Array.isArray(stored.revisions) ? stored.revisions.filter(isRevision) : []
+  return trimSession({
+    updatedAt: Number.isFinite(updatedAt) ? (updatedAt as number) : Date.now(),
+    messages: messages as ChatMessage[],
+    memory,
+    ...(isRecord(workingTask) && { workingTask: workingTask as unknown as WorkingTask }),
+    ...(typeof specVersion === 'number' && { specVersion }),
+    ...(typeof specFingerprint === 'string' && { specFingerprint }),
+    ...(revisions.length > 0 && { revisions: revisions.slice(-mostRevisions) }),
+  })
+}
+
+const isTurns = (value: unknown): value is ConversationMemory['turns'] =>
+  Array.isArray(value) &&
+  value.every((turn) => typeof turn?.role === 'string' && typeof turn.content === 'string')
+
+const isMemory = (value: unknown): value is ConversationMemory =>
+  isRecord(value) && typeof value.summary === 'string' && isTurns(value.turns)
+
+const isTextOrAbsent = (value: unknown) => value === undefined || typeof value === 'string'
+
+const isRevision = (value: unknown): value is DocumentRevision =>
+  isRecord(value) &&
+  typeof value.revisionId === 'string' &&
+  typeof value.version === 'number' &&
+  typeof value.timestamp === 'number' &&
+  ['apply', 'revert', 'reject'].includes(value.kind as string) &&
+  isTextOrAbsent(value.snapshot) &&
+  isTextOrAbsent(value.beforeSnapshot)
