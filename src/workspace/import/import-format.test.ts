@@ -6,6 +6,7 @@ const collection = { info: { name: ' Shop ' }, item: [] }
 test.each<[string, string, string, object?]>([
   ['blanks', ' \n ', 'unknown'],
   ['a command below a comment', '# note\nexport TOKEN=x\n  curl /a', 'curl'],
+  ['a command copied from a terminal', 'me@host:~$ curl /a', 'curl'],
   ['a word that begins like the command', 'curling', 'unknown'],
   [
     'a document that shows commands',

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { withoutPrompts } from '../model/import/curl/as-typed'
 
 export type ImportFormat = 'curl' | 'openapi' | 'postman' | 'unknown'
 
@@ -20,7 +21,7 @@ export function detectImportFormat(_fileName: string, text: string): DetectedImp
   const trimmed = text.trim()
   // Descriptions of APIs like to show curl commands.
   if (/^(?:openapi|swagger):/m.test(trimmed)) return { format: 'openapi' }
-  if (/^\s*curl(?!\w)/m.test(trimmed)) return { format: 'curl' }
+  if (/^\s*(?:sudo\s+)?curl(?!\w)/m.test(withoutPrompts(trimmed))) return { format: 'curl' }
   const value = /^[[{]/.test(trimmed) ? parseJson(trimmed) : undefined
   if (isRecord(value)) {
     if (typeof value.openapi === 'string' || typeof value.swagger === 'string') {

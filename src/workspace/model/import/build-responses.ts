@@ -1,9 +1,9 @@
 import type { Response } from '../../../openapi/document'
 import { contentOf, mediaTypeOf, type Sample } from './build-body'
 import type { PlacedRequest } from './build-document'
-import { asRemoved, openExample, openMarkup, openText } from './credentials'
+import { asRemoved, isCredentialName, openExample, openMarkup, openText } from './credentials'
 import { groupBy } from './group-by'
-import { schemaOf } from './infer-schema'
+import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
 import { readJson } from './read-json'
 import type { SourceResponse } from './source-api'
 
@@ -17,10 +17,12 @@ export function responsesOf(group: readonly PlacedRequest[]): Record<string, Res
   return Object.fromEntries(
     [...byStatus].map(([status, responses]) => {
       const samples = responses.filter(({ text }) => text).map(readSample)
+      const headers = headersOf(responses)
       return [
         status,
         {
           description: openText(responses[0]!.name || 'Response'),
+          ...(headers && { headers }),
           ...(samples.length > 0 && { content: contentOf(samples) }),
         },
       ]
@@ -28,8 +30,32 @@ export function responsesOf(group: readonly PlacedRequest[]): Record<string, Res
   )
 }
 
-function readSample({ name: label, mediaType: stated = '', text }: SourceResponse): Sample {
-  const mediaType = mediaTypeOf(stated)
+/** Set by whatever server and network an answer comes through, described elsewhere, or about one visitor alone. */
+const serverHeaders =
+  /^(?:content-(?:type|length|encoding|security-policy.*)|date|server|connection|keep-alive|transfer-encoding|trailer|vary|via|age|alt-svc|nel|report-to|set-cookie|strict-transport-security|referrer-policy|(?:access-control|cf|x-amz-cf|x-served|x-cache|x-powered|x-content-type|x-frame|x-xss)(?:-.+)?)$/i
+
+function headersOf(responses: readonly SourceResponse[]): Response['headers'] {
+  const found = responses
+    .flatMap(({ headers }) => headers)
+    .filter(({ name }) => name && !serverHeaders.test(name))
+  if (found.length === 0) return undefined
+  const byName = groupBy(found, ({ name }) => name.toLowerCase())
+  return Object.fromEntries(
+    [...byName.values()].map((uses) => {
+      const { name } = uses[0]!
+      const values = isCredentialName(name) ? [] : uses.map(({ value }) => typedValue(openText(value)))
+      return [
+        name,
+        values.length > 0
+          ? { schema: schemaOfAll(values), example: values[0] }
+          : { schema: { type: 'string' } },
+      ]
+    }),
+  )
+}
+
+function readSample({ name: label, headers, text }: SourceResponse): Sample {
+  const mediaType = mediaTypeOf(headers.find(({ name }) => /^content-type$/i.test(name))?.value ?? '')
   const json = !mediaType || mediaType.includes('json') ? readJson(text) : undefined
   return json
     ? {

@@ -131,6 +131,17 @@ test.each([
     'a prompt, a path and joined options',
     `$ /usr/bin/curl -sXPOST -d'{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1`,
   ],
+  [
+    'PowerShell with escapes',
+    String.raw`curl.exe -d '{\"a\":\"it\u0027s\",\"b\":\"x y\"}' a.example/pets?q=1`,
+  ],
+  ['a Windows prompt with doubled quotes', 'curl -d "{""a"":""it\'s"",""b"":""x y""}" a.example/pets?q=1'],
+  ['a word processor', "curl –X POST “https://a.example/pets?q=1” —data ‘{“a”: “it's”, “b”: “x y”}’"],
+  [
+    'a web page that lost the line ends',
+    `me@host:~$ curl\u00a0a.example/pets?q=1 \\ \n> -X POST\n  -d '{"a":"it\\u0027s","b":"x y"}'`,
+  ],
+  ['another command', `ID=$(curl -d '{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1 | jq .id)`],
 ])('the same request from %s', (_, command) => {
   const { document } = convertSource('curl', command)
   const [[path, pathItem]] = Object.entries(document.paths!) as [[string, unknown]]

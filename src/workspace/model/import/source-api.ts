@@ -24,7 +24,7 @@ export type SourceBody =
 export interface SourceResponse {
   name: string
   status?: number
-  mediaType?: string
+  headers: SourceField[]
   text: string
 }
 

@@ -82,7 +82,8 @@ export function readArguments(words: readonly string[]): Argument[] {
     }
   }
   while (left.length > 0) {
-    const word = left.shift()!
+    // Word processors make dashes of hyphens: one for two, or one for one.
+    const word = left.shift()!.replace(/^[–—](?=\w(\w?))/, (_, second) => (second ? '--' : '-'))
     if (!word.startsWith('-') || word === '-') found.push({ option: 'url', value: word })
     else if (word.startsWith('--')) say(word, () => left.shift())
     else {

@@ -5,7 +5,7 @@ import type { Warnings } from '../warnings'
 import { type Argument, readArguments } from './options'
 import { readShell, type ShellCommand } from './read-shell'
 
-const before = /^(?:sudo|time|exec|command|nohup|[$>%]|PS.*>)$/
+const before = /^(?:sudo|time|exec|command|nohup|if|while|until|then|do|!)$/
 
 /** The requests of all curl commands in a script; other commands say nothing about an API. */
 export function readCurl(text: string, warnings: Warnings): SourceApi {
@@ -119,7 +119,9 @@ function readForm(given: readonly Argument[]): SourceBody | undefined {
     return [
       {
         name,
-        value: content.replace(/;\s*(?:type|filename|headers|encoder)=.*$/s, '').replace(/^"(.*)"$/s, '$1'),
+        value: content
+          .replace(/;\s*(?:type|filename|headers|encoder)=.*$/s, '')
+          .replace(/^"(.*)"$/s, (_, quoted: string) => quoted.replace(/\\(["\\])/g, '$1')),
       },
     ]
   })

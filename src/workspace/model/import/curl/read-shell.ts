@@ -1,3 +1,5 @@
+import { withoutPrompts } from './as-typed'
+
 /** One command as the shell would run it. Variables stand as {{name}}. */
 export interface ShellCommand {
   words: string[]
@@ -13,11 +15,11 @@ export interface ShellScript {
   variables: Map<string, string>
 }
 
-/** Commands copied for the Windows prompt escape with a caret. */
-const fromWindows = (text: string): boolean => /\^[ \t]*\r?\n|\^"/.test(text)
+/** Commands copied for the Windows prompt escape with a caret, or quotes in JSON with another quote. */
+const fromWindows = (text: string): boolean => /\^[ \t]*\r?\n|\^"|"[[{]\s*""/.test(text)
 
 export function readShell(text: string): ShellScript {
-  const source = text.replaceAll('\r\n', '\n')
+  const source = withoutPrompts(text.replaceAll('\r\n', '\n'))
   return new ShellReader(fromWindows(text) ? withoutCarets(source) : source, fromWindows(text)).read()
 }
 
@@ -31,6 +33,8 @@ function withoutCarets(text: string): string {
     return escaped === undefined || (quoted && escaped !== '\n') ? all : escaped === '\n' ? ' ' : escaped
   })
 }
+
+const unknownOutput = '{{command}}'
 
 class ShellReader {
   readonly #text: string
@@ -63,7 +67,10 @@ class ShellReader {
   }
 
   #step(): void {
-    if (this.#take(/[ \t]+|[\\`]\n/y)) return
+    // Copied text has blanks behind the sign that the command goes on, and blanks that no keyboard types.
+    if (this.#take(/[\\`][^\S\n]*\n|[^\S\n]+/y)) return
+    // It may also have lost that sign: no command begins like an option.
+    if (this.#words.length > 0 && this.#heredocs.length === 0 && this.#take(/\n(?=[ \t]*--?[a-z])/iy)) return
     if (this.#take(/\n/y)) {
       this.#endCommand()
       this.#readHeredocs()
@@ -98,7 +105,9 @@ class ShellReader {
   }
 
   #readWord(): string {
-    let word = ''
+    // Word processors and web pages bend the quotes.
+    const bent = this.#take(/[“”„]([^“”]*)[“”]|[‘’‚]([\s\S]*?)[‘’](?=\s|$)/y)
+    let word = bent ? (bent[1] ?? bent[2]!.replace(/[“”]/g, '"')) : ''
     while (this.#at < this.#text.length) {
       const piece = (this.#windows ? undefined : this.#readShellPiece()) ?? this.#readReference()
       if (piece !== undefined) word += piece
@@ -117,7 +126,10 @@ class ShellReader {
   #readShellPiece(): string | undefined {
     const ansi = this.#take(/\$'((?:[^'\\]|\\[\s\S])*)'/y)
     if (ansi) return unescapeAnsi(ansi[1]!)
-    return this.#take(/'([^']*)'?/y)?.[1] ?? this.#take(/\\([^\n])/y)?.[1]
+    const quoted = this.#take(/'([^']*)'?/y)?.[1]
+    // PowerShell takes another round of escapes away.
+    if (quoted !== undefined) return /^\s*[[{]\s*\\"/.test(quoted) ? quoted.replaceAll('\\"', '"') : quoted
+    return this.#take(/\\([^\n])/y)?.[1]
   }
 
   #readQuoted(): string {
@@ -146,11 +158,14 @@ class ShellReader {
       return `{{${found}}}`
     }
     if (!this.#take(/\$\(/y)) return undefined
+    const start = this.#at
     for (let depth = 1; depth > 0 && this.#at < this.#text.length; this.#at++) {
       if (this.#text[this.#at] === '(') depth++
       if (this.#text[this.#at] === ')') depth--
     }
-    return '{{command}}'
+    const inner = new ShellReader(this.#text.slice(start, this.#at - 1), false).read()
+    this.#script.commands.push(...inner.commands)
+    return unknownOutput
   }
 
   /** "NAME=value" before a command, or after "export", sets a variable. */
@@ -159,11 +174,11 @@ class ShellReader {
     this.#words = []
     this.#isRedirected = false
     if (words.length === 0) return
-    while (words.length > 0 && (/^(?:export|set|\$)$/i.test(words[0]!) || isAssignment(words[0]!))) {
+    while (words.length > 0 && (/^(?:export|set)$/i.test(words[0]!) || isAssignment(words[0]!))) {
       const word = words.shift()!
       if (!isAssignment(word)) continue
       const end = word.indexOf('=')
-      this.#script.variables.set(word.slice(0, end), word.slice(end + 1))
+      if (!word.includes(unknownOutput)) this.#script.variables.set(word.slice(0, end), word.slice(end + 1))
     }
     if (words.length === 0) return
     const command: ShellCommand = { words, comment: this.#comment.join(' ') }

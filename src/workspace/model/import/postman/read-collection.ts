@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../../../../base/record'
 import { isSecretName } from '../../variables'
 import { openText } from '../credentials'
 import { expandVariables } from '../expand-variables'
-import type { SourceApi, SourceAuth, SourceField, SourceRequest, SourceResponse } from '../source-api'
+import type { SourceApi, SourceAuth, SourceRequest, SourceResponse } from '../source-api'
 import { uniqueName } from '../unique-name'
 import type { Warnings } from '../warnings'
 import { readAuth } from './read-auth'
@@ -111,12 +111,10 @@ function readItem(
 }
 
 function readResponse(response: JsonObject): SourceResponse {
-  const headers: SourceField[] = fieldsOf(response.header)
-  const mediaType = headers.find(({ name }) => /^content-type$/i.test(name))?.value
   return {
     name: textOf(response.name) || textOf(response.status),
     ...(typeof response.code === 'number' && { status: response.code }),
-    ...(mediaType && { mediaType }),
+    headers: fieldsOf(response.header),
     text: textOf(response.body),
   }
 }
