@@ -1,4 +1,5 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
+import { flushEdits } from '../../editor/pending-edits'
 import { createDocumentDrafts } from './document-drafts'
 import { openPageDatabase } from './page-database'
 
@@ -80,12 +81,14 @@ export const documentStorage = <State>() => recordStorage as PersistStorage<Stat
 
 /** Writes everything that waits to be written; false when something could not be. */
 export async function flushDocumentStorage(): Promise<boolean> {
+  flushEdits()
   const recordsWritten = writeRecords()
   return (await documentDrafts.flush()) && recordsWritten
 }
 
 if (typeof window !== 'undefined') {
   window.addEventListener('pagehide', () => {
+    flushEdits()
     writeRecords()
     documentDrafts.leave()
   })

@@ -2,6 +2,7 @@ import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { WorkspaceDocument as HostDocument, OpenFailure } from '../../bridge/documents'
+import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
 import { downloadText } from '../files/download'
 import { newSpecSkeleton } from '../model/new-spec-skeleton'
@@ -380,6 +381,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       },
 
       async save(id) {
+        flushEdits()
         const document = find(id)
         if (!document) return false
         if (document.recoveryBodyMissing) {

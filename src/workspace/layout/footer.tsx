@@ -2,7 +2,6 @@ import { Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-r
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
-import { flushEdits } from '../../editor/pending-edits'
 import { isDesktop } from '../../platform/is-desktop'
 import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { useAppSettingsStore } from '../../platform/settings/settings-store'
@@ -112,7 +111,6 @@ function SaveButton({ id }: { id: string }) {
 
   async function save() {
     setIsSaving(true)
-    flushEdits()
     await useDocumentStore.getState().save(id)
     setIsSaving(false)
   }

@@ -27,6 +27,7 @@ export function DocumentPreview({ documentId, wanted, onShow, onClose }: Documen
 
   return (
     <PreviewPane
+      documentId={documentId}
       viewMode={viewMode}
       onViewModeChange={setViewMode}
       onClosePreview={onClose}

@@ -33,6 +33,8 @@ export interface AppliedDiff {
 }
 
 export interface PreviewPaneProps {
+  /** Keeps the source editor's undo history and place for when the document comes back. */
+  documentId?: string
   viewMode: PreviewViewMode
   onViewModeChange: (mode: PreviewViewMode) => void
   onClosePreview?: () => void
@@ -157,6 +159,7 @@ export function PreviewPane(props: PreviewPaneProps) {
       <KeepAlive visible={!isVisual}>
         <ChunkErrorBoundary scope="preview-schema-editor" loading={<EditorPlaceholder />}>
           <OpenApiSchemaEditor
+            documentId={props.documentId}
             className="kr-preview-source"
             value={props.yamlValue}
             onChange={props.onYamlChange}
