@@ -1,45 +1,73 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { EndpointLocation } from '../../openapi/move-operation'
+import type { AiChatHost } from '../../assistant/use-ai-chat-host'
 import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
 import { useActiveSpec } from '../active-document/active-spec'
 import { useDocumentStore } from '../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
-import { useSpecPreview } from './use-spec-preview'
-import { useViewModeStore } from './view-mode-store'
+import type { SpecPreview } from './use-spec-preview'
 
 interface DocumentPreviewProps {
   documentId: string
-  /** The operation to scroll to; a new object asks anew. */
-  wanted: EndpointLocation | undefined
-  onShow: (operation: EndpointLocation) => void
-  onClose: () => void
+  preview: SpecPreview
+  host: AiChatHost
 }
 
-/** The active document as documentation and as text. */
-export function DocumentPreview({ documentId, wanted, onShow, onClose }: DocumentPreviewProps) {
+/** The active document as documentation and as text, or what the assistant wants to show of it. */
+export function DocumentPreview({ documentId, preview, host }: DocumentPreviewProps) {
   const { t } = useTranslation()
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
-  const { viewMode, setViewMode } = useViewModeStore()
   const previewSpec = useMemo(() => document && normalizeForPreview(document), [document])
-  const previewRef = useSpecPreview(document, wanted)
+  const { documentError, diffView, proposalPreview, revisionText } = preview
+
+  const closeProposal = () => preview.setProposalPreview(null)
+  const sendRevision = () => {
+    const wish = revisionText.trim()
+    if (!proposalPreview || !wish || host.chatLoading) return
+    closeProposal()
+    preview.setRevisionText('')
+    host.handleChatSend(`Revise the proposal "${proposalPreview.summary}": ${wish}`)
+  }
 
   return (
     <PreviewPane
-      documentId={documentId}
-      viewMode={viewMode}
-      onViewModeChange={setViewMode}
-      onClosePreview={onClose}
+      viewMode={preview.viewMode}
+      onViewModeChange={preview.setViewMode}
+      onClosePreview={() => preview.setContextOpen(false)}
       hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
       isLoading={isReading}
       previewSpec={previewSpec}
       yamlValue={text}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
-      errorMessage={isBroken ? t('spec.cannotParse') : null}
-      onOperationChange={onShow}
-      onSwitchToYaml={() => setViewMode('yaml')}
-      previewRef={previewRef}
+      errorMessage={documentError ?? (isBroken ? t('spec.cannotParse') : null)}
+      onDismissError={documentError === null ? undefined : () => preview.setDocumentError(null)}
+      diff={
+        diffView && {
+          ...diffView,
+          revertHint: preview.revertHint,
+          onRevert: host.handleRevertDiff,
+          onClose() {
+            preview.setDiffView(null)
+            preview.setRevertHint('')
+          },
+        }
+      }
+      proposal={
+        proposalPreview && {
+          ...proposalPreview,
+          spec: proposalPreview.yaml,
+          revisionText,
+          onRevisionTextChange: preview.setRevisionText,
+          onSendRevision: sendRevision,
+          onApply: host.handleApplyPatch,
+          onClose: closeProposal,
+          actionsDisabled: host.chatLoading,
+        }
+      }
+      onOperationChange={preview.setShownOp}
+      onSwitchToYaml={() => preview.setViewMode('yaml')}
+      previewRef={preview.previewRef}
     />
   )
 }

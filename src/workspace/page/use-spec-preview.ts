@@ -1,32 +1,114 @@
-import { useEffect, useRef } from 'react'
-import type { OpenApiDocument } from '../../openapi/document'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { getOperation } from '../../openapi/path-item'
 import type { SpecleafHandle } from '../../reference'
+import { useActiveSpec } from '../active-document/active-spec'
+import type { WorkspaceTab } from '../tabs/open-tabs'
+import { useViewModeStore } from './view-mode-store'
+
+/** A document that the assistant proposes. */
+export interface ProposedDocument {
+  cardId: string
+  summary: string
+  yaml: string
+  /** What the proposal changes, as "METHOD /path". */
+  affectedRefs: string[]
+}
+
+/** An applied change that is looked at. */
+export interface ShownDiff {
+  cardId: string
+  summary: string
+  base: string
+  result: string
+}
 
 const pause = 80
 const attempts = 15
 
 /**
- * Scrolls the viewer that gets the answered reference to the wanted operation, as soon as it can: its code or the
- * document may still be loading.
+ * The state of the preview beside the conversation. The assistant shows its work through it.
+ *
+ * @param isCovered another tool is in front
+ * @param tab the tab in front: the preview follows it to its operation
  */
-export function useSpecPreview(document: OpenApiDocument | null, wanted: EndpointLocation | undefined) {
-  const viewer = useRef<SpecleafHandle>(null)
-  const reached = useRef(wanted)
+export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
+  const { viewMode, setViewMode } = useViewModeStore()
+  const [contextOpen, setContextOpen] = useState(true)
+  const [documentError, setDocumentError] = useState<string | null>(null)
+  const [diffView, setDiffView] = useState<ShownDiff | null>(null)
+  const [revertHint, setRevertHint] = useState('')
+  const [proposalPreview, setProposalPreview] = useState<ProposedDocument | null>(null)
+  const [revisionText, setRevisionText] = useState('')
+  /** The operation to scroll to; a new object asks anew. */
+  const [scrolledOp, setScrolledOp] = useState<EndpointLocation>()
+  /** The operation that the viewer shows by now. */
+  const [shownOp, setShownOp] = useState<EndpointLocation>()
 
+  const { path, method } = (tab?.mode === 'spec' && tab.node?.metadata) || {}
   useEffect(() => {
-    if (!wanted || !document || reached.current === wanted) return
-    const { path, method } = wanted
-    const id = getOperation(document.paths?.[path], method)?.operationId ?? `${method}:${path}`
+    if (path && method) setScrolledOp({ path, method })
+  }, [path, method])
+
+  const previewRef = useRef<SpecleafHandle>(null)
+  const document = useActiveSpec((spec) => spec.document)
+  const affected = useMemo(
+    () => proposalPreview && placeOf(proposalPreview.affectedRefs[0]),
+    [proposalPreview],
+  )
+  const target = proposalPreview ? affected : scrolledOp
+  const isVisual = viewMode === 'visual' && !isCovered
+  const reached = useRef<EndpointLocation>(null)
+  // The viewer's code or the newest state of the document may still be on their way.
+  useEffect(() => {
+    if (!target || !isVisual || reached.current === target) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = (left: number) => {
-      if (viewer.current?.selectOperation(id)) reached.current = wanted
+      if (showOperation(previewRef.current, target)) reached.current = target
       else if (left > 0) timer = setTimeout(attempt, pause, left - 1)
     }
     attempt(attempts)
     return () => clearTimeout(timer)
-  }, [wanted, document])
+  }, [target, isVisual, document])
 
-  return viewer
+  return {
+    /** Puts an operation's documentation in front of everything else in the preview. */
+    openOperation(place: EndpointLocation) {
+      setViewMode('visual')
+      setContextOpen(true)
+      setDiffView(null)
+      setProposalPreview(null)
+      setScrolledOp(place)
+    },
+    viewMode,
+    setViewMode,
+    contextOpen,
+    setContextOpen,
+    documentError,
+    setDocumentError,
+    diffView,
+    setDiffView,
+    revertHint,
+    setRevertHint,
+    proposalPreview,
+    setProposalPreview,
+    revisionText,
+    setRevisionText,
+    shownOp,
+    setShownOp,
+    previewRef,
+  }
+}
+
+export type SpecPreview = ReturnType<typeof useSpecPreview>
+
+function placeOf(reference = ''): EndpointLocation | null {
+  const [, method, path] = /^(\S+) (.+)$/.exec(reference) ?? []
+  return method && path ? { method: method.toLowerCase(), path } : null
+}
+
+function showOperation(viewer: SpecleafHandle | null, { path, method }: EndpointLocation): boolean {
+  const operation = viewer
+    ?.getOperations()
+    .find((shown) => shown.path === path && shown.method === method.toLowerCase())
+  return operation !== undefined && viewer!.selectOperation(operation.id)
 }

@@ -1,10 +1,9 @@
 import { PanelRightOpen } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ChatPane } from '../../chat/chat-pane'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { RequestExplorer } from '../../debugger/explorer/request-explorer'
-import type { EndpointLocation } from '../../openapi/move-operation'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
@@ -16,10 +15,12 @@ import { Workbench } from '../split/workbench'
 import type { TabActions } from '../tabs/use-workspace-tabs'
 import { EditableTitle } from '../widgets/editable-title'
 import { DocumentPreview } from './document-preview'
-import { useViewModeStore } from './view-mode-store'
+import { useConversation } from './use-conversation'
+import { useSpecPreview } from './use-spec-preview'
 
 interface WorkspaceBodyProps {
   documentId: string
+  conversationId: string
   mode: string
   tabs: TabActions
   collapseButton: ReactNode
@@ -30,31 +31,30 @@ interface WorkspaceBodyProps {
 const coveringModes = ['test', 'docs', 'mcp', 'mock', 'models']
 
 /** The assistant's column and the document beside it. */
-export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete }: WorkspaceBodyProps) {
+export function WorkspaceBody(props: WorkspaceBodyProps) {
+  const { documentId, conversationId, mode, tabs, collapseButton, onDelete } = props
   const { t } = useTranslation()
   const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name)
-  const [wanted, setWanted] = useState<EndpointLocation>()
-  const [shown, setShown] = useState<EndpointLocation>()
+  const isCovered = coveringModes.includes(mode)
+
+  const preview = useSpecPreview(isCovered, tabs.activeTab)
+  const { contextOpen, setContextOpen, shownOp } = preview
+  const { host, aiChat, ...task } = useConversation({ documentId, conversationId, isCovered, preview, tabs })
   const active = useActiveSpec(
-    ({ document }) => document && shown && findOperationNode(document, shown)?.metadata,
+    ({ document }) => document && shownOp && findOperationNode(document, shownOp)?.metadata,
   )
 
   const isChatOpen = useTroubleshootStore((state) => state.open)
   const openChat = useTroubleshootStore((state) => state.setOpen)
-  const [isPreviewOpen, setIsPreviewOpen] = useState(true)
   useEffect(() => {
-    const isCovered = mode === 'test' || mode === 'docs'
     openChat(!isCovered)
-    if (!isCovered) setIsPreviewOpen(true)
-  }, [mode, openChat])
+    if (!isCovered) setContextOpen(true)
+  }, [isCovered, mode])
 
   const open = ({ metadata }: ExplorerNode) => {
     const { scratchId, path, method } = metadata ?? {}
     if (scratchId !== undefined) return tabs.openScratch(scratchId)
-    if (path === undefined || !method) return
-    useViewModeStore.getState().setViewMode('visual')
-    setIsPreviewOpen(true)
-    setWanted({ path, method })
+    if (path !== undefined && method) preview.openOperation({ path, method })
   }
 
   const hasDocument = name !== undefined
@@ -69,11 +69,11 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
       ) : (
         <strong>{t('aiChat.header.assistant')}</strong>
       )}
-      {hasDocument && !isPreviewOpen && (
+      {hasDocument && !contextOpen && (
         <IconButton
           icon={<PanelRightOpen className="kr-directional" />}
           label={t('preview.openPreview')}
-          onClick={() => setIsPreviewOpen(true)}
+          onClick={() => setContextOpen(true)}
         />
       )}
     </>
@@ -81,10 +81,10 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
   return (
     <>
       <StoreError />
-      <KeepAlive visible={!coveringModes.includes(mode)}>
+      <KeepAlive visible={!isCovered}>
         <Workbench
           open={isChatOpen}
-          contentOpen={isPreviewOpen && hasDocument}
+          contentOpen={contextOpen && hasDocument}
           storageKey="korrindal.workspace.chat.v4"
           label={t('workspace.resizeAssistant')}
           initialSizes={[30, 70]}
@@ -92,7 +92,7 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
           maxLeading="80%"
           minContent="380px"
           leading={
-            <ChatPane aiChat={{ headerLeading }}>
+            <ChatPane {...task} aiChat={{ ...aiChat, headerLeading }}>
               {hasDocument ? (
                 <RequestExplorer
                   documentId={documentId}
@@ -107,14 +107,7 @@ export function WorkspaceBody({ documentId, mode, tabs, collapseButton, onDelete
             </ChatPane>
           }
         >
-          {hasDocument && (
-            <DocumentPreview
-              documentId={documentId}
-              wanted={wanted}
-              onShow={setShown}
-              onClose={() => setIsPreviewOpen(false)}
-            />
-          )}
+          {hasDocument && <DocumentPreview documentId={documentId} preview={preview} host={host} />}
         </Workbench>
       </KeepAlive>
     </>

@@ -6,6 +6,7 @@ import { bootstrapWorkspace, useDocumentStore } from '../documents/use-document-
 import { FileSyncDialog } from '../import/file-sync-dialog'
 import { GlobalImportDropzone } from '../import/global-import-dropzone'
 import { MainLayout } from '../layout/main-layout'
+import { useTroubleshootStore } from '../panels/troubleshoot-store'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
 
@@ -24,6 +25,8 @@ export function WorkspacePage() {
     ({ ready, documents }) => ready && documents.find(({ id }) => id === documentId)?.loaded !== false,
   )
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
+
+  const isAssistantBusy = useTroubleshootStore((state) => state.isBusy)
 
   const navigate = useNavigate()
 
@@ -44,13 +47,14 @@ export function WorkspacePage() {
         // The frame stays when the document changes: the list keeps its place and the terminal its work.
         <MainLayout
           onDataModel={() => void navigate('/models')}
-          onNewSpec={() => void useDocumentStore.getState().create()}
-          onImportSpec={(file) => void openPickedFile(file)}
+          onNewSpec={isAssistantBusy ? undefined : () => void useDocumentStore.getState().create()}
+          onImportSpec={isAssistantBusy ? undefined : (file) => void openPickedFile(file)}
         >
           {(collapseButton) => (
             <WorkspaceView
               key={`${documentId}:${revision}:${conversationId}`}
               documentId={documentId}
+              conversationId={conversationId}
               collapseButton={collapseButton}
             />
           )}

@@ -22,11 +22,12 @@ const TestDrawer = lazy(prefetchDebugWorkbench)
 
 interface WorkspaceViewProps {
   documentId: string
+  conversationId: string
   collapseButton: ReactNode
 }
 
 /** The work on one document. Another document, or the disk's version of this one, gets a new view. */
-export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps) {
+export function WorkspaceView({ documentId, conversationId, collapseButton }: WorkspaceViewProps) {
   const { pathname, state } = useLocation()
   const navigate = useNavigate()
   const mode = pathname.slice(1) || 'spec'
@@ -78,7 +79,12 @@ export function WorkspaceView({ documentId, collapseButton }: WorkspaceViewProps
           }}
         />
       )}
-      <WorkspaceBody {...requests} mode={mode} collapseButton={collapseButton} />
+      <WorkspaceBody
+        {...requests}
+        conversationId={conversationId}
+        mode={mode}
+        collapseButton={collapseButton}
+      />
       <KeepAlive visible={isTesting}>
         <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
           <TestDrawer
