@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { parseOperationRef } from '../../openapi/operation-ref'
 import type { SpecleafHandle } from '../../reference'
 import { useActiveSpec } from '../active-document/active-spec'
 import type { WorkspaceTab } from '../tabs/open-tabs'
@@ -52,7 +53,7 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
   const previewRef = useRef<SpecleafHandle>(null)
   const document = useActiveSpec((spec) => spec.document)
   const affected = useMemo(
-    () => proposalPreview && placeOf(proposalPreview.affectedRefs[0]),
+    () => proposalPreview && parseOperationRef(proposalPreview.affectedRefs[0] ?? ''),
     [proposalPreview],
   )
   const target = proposalPreview ? affected : scrolledOp
@@ -100,11 +101,6 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
 }
 
 export type SpecPreview = ReturnType<typeof useSpecPreview>
-
-function placeOf(reference = ''): EndpointLocation | null {
-  const [, method, path] = /^(\S+) (.+)$/.exec(reference) ?? []
-  return method && path ? { method: method.toLowerCase(), path } : null
-}
 
 function showOperation(viewer: SpecleafHandle | null, { path, method }: EndpointLocation): boolean {
   const operation = viewer

@@ -1,6 +1,9 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { CodeScanDialog } from '../../codescan/code-scan-dialog'
+import { useCodeScanDialogOpenStore } from '../../codescan/code-scan-dialog-store'
+import { useCodeScanRequest } from '../../codescan/use-code-scan-request'
 import { openPickedFile } from '../active-document/open-picked-file'
 import { bootstrapWorkspace, useDocumentStore } from '../documents/use-document-store'
 import { FileSyncDialog } from '../import/file-sync-dialog'
@@ -31,6 +34,9 @@ export function WorkspacePage() {
   const navigate = useNavigate()
 
   useEffect(() => void bootstrapWorkspace(), [])
+
+  useCodeScanRequest()
+  const codeScan = useCodeScanDialogOpenStore()
 
   useEffect(() => {
     if (!isOpen || performance.getEntriesByName(readyMark).length > 0) return
@@ -64,6 +70,7 @@ export function WorkspacePage() {
       )}
       <FileSyncDialog />
       <GlobalImportDropzone />
+      <CodeScanDialog open={codeScan.open} onClose={() => codeScan.setOpen(false)} />
     </>
   )
 }

@@ -1,0 +1,9 @@
+import type { EndpointLocation } from './move-operation'
+
+/** An operation as people and the assistant name it: "GET /pets". */
+export const formatOperationRef = (method: string, path: string): string => `${method.toUpperCase()} ${path}`
+
+export function parseOperationRef(reference: string): EndpointLocation | null {
+  const [, method, path] = /^(\S+) (.+)$/.exec(reference) ?? []
+  return method && path ? { method: method.toLowerCase(), path } : null
+}
