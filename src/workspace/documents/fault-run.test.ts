@@ -7,7 +7,8 @@ import { crashingDatabase } from './test/crashing-database'
 import { buildHost, openApplication } from './test/killable-application'
 
 const rounds = 200
-const seed = Number(process.env.KORRINDAL_FAULT_SEED) || Math.trunc(Math.random() * 1e9)
+// Another seed tries other accidents.
+const seed = Number(process.env.KORRINDAL_FAULT_SEED ?? 1)
 
 /** The same numbers for the same seed (mulberry32). */
 function randomFrom(start: number) {
