@@ -1,8 +1,8 @@
 import { Check, ChevronRight, Folder as FolderIcon, FolderPlus } from 'lucide-react'
 import { type KeyboardEvent, useId, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
@@ -36,13 +36,14 @@ export function FolderPicker(props: FolderPickerProps) {
     open(parent)
   }
   /** The field goes, so the focus returns to the chosen folder. */
-  const end = (change: () => void) => {
-    flushSync(() => {
-      change()
-      onCreatingChange(undefined)
-    })
-    list.current!.querySelector<HTMLElement>('[aria-pressed="true"]')?.focus()
-  }
+  const end = (change: () => void) =>
+    changeAndFocus(
+      () => {
+        change()
+        onCreatingChange(undefined)
+      },
+      () => list.current!.querySelector('[aria-pressed="true"]'),
+    )
 
   const creation = (parent: string | null) =>
     creatingIn === parent && (

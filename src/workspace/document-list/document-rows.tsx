@@ -31,7 +31,8 @@ export function DocumentRows({ documentIds, openMenu }: { documentIds: string[];
   const indexOf = (key: string | null) => rows.findIndex((row) => keyOf(row) === key)
   const activeAt = indexOf(activeId)
   const [focusedKey, setFocusedKey] = useState<string | null>(null)
-  const stop = Math.max(0, focusedKey ? indexOf(focusedKey) : activeAt)
+  const focusedAt = indexOf(focusedKey)
+  const stop = Math.max(0, focusedAt >= 0 ? focusedAt : activeAt)
 
   const list = useRef<HTMLDivElement>(null)
   const virtualizer = useVirtualizer({

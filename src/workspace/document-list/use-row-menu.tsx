@@ -120,11 +120,10 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         description={<RemovalText documentId={documentId} />}
         confirmLabel={t('shell.delete.confirm')}
         onClose={close}
-        onConfirm={() => {
-          void useDocumentStore
-            .getState()
-            .remove(documentId)
-            .then((isRemoved) => isRemoved && useScratchRequestStore.getState().clearDocument(documentId))
+        finalFocusEl={currentRow}
+        onConfirm={async () => {
+          const isRemoved = await useDocumentStore.getState().remove(documentId)
+          if (isRemoved) useScratchRequestStore.getState().clearDocument(documentId)
           close()
         }}
       />
@@ -134,6 +133,7 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         description={t('shell.sidebar.deleteConversationDescription')}
         confirmLabel={t('shell.sidebar.delete')}
         onClose={close}
+        finalFocusEl={currentRow}
         onConfirm={() => {
           if (conversationId) useConversationStore.getState().remove(documentId, conversationId)
           close()
@@ -149,6 +149,12 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
     menu,
   }
 }
+
+/** The row or monogram that stands for the list when the focus comes into it. */
+const currentRow = () =>
+  document.querySelector<HTMLElement>(
+    '.kr-document-rows .kr-list-main[tabindex="0"], .kr-document-rail [aria-current="true"]',
+  )
 
 function RemovalText({ documentId }: { documentId: string }) {
   const { t } = useTranslation()

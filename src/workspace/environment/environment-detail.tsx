@@ -1,8 +1,9 @@
 import { Check, Trash2 } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isValidBaseUrl } from '../../request/model/request-url'
 import { Button } from '../../ui-kit/button'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import type { EnvironmentProfile } from '../model/variables'
 import { useVariablesStore } from '../variables/variables-store'
 import { changeEnvironment, removeEnvironment, toggleEnvironment } from './change-variables'
@@ -87,9 +88,11 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
 function DeleteEnvironment({ environment: { id, name, url } }: { environment: EnvironmentProfile }) {
   const { t } = useTranslation()
   const [isAsking, setAsking] = useState(false)
+  const deletion = useRef<HTMLButtonElement>(null)
   if (!isAsking) {
     return (
       <Button
+        ref={deletion}
         variant="ghost"
         leadingIcon={<Trash2 />}
         aria-label={t('environment.deleteNamed', { name: name.trim() || url })}
@@ -102,10 +105,27 @@ function DeleteEnvironment({ environment: { id, name, url } }: { environment: En
   return (
     <span className="kr-environment-question" role="alert">
       {t('environment.deleteQuestion')}
-      <Button autoFocus onClick={() => setAsking(false)}>
+      <Button
+        autoFocus
+        onClick={() =>
+          changeAndFocus(
+            () => setAsking(false),
+            () => deletion.current,
+          )
+        }
+      >
         {t('common.cancel')}
       </Button>
-      <Button variant="danger" onClick={() => removeEnvironment(id)}>
+      <Button
+        variant="danger"
+        onClick={({ currentTarget }) => {
+          const panel = currentTarget.closest('.kr-environment-panel')!
+          changeAndFocus(
+            () => removeEnvironment(id),
+            () => panel.querySelector('[aria-current]'),
+          )
+        }}
+      >
         {t('common.delete')}
       </Button>
     </span>

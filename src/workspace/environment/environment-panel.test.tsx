@@ -38,11 +38,15 @@ test('an environment is made, used and deleted with its variables', async () => 
   expect(screen.getAllByText(/^Duplicate name/)).toHaveLength(2)
   await user.click(screen.getAllByLabelText('Enable tenant')[0]!)
   expect(screen.queryByText(/^Duplicate name/)).toBeNull()
+  // The focus goes on to what stays.
+  await user.click(screen.getByRole('button', { name: 'Delete apiKey' }))
+  expect(document.activeElement).toBe(screen.getAllByLabelText('Name of tenant')[1])
 
   await user.click(screen.getByRole('button', { name: 'Delete environment Staging' }))
   await user.click(screen.getByRole('button', { name: 'Delete' }))
   expect(store.getState()).toMatchObject({ servers: [], variables: [], activeServerId: '' })
   expect(screen.getByRole('heading', { name: 'Shared variables' })).toBeTruthy()
+  expect(document.activeElement?.getAttribute('aria-current')).toBe('true')
 })
 
 test('typing is stored when it pauses, or at once when the page goes', () => {

@@ -1,6 +1,7 @@
 import { Trash2 } from 'lucide-react'
-import { memo } from 'react'
+import { memo, type SyntheticEvent } from 'react'
 import { useTranslation } from 'react-i18next'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Switch } from '../../ui-kit/switch'
@@ -27,6 +28,18 @@ export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, o
   const label = name.trim() || t('environment.variable')
   const isSecret = isSecretVariable(variable)
   const nameTells = isSecretName(name)
+  const remove = (event: SyntheticEvent) => {
+    // A key would go on to work in the field that gets the focus.
+    event.preventDefault()
+    const { currentTarget } = event
+    const group = currentTarget.closest('section')!
+    const row = currentTarget.closest('li')!
+    const neighbour = row.nextElementSibling ?? row.previousElementSibling
+    changeAndFocus(
+      () => removeVariable(id),
+      () => (neighbour ?? group).querySelector('.kr-text-input, .kr-variable-none'),
+    )
+  }
   return (
     <li className="kr-variable-row" data-off={!enabled || undefined}>
       <Switch
@@ -57,7 +70,7 @@ export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, o
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing) return
           if (event.key === 'Enter') onNext?.()
-          else if (event.key === 'Backspace' && !event.currentTarget.value && !name) removeVariable(id)
+          else if (event.key === 'Backspace' && !event.currentTarget.value && !name) remove(event)
         }}
       />
       <label className="kr-variable-secret" title={nameTells ? t('environment.secretByName') : undefined}>
@@ -73,7 +86,7 @@ export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, o
         icon={<Trash2 />}
         size="xs"
         label={t('environment.deleteVariable', { label })}
-        onClick={() => removeVariable(id)}
+        onClick={remove}
       />
       {isDuplicate && (
         <p role="alert" className="kr-variable-problem">

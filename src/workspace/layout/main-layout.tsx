@@ -1,10 +1,11 @@
 import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { openSettings as openSettingsDialog } from '../../platform/open-settings'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { DocumentStore } from '../documents/document-store'
@@ -37,6 +38,7 @@ export function MainLayout({
 }: MainLayoutProps) {
   const { t } = useTranslation()
   const sidebar = useSidebar()
+  const toggle = useRef<HTMLButtonElement>(null)
 
   useShortcut('view.settings', () => {
     onSettings()
@@ -50,10 +52,12 @@ export function MainLayout({
   const Icon = sidebar.isCollapsed ? PanelLeftOpen : PanelLeftClose
   const collapseButton = (
     <IconButton
+      ref={toggle}
       icon={<Icon className="kr-directional" />}
       label={t(sidebar.isCollapsed ? 'shell.nav.expand' : 'shell.nav.collapse')}
       aria-expanded={!sidebar.isCollapsed}
-      onClick={sidebar.toggle}
+      // It stands elsewhere then.
+      onClick={() => changeAndFocus(sidebar.toggle, () => toggle.current)}
     />
   )
   return (

@@ -11,11 +11,13 @@ export interface ConfirmActionDialogProps {
   /** The dialog stays until the caller clears `open`. */
   onConfirm: () => void
   onClose: () => void
+  /** Where the focus goes afterwards, if not back: what had it may be gone. */
+  finalFocusEl?: () => HTMLElement | null
 }
 
 /** Asks before something is destroyed; the focus begins on the way out. */
 export function ConfirmActionDialog(props: ConfirmActionDialogProps) {
-  const { open, title, description, confirmLabel, onConfirm, onClose } = props
+  const { open, title, description, confirmLabel, onConfirm, onClose, finalFocusEl } = props
   const { t } = useTranslation()
   const cancel = useRef<HTMLButtonElement>(null)
   return (
@@ -26,6 +28,7 @@ export function ConfirmActionDialog(props: ConfirmActionDialogProps) {
       size="sm"
       hideClose
       initialFocusEl={() => cancel.current}
+      finalFocusEl={finalFocusEl}
       footer={
         <>
           <Button ref={cancel} onClick={onClose}>

@@ -1,0 +1,7 @@
+import { flushSync } from 'react-dom'
+
+/** Makes a change that takes the focused element away, and focuses what `next` finds then. */
+export function changeAndFocus(change: () => void, next: () => HTMLElement | null | undefined): void {
+  flushSync(change)
+  next()?.focus()
+}
