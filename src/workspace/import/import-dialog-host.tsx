@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
@@ -23,6 +23,12 @@ export function ImportDialogHost() {
   const [error, setError] = useState<ErrorText | null>(null)
   const [url, setUrl] = useState('')
   const download = useRef<AbortController>(null)
+  const body = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    // What is switched off meanwhile loses the focus.
+    if (isBusy || document.activeElement !== document.body) return
+    body.current?.querySelector<HTMLElement>('textarea, input[type="url"]')?.focus()
+  }, [isBusy])
 
   const show = (next: 'sources' | 'url') => {
     if (!isBusy) {
@@ -50,8 +56,7 @@ export function ImportDialogHost() {
     setMode('closed')
   }
 
-  /** Answers whether the file was imported. */
-  async function bringIn(file: File): Promise<boolean> {
+  async function bringIn(file: File) {
     const outcome = await importFiles([file])
     if (outcome.failures.length > 0) {
       const texts = outcome.failures.map((failure) => {
@@ -59,27 +64,26 @@ export function ImportDialogHost() {
         return failure.name ? `${failure.name}: ${text}` : text
       })
       setError({ title: texts.join('；') })
-      return false
+      return
     }
     const notice = importNotice(outcome, t)
     if (notice) useImportNoticeStore.getState().report(notice)
     setMode('closed')
     void navigate('/spec')
-    return true
   }
 
-  async function importFile(file: File): Promise<boolean> {
-    if (isBusy) return false
+  async function importFile(file: File) {
+    if (isBusy) return
     setBusy(true)
     setError(null)
     try {
-      return await bringIn(file)
+      await bringIn(file)
     } finally {
       setBusy(false)
     }
   }
 
-  async function importUrl() {
+  async function importUrl(address: string) {
     if (isBusy) return
     const own = new AbortController()
     download.current = own
@@ -91,7 +95,7 @@ export function ImportDialogHost() {
       own.abort()
     }, downloadTimeoutMs)
     try {
-      const file = await downloadImportFile(url, own.signal)
+      const file = await downloadImportFile(address, own.signal)
       clearTimeout(timer)
       download.current = null
       await bringIn(file)
@@ -111,11 +115,26 @@ export function ImportDialogHost() {
       onClose={close}
       title={t(mode === 'url' ? 'shortcuts.actions.file.openFromUrl' : 'workspace.importWelcomeTitle')}
     >
-      <div className="kr-import-dialog" aria-busy={isBusy}>
+      <div ref={body} className="kr-import-dialog" aria-busy={isBusy}>
         {mode === 'url' ? (
-          <ImportUrlForm url={url} onChange={setUrl} isBusy={isBusy} onSubmit={importUrl} onCancel={close} />
+          <ImportUrlForm
+            url={url}
+            onChange={setUrl}
+            isBusy={isBusy}
+            onSubmit={() => importUrl(url)}
+            onCancel={close}
+          />
         ) : (
-          <ImportSources isBusy={isBusy} onFile={importFile} onUrl={() => show('url')} />
+          <ImportSources
+            isBusy={isBusy}
+            onFile={importFile}
+            onUrl={(address) => {
+              show('url')
+              if (!address) return
+              setUrl(address)
+              void importUrl(address)
+            }}
+          />
         )}
         {error && <ErrorNotice title={error.title}>{error.hint}</ErrorNotice>}
       </div>

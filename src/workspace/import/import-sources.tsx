@@ -7,9 +7,9 @@ import { TextArea } from '../../ui-kit/text-area'
 
 interface ImportSourcesProps {
   isBusy: boolean
-  /** Answers whether the file was imported. */
-  onFile: (file: File) => Promise<boolean>
-  onUrl: () => void
+  onFile: (file: File) => void
+  /** Gets the address when it is known already. */
+  onUrl: (address?: string) => void
 }
 
 /** Texts beyond this are not put into a field. */
@@ -22,7 +22,11 @@ export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
   const [text, setText] = useState('')
   const canConvert = window.importApi !== undefined
 
-  const importText = (pasted: string) => onFile(fileOf(pasted))
+  function importText(pasted: string) {
+    const address = /^\s*(https?:\/\/\S+)\s*$/i.exec(pasted)?.[1]
+    if (address) onUrl(address)
+    else onFile(fileOf(pasted))
+  }
 
   return (
     <>
@@ -63,20 +67,15 @@ export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
           event.preventDefault()
           const pasted = event.clipboardData.getData('text')
           setText(pasted.length > longestShown ? '' : pasted)
-          void importText(pasted)
+          importText(pasted)
         }}
       />
       <div className="kr-import-actions">
-        <Button variant="ghost" leadingIcon={<Link2 />} disabled={isBusy} onClick={onUrl}>
+        <Button variant="ghost" leadingIcon={<Link2 />} disabled={isBusy} onClick={() => onUrl()}>
           {t('shortcuts.actions.file.openFromUrl')}
         </Button>
         <span className="kr-import-space" />
-        <Button
-          variant="primary"
-          loading={isBusy}
-          disabled={!text.trim()}
-          onClick={() => void importText(text)}
-        >
+        <Button variant="primary" loading={isBusy} disabled={!text.trim()} onClick={() => importText(text)}>
           {t(isBusy ? 'import.importing' : 'import.paste.action')}
         </Button>
       </div>
