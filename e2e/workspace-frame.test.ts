@@ -38,6 +38,13 @@ test('a sidebar that is dragged too narrow becomes a rail; it and the bottom pan
   await dragSidebarTo(first.page, 210)
   const width = await sidebarWidth(first.page)
   expect(width).toBeGreaterThan(205)
+  // A window that was larger, or smaller, for a while leaves no trace.
+  for (const window of [2560, 900]) {
+    await first.page.setViewport({ width: window, height: 800 })
+    await first.page.waitForFunction((given) => innerWidth === given, {}, window)
+  }
+  await first.page.setViewport({ width: 1280, height: 800 })
+  await expect.poll(() => sidebarWidth(first.page)).toBe(width)
   await dragSidebarTo(first.page, 130)
   await first.page.waitForSelector('.kr-file-list[data-collapsed="true"]')
   await click(first.page, 'Open terminal')
@@ -84,6 +91,7 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
   await press(page, 'Tab', 'Enter')
   await page.waitForFunction(() => !document.querySelector('[role="dialog"]'))
   expect((await names())[0]).toBe('service-2.yaml')
+  await page.waitForFunction(() => document.activeElement?.textContent === 'service-2.yaml •')
   await quit()
 })
 

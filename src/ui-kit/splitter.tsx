@@ -1,5 +1,5 @@
 import { Splitter as ArkSplitter } from '@ark-ui/react/splitter'
-import type { MouseEvent, ReactNode } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { type PanelSizes, usePersistedSplit } from './use-persisted-split'
@@ -63,7 +63,7 @@ export function Splitter({
       className={classNames('kr-splitter', className)}
       panels={panels}
       orientation={orientation}
-      size={sizes ?? split.sizes}
+      size={useFreshSizes(sizes ?? split.sizes)}
       onResize={({ size }) => show(size as PanelSizes)}
       onResizeEnd={({ size }) => settle(size as PanelSizes)}
       onDoubleClick={resetByHandle}
@@ -71,6 +71,29 @@ export function Splitter({
       {children}
     </ArkSplitter.Root>
   )
+}
+
+/**
+ * The machine underneath fits the sizes to the limits of the panels in each new window and goes on from there: a window
+ * that was large for a while would leave a narrow sidebar. Other sizes make it begin anew, however little they differ.
+ */
+function useFreshSizes([first, second]: PanelSizes): PanelSizes {
+  const [isOdd, setOdd] = useState(false)
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>
+    const refresh = () => {
+      clearTimeout(timer)
+      // The machine has to see the new window first.
+      timer = setTimeout(() => setOdd((odd) => !odd))
+    }
+    window.addEventListener('resize', refresh)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('resize', refresh)
+    }
+  }, [])
+  const shift = isOdd ? (first < second ? 1e-6 : -1e-6) : 0
+  return [first + shift, second - shift]
 }
 
 export interface SplitterPanelProps {
