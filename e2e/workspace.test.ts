@@ -232,6 +232,8 @@ test('a restart brings back the tool, its tabs and the way the document was show
   await first.page.evaluate(() => {
     location.hash = '#/spec'
   })
+  // The explorer beside the document marks what is shown, and opens its folder.
+  await first.page.waitForSelector('.kr-explorer [aria-selected="true"]')
   await click(first.page, 'YAML')
   await click(first.page, 'Test', 'button')
   await click(first.page, 'Expand all')
