@@ -1,8 +1,9 @@
-import { FilePlus2, Import, Plus, Settings } from 'lucide-react'
+import { FilePlus2, FolderCode, Import, Plus, Settings } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
+import { useCodeScanDialogOpenStore } from '../../codescan/code-scan-dialog-store'
 import { AccountMenu } from '../../platform/account/account-menu'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { Button } from '../../ui-kit/button'
@@ -45,6 +46,7 @@ export function FileList({
   const additions = {
     new: () => onNewSpec?.(),
     import: () => (workspaceHost() ? void useDocumentStore.getState().open() : filePicker.current!.click()),
+    scan: () => useCodeScanDialogOpenStore.getState().setOpen(true),
   }
   return (
     <nav className="kr-file-list" aria-label={t('shell.sidebar.navAria')} data-collapsed={collapsed}>
@@ -90,6 +92,7 @@ export function FileList({
               disabled: !onNewSpec,
             },
             { value: 'import', label: t('shell.sidebar.importFile'), icon: <Import /> },
+            { value: 'scan', label: t('codeScan.menuTitle'), icon: <FolderCode /> },
           ]}
           onSelect={(value) => additions[value as keyof typeof additions]()}
         />

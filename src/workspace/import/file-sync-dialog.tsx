@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { DiffCodeEditor } from '../../editor/lazy-views'
 import { Button } from '../../ui-kit/button'
@@ -27,6 +27,7 @@ export function FileSyncDialog() {
     ({ documents }) => (conflict && documents.find(({ id }) => id === conflict.id)?.value) ?? '',
   )
   const { resolve } = useDocumentStore.getState()
+  const message = useRef<HTMLParagraphElement>(null)
   return (
     <Modal
       open={conflict !== undefined}
@@ -38,6 +39,8 @@ export function FileSyncDialog() {
       hideClose
       closeOnEscape={false}
       closeOnInteractOutside={false}
+      // It may come up while the user types: no key must press a button unseen.
+      initialFocusEl={() => message.current}
       footer={
         <>
           <Button onClick={() => resolve(conflict!.id, false)}>{t('dialogs.fileSync.keepEdits')}</Button>
@@ -49,7 +52,7 @@ export function FileSyncDialog() {
     >
       {conflict && (
         <>
-          <p className="kr-file-sync-message">
+          <p ref={message} tabIndex={-1} className="kr-file-sync-message">
             {t(conflict.missing ? 'dialogs.fileSync.missingMessage' : 'dialogs.fileSync.compareMessage')}
           </p>
           <div className="kr-file-sync-diff">

@@ -6,7 +6,7 @@ import { i18n } from '../../locales/i18n'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
 import { importFiles } from './import-files'
-import { type ImportNotice, useImportNoticeStore } from './import-notice-store'
+import { useImportNoticeStore } from './import-notice-store'
 import { importNotice } from './import-texts'
 import './global-import-dropzone.css'
 
@@ -32,7 +32,7 @@ export function GlobalImportDropzone() {
 
   useEffect(() => {
     // Details take longer to read than anybody can tell.
-    if (!notice || notice.details) return
+    if (!notice || notice.problems || notice.warnings) return
     const timer = setTimeout(clear, noticeMs)
     return () => clearTimeout(timer)
   }, [notice, clear])
@@ -57,7 +57,13 @@ export function GlobalImportDropzone() {
             <div className="kr-import-notice" data-kind={notice.kind}>
               <div className="kr-import-notice-text">
                 <strong>{notice.text}</strong>
-                {notice.details && <NoticeDetails {...notice} details={notice.details} />}
+                {notice.problems && <Sentences of={notice.problems} />}
+                {notice.warnings && (
+                  <details>
+                    <summary>{t('import.details', { count: notice.warnings.length })}</summary>
+                    <Sentences of={notice.warnings} />
+                  </details>
+                )}
               </div>
               <IconButton icon={<X />} size="xs" label={t('common.close')} onClick={clear} />
             </div>
@@ -69,24 +75,13 @@ export function GlobalImportDropzone() {
   )
 }
 
-/** What went wrong is told at once; what an import left out, to whoever asks. */
-function NoticeDetails({ kind, details }: ImportNotice & { details: string[] }) {
-  const { t } = useTranslation()
-  const list = (
-    <ul>
-      {details.map((detail) => (
-        <li key={detail}>{detail}</li>
-      ))}
-    </ul>
-  )
-  if (kind === 'error') return list
-  return (
-    <details>
-      <summary>{t('import.details', { count: details.length })}</summary>
-      {list}
-    </details>
-  )
-}
+const Sentences = ({ of: sentences }: { of: string[] }) => (
+  <ul>
+    {sentences.map((sentence) => (
+      <li key={sentence}>{sentence}</li>
+    ))}
+  </ul>
+)
 
 /** True while files are dragged over the window. Other drags are none of its business. */
 function useFileDrag(onDrop: (files: File[]) => void): boolean {

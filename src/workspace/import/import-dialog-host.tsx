@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
+import { useCodeScanDialogOpenStore } from '../../codescan/code-scan-dialog-store'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
@@ -133,6 +134,11 @@ export function ImportDialogHost() {
               if (!address) return
               setUrl(address)
               void importUrl(address)
+            }}
+            onScan={() => {
+              setMode('closed')
+              useCodeScanDialogOpenStore.getState().setOpen(true)
+              void navigate('/spec')
             }}
           />
         )}

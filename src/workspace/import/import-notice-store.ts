@@ -3,8 +3,10 @@ import { create } from 'zustand'
 export interface ImportNotice {
   kind: 'success' | 'error'
   text: string
-  /** One sentence each. */
-  details?: string[]
+  /** What went wrong, a sentence for each file. */
+  problems?: string[]
+  /** What the new documents can't hold, a sentence each. */
+  warnings?: string[]
 }
 
 interface ImportNoticeStore {

@@ -1,4 +1,4 @@
-import { FileJson2, Link2, Waypoints } from 'lucide-react'
+import { FileJson2, FolderCode, Link2, Waypoints } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
@@ -10,13 +10,15 @@ interface ImportSourcesProps {
   onFile: (file: File) => void
   /** Gets the address when it is known already. */
   onUrl: (address?: string) => void
+  /** The API is to be read from its source code. */
+  onScan: () => void
 }
 
 /** Texts beyond this are not put into a field. */
 const longestShown = 100_000
 
 /** Where an API may come from. What a file or text is, its content tells. */
-export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
+export function ImportSources({ isBusy, onFile, onUrl, onScan }: ImportSourcesProps) {
   const { t } = useTranslation()
   const fieldId = useId()
   const [text, setText] = useState('')
@@ -48,6 +50,9 @@ export function ImportSources({ isBusy, onFile, onUrl }: ImportSourcesProps) {
           disabled={isBusy || !canConvert}
           onFile={onFile}
         />
+        <button type="button" className="kr-import-file" disabled={isBusy} onClick={onScan}>
+          <SourceFace icon={<FolderCode />} title={t('codeScan.menuTitle')} note={t('codeScan.folderHint')} />
+        </button>
       </div>
       <label className="kr-import-label" htmlFor={fieldId}>
         {t('import.paste.label')}
@@ -90,23 +95,32 @@ function fileOf(text: string): File {
   return new File([text], title ? `${title}.yaml` : '')
 }
 
-interface FileSourceProps {
+interface SourceFaceProps {
   icon: ReactNode
   title: string
   note: string
+}
+
+const SourceFace = ({ icon, title, note }: SourceFaceProps) => (
+  <>
+    {icon}
+    <span>
+      <strong>{title}</strong>
+      <small>{note}</small>
+    </span>
+  </>
+)
+
+interface FileSourceProps extends SourceFaceProps {
   accept: string
   disabled: boolean
   onFile: (file: File) => void
 }
 
-function FileSource({ icon, title, note, accept, disabled, onFile }: FileSourceProps) {
+function FileSource({ accept, disabled, onFile, ...face }: FileSourceProps) {
   return (
     <label className="kr-import-file">
-      {icon}
-      <span>
-        <strong>{title}</strong>
-        <small>{note}</small>
-      </span>
+      <SourceFace {...face} />
       <input
         type="file"
         accept={accept}

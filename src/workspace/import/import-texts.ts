@@ -16,24 +16,26 @@ export function importNotice(
   t: Translate,
 ): ImportNotice | undefined {
   const [first] = failures
+  const left = warnings.length > 0 && { warnings }
   if (!first) {
     if (imported.length === 0) return undefined
     const text =
       imported.length === 1
         ? t('import.successOne', { name: imported[0] })
         : t('import.successMany', { count: imported.length })
-    return { kind: 'success', text, ...(warnings.length > 0 && { details: warnings }) }
+    return { kind: 'success', text, ...left }
   }
-  const texts = failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`)
+  const problems = failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`)
   return imported.length > 0
     ? {
         kind: 'error',
         text: t('import.partial', { ok: imported.length, failed: failures.length }),
-        details: [...texts, ...warnings],
+        problems,
+        ...left,
       }
     : {
         kind: 'error',
         text: t('import.allFailed', { count: failures.length, reason: failureText(first, t) }),
-        ...(failures.length > 1 && { details: texts }),
+        ...(failures.length > 1 && { problems }),
       }
 }
