@@ -39,10 +39,16 @@ paths:
 tags:
   - name: Pets
 `)
-  const second = add(first, '/orders', undefined, 'https://shop.example')
-  expect(second).toContain(`  /orders:
+  const second = add(first, '/orders/{orderId}', undefined, 'https://shop.example')
+  expect(second).toContain(`  /orders/{orderId}:
     get:
       summary: New request
+      parameters:
+        - name: orderId
+          in: path
+          required: true
+          schema:
+            type: string
       responses:
         '200':
           description: Successful response
@@ -50,6 +56,6 @@ tags:
         - url: https://shop.example
 tags:
 `)
-  const pointer = '/paths/%2Forders/get'
+  const pointer = '/paths/%2Forders%2F%7BorderId%7D/get'
   expect(updateSpecText(second, deletePart(parseSpecCached(second) as OpenApiDocument, pointer))).toBe(first)
 })

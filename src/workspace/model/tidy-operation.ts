@@ -1,13 +1,13 @@
 import { isRecord } from '../../base/record'
-import type { OpenApiDocument, Operation, Server } from '../../openapi/document'
+import type { OpenApiDocument, Operation, Parameter, Server } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { getOperation, withOperation } from '../../openapi/path-item'
 
 const usualOrder = ['tags', 'summary', 'description', 'operationId', 'parameters', 'requestBody', 'responses']
 
 /**
- * A new operation as a person would have written it: its members in the usual order, no empty lists, and no server
- * that the whole document has.
+ * A new operation as a person would have written it: its members in the usual order, no empty lists, every variable of
+ * its path declared, and no server that the whole document has.
  */
 export function tidyOperation(
   document: OpenApiDocument,
@@ -15,9 +15,23 @@ export function tidyOperation(
 ): OpenApiDocument {
   const { servers, ...rest } = getOperation(document.paths?.[path], method) ?? {}
   const { document: base, isShared } = shareServer(document, servers)
-  const operation = isShared || !servers ? rest : { ...rest, servers }
+  const parameters = withPathParameters(path, rest.parameters, base.paths?.[path]?.parameters)
+  const operation = { ...rest, parameters, ...(!isShared && servers && { servers }) }
   const pathItem = withOperation(base.paths?.[path], method, inUsualOrder(operation))
   return { ...base, paths: { ...base.paths, [path]: pathItem } }
+}
+
+function withPathParameters(path: string, own: Parameter[] = [], shared: Parameter[] = []): Parameter[] {
+  const isDeclared = (name: string) =>
+    // What a reference leads to may be any of them.
+    [own, shared].flat().some((known) => known?.$ref || (known?.in === 'path' && known.name === name))
+  const missing = [...path.matchAll(/\{([^{}]+)\}/g)]
+    .map(([, name]) => name!)
+    .filter((name) => !isDeclared(name))
+  return [
+    ...missing.map((name) => ({ name, in: 'path', required: true, schema: { type: 'string' } })),
+    ...own,
+  ]
 }
 
 function inUsualOrder(operation: Operation): Operation {
