@@ -1,0 +1,73 @@
+// @vitest-environment jsdom
+import { act, cleanup, renderHook } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SpecleafHandle } from '../../reference'
+import { nodeTab, type WorkspaceTab } from '../tabs/open-tabs'
+import { useSpecPreview } from './use-spec-preview'
+
+const selectOperation = vi.fn((_id: string) => true)
+/** A viewer of these operations. */
+const viewer = (...operations: string[]) =>
+  ({
+    getOperations: () =>
+      operations.map((id) => {
+        const [method, path] = id.split(' ')
+        return { id, method, path }
+      }),
+    selectOperation,
+  }) as unknown as SpecleafHandle
+const shown = () => selectOperation.mock.calls.flat()
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  selectOperation.mockClear()
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+const wait = (ms: number) => act(async () => vi.advanceTimersByTime(ms))
+const open = (initialProps: { isCovered?: boolean; tab?: WorkspaceTab } = {}) =>
+  renderHook(({ isCovered = false, tab }) => useSpecPreview(isCovered, tab), { initialProps })
+
+test('an operation is scrolled to once, as soon as the viewer has it', async () => {
+  const { result, rerender } = open()
+  act(() => result.current.openOperation({ path: '/pets', method: 'GET' }))
+  await wait(500)
+  result.current.previewRef.current = viewer('get /orders')
+  await wait(200)
+  result.current.previewRef.current = viewer('get /orders', 'get /pets')
+  await wait(200)
+  rerender({})
+  await wait(2000)
+  expect(shown()).toEqual(['get /pets'])
+
+  act(() => result.current.openOperation({ path: '/gone', method: 'get' }))
+  await wait(2000)
+  result.current.previewRef.current = viewer('get /gone')
+  await wait(2000)
+  expect(shown()).toEqual(['get /pets'])
+})
+
+test('nothing scrolls behind another view, and what waited follows later', async () => {
+  const { result } = open()
+  act(() => result.current.openOperation({ path: '/pets', method: 'get' }))
+  act(() => result.current.setViewMode('yaml'))
+  result.current.previewRef.current = viewer('get /pets')
+  await wait(2000)
+  expect(shown()).toEqual([])
+  act(() => result.current.setViewMode('visual'))
+  expect(shown()).toEqual(['get /pets'])
+})
+
+test('a proposal shows its first operation; the document then returns to its own', async () => {
+  const metadata = { kind: 'operation', path: '/pets', method: 'get', pointer: '/paths/~1pets/get' } as const
+  const tab = nodeTab({ id: 'pets', name: 'Pets', metadata }, 'spec')
+  const { result } = open({ tab })
+  result.current.previewRef.current = viewer('get /pets', 'post /orders')
+  await wait(80)
+  const proposal = { cardId: '', summary: '', yaml: '', affectedRefs: ['POST /orders', 'GET /pets'] }
+  act(() => result.current.setProposalPreview(proposal))
+  act(() => result.current.setProposalPreview(null))
+  expect(shown()).toEqual(['get /pets', 'post /orders', 'get /pets'])
+})
