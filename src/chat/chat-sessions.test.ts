@@ -1,5 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Payload } from '../bridge/contract'
+import { serveConversations } from '../host/conversations/serve-conversations'
+import { hostForTests } from '../host/test/host-for-tests'
 import { persistenceErrorEvent } from '../workspace/documents/document-storage'
 import type { ChatHistory } from './chat-history'
 import { openChatHistory } from './chat-history'
@@ -7,7 +10,10 @@ import { type ChatSession, readSession } from './chat-session'
 import { createChatSessions } from './chat-sessions'
 
 beforeEach(() => localStorage.clear())
-afterEach(() => void vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
 
 const session = (content = 'Add orders', fields: Partial<ChatSession> = {}): ChatSession => ({
   updatedAt: 1,
@@ -28,7 +34,22 @@ function slowHistory(stored: Record<string, unknown> = {}) {
   return { history, next: () => vi.waitFor(() => waiting.shift()!()) }
 }
 
-test('a conversation comes back from local storage in the next window', async () => {
+/** The window's way to a real host. */
+function hostApi() {
+  const { host, ask } = hostForTests()
+  serveConversations(host)
+  return {
+    titles: () => ask('chat-sessions:titles'),
+    readSession: (id: string) => ask('chat-sessions:read-session', { id }),
+    patch: (changes: Payload<'chat-sessions:patch'>) => ask('chat-sessions:patch', changes),
+  }
+}
+
+test.each([
+  ['a browser tab', () => undefined],
+  ['the desktop', hostApi],
+])('in %s a conversation comes back in the next window', async (_, api) => {
+  vi.stubGlobal('chatSessionsApi', api())
   const first = createChatSessions(openChatHistory())
   expect(await first.ensureChatSession('shop')).toBeNull()
   first.storeChatSession('shop', session())
@@ -42,6 +63,7 @@ test('a conversation comes back from local storage in the next window', async ()
   expect(await second.ensureChatSession('shop')).toMatchObject({ messages: session().messages })
   expect(second.getCachedChatSession('shop')).not.toBeNull()
   expect(await second.ensureChatSession('gone')).toBeNull()
+  expect(await openChatHistory().titles()).toEqual({ shop: 'Add orders' })
 })
 
 test('an unreadable conversation is reported and stays as it is, beside others that are written', async () => {
