@@ -102,6 +102,30 @@ test('redirects are followed as far as wished, and credentials stay with their s
   expect(loop.result?.error).toEqual({ code: 'redirect_limit', message: 'Exceeded maxRedirects (3)' })
 })
 
+test('cookies come back to their server with later requests, unless a request does without', async () => {
+  const { get } = open()
+  const server: RequestListener = ({ url, headers }, response) => {
+    if (url === '/login') {
+      response.setHeader('Set-Cookie', [
+        'session=1; Path=/; HttpOnly',
+        'theme=dark; Path=/',
+        'x=1; Domain=a.example',
+      ])
+      response.writeHead(302, { Location: '/home' })
+    }
+    response.end(headers.cookie ?? 'none')
+  }
+  const url = await serve(server)
+  const bodyOf = async (path: string, options?: Partial<ProtocolSendOptions>) =>
+    (await get(url + path, options)).result?.response?.body
+  const without = { runner: { requester: { disableCookies: true } } }
+  expect(await bodyOf('/login', without)).toBe('none')
+  expect(await bodyOf('/home')).toBe('none')
+  expect(await bodyOf('/login')).toBe('session=1; theme=dark')
+  expect(await bodyOf('/home', { values: { cookie: { theme: 'light' } } })).toBe('theme=light; session=1')
+  expect(await bodyOf('/home', without)).toBe('none')
+})
+
 test('an answer is never larger than allowed, however small it was on its way', async () => {
   const { get } = open()
   const url = await serve((_, response) => {

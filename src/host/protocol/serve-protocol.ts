@@ -1,3 +1,4 @@
+import { CookieJar } from 'tough-cookie'
 import type { ProtocolSendOptions, TransportOptions } from '../../bridge/protocols'
 import type { Host } from '../host'
 import { readSettings } from '../settings/serve-settings'
@@ -16,6 +17,7 @@ const defaultRedirects = 10
 export function serveProtocol(host: Host): void {
   /** What `session:close` ends, by session. */
   const running = new Map<string, AbortController>()
+  const cookies = new CookieJar()
 
   host.handle('protocol:send', async (options, caller) => {
     const missing = notBuiltYet(options)
@@ -30,6 +32,7 @@ export function serveProtocol(host: Host): void {
         transport,
         limitsOf(options),
         signal,
+        options.runner?.requester?.disableCookies ? undefined : cookies,
       )
       return { success: true, result: { response: { ...response } }, warnings }
     } catch (error) {

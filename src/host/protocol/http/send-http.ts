@@ -1,4 +1,6 @@
+import type { CookieJar } from 'tough-cookie'
 import { type Dispatcher, request as send } from 'undici'
+import { keepCookies, withKeptCookies } from './kept-cookies'
 import { openDispatcher } from './open-dispatcher'
 import { acceptedEncodings, decodeText, readBody } from './read-body'
 import { type HttpRequest, type HttpResponse, RequestFailure } from './request'
@@ -18,6 +20,8 @@ export async function sendHttp(
   transport: Transport,
   limits: HttpLimits,
   stopped: AbortSignal,
+  /** Absent for a request that neither gets nor leaves cookies. */
+  cookies?: CookieJar,
 ): Promise<{ response: HttpResponse; warnings: string[] }> {
   const started = performance.now()
   const signal =
@@ -29,13 +33,15 @@ export async function sendHttp(
       const way = await openDispatcher(current.url, transport)
       for (const warning of way.warnings) warnings.add(warning)
       try {
+        const headers = cookies ? await withKeptCookies(cookies, current) : current.headers
         const answer = await send(current.url, {
           method: current.method as Dispatcher.HttpMethod,
-          headers: withDefaults(current.headers).flat(),
+          headers: withDefaults(headers).flat(),
           body: current.body,
           dispatcher: way.dispatcher,
           signal,
         })
+        if (cookies) await keepCookies(cookies, current.url, answer.headers['set-cookie'])
         const next = limits.followRedirects ? redirected(current, answer) : undefined
         if (!next) {
           const response = await readResponse(answer, limits.maxResponseSize)
