@@ -1,4 +1,4 @@
-import { CookieJar } from 'tough-cookie'
+import type { CookieJar } from 'tough-cookie'
 import type { ProtocolSendOptions, TransportOptions } from '../../bridge/protocols'
 import type { Host } from '../host'
 import { readSettings } from '../settings/serve-settings'
@@ -17,7 +17,7 @@ const defaultRedirects = 10
 export function serveProtocol(host: Host): void {
   /** What `session:close` ends, by session. */
   const running = new Map<string, AbortController>()
-  const cookies = new CookieJar()
+  let cookies: CookieJar | undefined
 
   host.handle('protocol:send', async (options, caller) => {
     const missing = notBuiltYet(options)
@@ -25,6 +25,8 @@ export function serveProtocol(host: Host): void {
     const stop = new AbortController()
     running.set(options.sessionId, stop)
     try {
+      // Its list of public domains would slow down the program's start.
+      cookies ??= new (await import('tough-cookie')).CookieJar()
       const transport = transportFrom(options.transport ?? (await storedTransport(host)), options.runner)
       const signal = AbortSignal.any([stop.signal, caller.gone])
       const { response, warnings } = await sendHttp(
