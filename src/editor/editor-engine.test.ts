@@ -5,6 +5,7 @@ import { createRequestHandler, type EngineRequest } from './engine/worker-protoc
 /** What was sent to the worker, which answers a little later, as a real one does. */
 const sent: EngineRequest[] = []
 let failing = false
+let hanging = false
 
 class WorkerOnThisThread {
   onmessage?: (event: { data: unknown }) => void
@@ -14,6 +15,7 @@ class WorkerOnThisThread {
   postMessage(message: EngineRequest) {
     const request = structuredClone(message)
     sent.push(request)
+    if (hanging) return
     setTimeout(() =>
       failing
         ? this.onerror?.({ message: 'lost' })
@@ -82,4 +84,17 @@ test('a lost worker fails its request and is replaced', async () => {
   await expect(engine.ask('formatYaml', 'a:   1')).rejects.toThrow('lost')
   failing = false
   expect(await engine.ask('formatYaml', 'a:   1')).toBe('a: 1')
+})
+
+test('a worker that never answers is replaced, and the others wait no longer', async () => {
+  vi.useFakeTimers()
+  hanging = true
+  const stuck = openEditorEngine().ask('analyse', { text: '1', mode: 'json', check: 'schema', schema: {} })
+  const next = openEditorEngine().ask('formatYaml', 'a:   1')
+  hanging = false
+  const failure = expect(stuck).rejects.toThrow('takes too long')
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.useRealTimers()
+  await failure
+  expect(await next).toBe('a: 1')
 })

@@ -43,6 +43,9 @@ export function openEditorEngine(): EditorEngine {
 const waiting: Job[] = []
 let running: Job | undefined
 let worker: Worker | undefined
+/** A pattern in a schema can keep the worker busy for ever. Only formatting takes texts of any length. */
+const timeLimit = (operation: Operation) => (operation === 'formatYaml' ? 60_000 : 8000)
+let deadline: ReturnType<typeof setTimeout> | undefined
 
 function enqueue(job: Job): void {
   waiting.push(job)
@@ -59,12 +62,17 @@ function runNext(): void {
     running = job
     worker ??= startWorker()
     worker.postMessage(messageOf(job))
+    deadline = setTimeout(
+      () => replaceWorker("The editor's worker takes too long."),
+      timeLimit(job.operation),
+    )
   }
 }
 
 function finish(settle: (job: Job) => void): void {
   const job = running
   running = undefined
+  clearTimeout(deadline)
   if (job?.isOvertaken()) job.resolve(undefined)
   else if (job) settle(job)
   runNext()
@@ -78,14 +86,16 @@ function startWorker(): Worker {
   })
   started.onmessage = ({ data }: MessageEvent<EngineAnswer>) =>
     finish((job) => ('error' in data ? job.reject(new Error(data.error)) : job.resolve(data.answer)))
-  started.onerror = ({ message }) => {
-    // The next request starts a new one, which knows no schema yet.
-    started.terminate()
-    worker = undefined
-    schemaIds.clear()
-    finish((job) => job.reject(new Error(message || "The editor's worker has failed.")))
-  }
+  started.onerror = ({ message }) => replaceWorker(message || "The editor's worker has failed.")
   return started
+}
+
+/** The next request starts a new one, which knows no schema yet. */
+function replaceWorker(reason: string): void {
+  worker?.terminate()
+  worker = undefined
+  schemaIds.clear()
+  finish((job) => job.reject(new Error(reason)))
 }
 
 const maxSchemas = 16

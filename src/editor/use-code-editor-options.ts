@@ -33,4 +33,3 @@ export function useCodeEditorOptions({
     [name, contextMenu, fontSize, lineNumbers, readOnly],
   )
 }
-

@@ -10,8 +10,9 @@ interface DiagnosticsPanelProps {
   instance: editor.IStandaloneCodeEditor
   mode: EditorMode
   status: Analysis['status'] | 'Checking'
-  /** What was found in exactly the present text; absent while it is being checked. */
-  findings?: EditorDiagnostic[]
+  findings: EditorDiagnostic[]
+  /** False while the text differs from the one that the findings are about. */
+  canFix: boolean
 }
 
 const statusTexts = {
@@ -24,7 +25,7 @@ const statusTexts = {
 } satisfies Record<DiagnosticsPanelProps['status'], string>
 
 /** The strip under an editor: how many issues, and a list that leads to each and fixes what it safely can. */
-export function DiagnosticsPanel({ instance, mode, status, findings }: DiagnosticsPanelProps) {
+export function DiagnosticsPanel({ instance, mode, status, findings, canFix }: DiagnosticsPanelProps) {
   const { t } = useTranslation()
   const markers = useMarkers(instance)
   const [open, setOpen] = useState(false)
@@ -86,7 +87,8 @@ export function DiagnosticsPanel({ instance, mode, status, findings }: Diagnosti
                 key={`${marker.startLineNumber}:${marker.startColumn}:${index}`}
                 instance={instance}
                 marker={marker}
-                finding={findings?.find((finding) => isAbout(finding, marker))}
+                finding={findings.find((finding) => isAbout(finding, marker))}
+                canFix={canFix}
               />
             ))}
           </ul>
@@ -100,10 +102,12 @@ function DiagnosticsItem({
   instance,
   marker,
   finding,
+  canFix,
 }: {
   instance: editor.IStandaloneCodeEditor
   marker: editor.IMarker
   finding?: EditorDiagnostic
+  canFix: boolean
 }) {
   const { t } = useTranslation()
   const isError = marker.severity === MarkerSeverity.Error
@@ -114,7 +118,7 @@ function DiagnosticsItem({
     instance.revealLineInCenter(position.lineNumber)
     instance.focus()
   }
-  const edits = finding?.edits
+  const edits = canFix ? finding?.edits : undefined
 
   return (
     <li className="kre-diagnostics-item">
@@ -123,8 +127,8 @@ function DiagnosticsItem({
       >
         <Icon size={14} aria-hidden />
       </span>
-      <button type="button" className="kre-diagnostics-item-text" title={finding?.fix} onClick={locate}>
-        {marker.message}
+      <button type="button" className="kre-diagnostics-item-text" onClick={locate}>
+        {marker.message} {finding?.fix && <span className="kre-diagnostics-item-advice">{finding.fix}</span>}
       </button>
       <span className="kre-diagnostics-item-location">
         {t('editorDiagnostics.line')} {marker.startLineNumber}, {t('editorDiagnostics.column')}{' '}

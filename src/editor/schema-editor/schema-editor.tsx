@@ -92,7 +92,7 @@ export function SchemaEditor({
   const checks = showDiagnostics && !readOnly
   useImperativeHandle<Instance, Instance>(editorRef, () => session?.instance ?? null, [session])
 
-  const { status, findings } = useDiagnostics(session, {
+  const { status, findings, isCurrent } = useDiagnostics(session, {
     enabled: checks,
     delay: diagnosticsDebounceMs,
     mode: language,
@@ -105,10 +105,10 @@ export function SchemaEditor({
   useReferences(session, language)
 
   useEffect(() => {
-    if (!session || !findings || readOnly) return
+    if (!session || !isCurrent || readOnly) return
     const fixes = addQuickFixes(session, findings)
     return () => fixes.dispose()
-  }, [session, findings, readOnly])
+  }, [session, findings, isCurrent, readOnly])
 
   useEffect(() => {
     if (!session) return
@@ -166,7 +166,13 @@ export function SchemaEditor({
         )}
       </div>
       {checks && session && (
-        <DiagnosticsPanel instance={session.instance} mode={language} status={status} findings={findings} />
+        <DiagnosticsPanel
+          instance={session.instance}
+          mode={language}
+          status={status}
+          findings={findings}
+          canFix={isCurrent}
+        />
       )}
     </div>
   )

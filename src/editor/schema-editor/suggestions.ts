@@ -49,17 +49,21 @@ export function addSuggestions(
           if (!list) return
           const range = editorRange(list.range)
           return {
-            suggestions: list.suggestions.map(({ kind, documentation, deprecated, ...suggestion }) => ({
-              ...suggestion,
-              range,
-              kind: itemKinds[kind],
-              documentation: documentation ? { value: documentation } : undefined,
-              tags: deprecated ? [languages.CompletionItemTag.Deprecated] : undefined,
-              additionalTextEdits: commaEdit(list.missingComma),
-              insertTextRules: list.keepWhitespace
-                ? languages.CompletionItemInsertTextRule.KeepWhitespace
-                : undefined,
-            })),
+            suggestions: list.suggestions.map(
+              ({ kind, label, documentation, deprecated, ...suggestion }) => ({
+                ...suggestion,
+                // As a part of the label it shows for every suggestion, not just the chosen one.
+                label: { label, description: suggestion.detail },
+                range,
+                kind: itemKinds[kind],
+                documentation: documentation ? { value: documentation } : undefined,
+                tags: deprecated ? [languages.CompletionItemTag.Deprecated] : undefined,
+                additionalTextEdits: commaEdit(list.missingComma),
+                insertTextRules: list.keepWhitespace
+                  ? languages.CompletionItemInsertTextRule.KeepWhitespace
+                  : undefined,
+              }),
+            ),
           }
         },
       }),

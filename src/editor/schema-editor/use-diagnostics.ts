@@ -32,8 +32,9 @@ export function useDiagnostics(
   { enabled, delay, mode, schema, check, onDiagnostics }: DiagnosticsSettings,
 ) {
   const [status, setStatus] = useState<Analysis['status'] | 'Checking'>('Checking')
-  /** What the last pass found in exactly the present text. */
-  const [findings, setFindings] = useState<EditorDiagnostic[]>()
+  const [findings, setFindings] = useState<EditorDiagnostic[]>([])
+  /** Whether the findings are about exactly the present text. */
+  const [isCurrent, setIsCurrent] = useState(false)
   const report = useEffectEvent((diagnostics: EditorDiagnostic[]) => onDiagnostics?.(diagnostics))
 
   useEffect(() => {
@@ -42,6 +43,7 @@ export function useDiagnostics(
     const show = (diagnostics: EditorDiagnostic[]) => {
       editor.setModelMarkers(model, markerOwner, diagnostics.map(marker))
       setFindings(diagnostics)
+      setIsCurrent(true)
       report(diagnostics)
     }
     if (!enabled) return show([])
@@ -62,7 +64,7 @@ export function useDiagnostics(
     setStatus('Checking')
     let timer = setTimeout(pass)
     const changes = model.onDidChangeContent(() => {
-      setFindings(undefined)
+      setIsCurrent(false)
       clearTimeout(timer)
       timer = setTimeout(pass, delay)
     })
@@ -73,5 +75,5 @@ export function useDiagnostics(
     }
   }, [session, enabled, delay, mode, schema, check])
 
-  return { status, findings }
+  return { status, findings, isCurrent }
 }

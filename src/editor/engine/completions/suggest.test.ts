@@ -69,6 +69,13 @@ test.each([
   ['a value right behind the colon', 'size:|', 'small', 'size: small'],
   ['a value in an item', 'goods:\n- kind: |', '"1"', 'goods:\n- kind: "1"'],
   ['a whole item', 'goods:\n  -|', 'Object (sample)', 'goods:\n  - id: 0\n    kind: x'],
+  ['an item with its dash', 'goods:\n  |\nname: x', 'id...', 'goods:\n  - id: \nname: x'],
+  [
+    'a further item',
+    'goods:\n  - id: 1\n    kind: x\n  |\n',
+    'Object (sample)',
+    'goods:\n  - id: 1\n    kind: x\n  - id: 0\n    kind: x\n',
+  ],
   ['the start of an item', 'goods:\n  - |\nname: x', 'id...', 'goods:\n  - id: \nname: x'],
   ['a whole document', '|', 'Shop (preview)', 'name: string\nopen: false\nsize: small'],
 ])('YAML: %s', (_, text, label, result) => expect(chosen(text, 'yaml', label)).toBe(result))

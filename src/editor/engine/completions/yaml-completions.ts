@@ -33,8 +33,11 @@ export function yamlCompletions(context: YamlCompletionContext, root: JsonObject
           inferSchemaTypes(schema).some((kind) => ['string', 'number', 'integer'].includes(kind)) &&
           !['const', 'default', 'examples', 'enum'].some((keyword) => has(schema, keyword)),
       })
-    case 'sequence-item':
-      return context.valueSchemas.flatMap((schema) => itemProposals(schema, root, context))
+    case 'sequence-item': {
+      const proposals = context.valueSchemas.flatMap((schema) => itemProposals(schema, root, context))
+      if (context.inSequenceItem) return proposals
+      return proposals.map((proposal) => ({ ...proposal, insertText: `- ${proposal.insertText}` }))
+    }
   }
 }
 

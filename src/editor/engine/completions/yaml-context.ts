@@ -20,6 +20,7 @@ export interface YamlCompletionContext {
   existingKeys: Set<string>
   /** The column at which the key or item stands that the cursor is on. */
   indent: number
+  /** Behind the dash of an item. */
   inSequenceItem: boolean
   /** One-based. */
   cursorColumn: number
@@ -54,16 +55,20 @@ export function yamlCompletionContext(
     return { ...context, kind: 'text' }
   }
 
-  const isItem = line.isSequence && line.key === undefined
   const parentPath = line.isBlank ? containerAt(model, lineNumber, context.indent) : line.parentPath
+  const around = schemasAtPath(schema, parentPath)
+  // An empty line in a list waits for the next item, dash included.
+  const isNewItem = line.isBlank && accepting(around, 'object').length === 0
+  const isItem = isNewItem || (line.isSequence && line.key === undefined)
   context.parentPath = parentPath
-  context.containerSchemas = accepting(schemasAtPath(schema, parentPath), isItem ? 'array' : 'object')
+  context.containerSchemas = accepting(around, isItem ? 'array' : 'object')
   const contentStart = Math.min(cursor, line.contentIndent)
   context.prefix = line.raw.slice(Math.max(contentStart, wordStart(line.raw, cursor, documentWord)), cursor)
 
   if (isItem) {
-    const valueSchemas = itemSchemas(context.containerSchemas, line.sequenceIndex!, schema)
-    return { ...context, kind: 'sequence-item', valueSchemas, inSequenceItem: true }
+    const valueSchemas = itemSchemas(context.containerSchemas, line.sequenceIndex ?? 0, schema)
+    const indent = isNewItem ? cursor + 2 : context.indent
+    return { ...context, kind: 'sequence-item', valueSchemas, indent, inSequenceItem: !isNewItem }
   }
   const colon = line.hasColon ? line.contentIndent + mappingColon(line.raw.slice(line.contentIndent)) : -1
   if (colon !== -1 && cursor > colon) {
