@@ -232,11 +232,10 @@ test('a restart brings back the tool, its tabs and the way the document was show
   await first.page.evaluate(() => {
     location.hash = '#/spec'
   })
-  // The explorer beside the document marks what is shown, and opens its folder.
-  await first.page.waitForSelector('.kr-explorer [aria-selected="true"]')
   await click(first.page, 'YAML')
   await click(first.page, 'Test', 'button')
-  await click(first.page, 'Expand all')
+  // The explorer beside the document has such a button, too, but out of sight.
+  await first.page.locator('.kr-test-workbench ::-p-aria([name="Expand all"])').click()
   await (await placeOf(first.page, 'GET List orders')).row.click({ count: 2 })
   await (await placeOf(first.page, 'GET List pets')).row.click()
   const openTabs = (page: Page) =>
