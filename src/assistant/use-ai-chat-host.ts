@@ -16,7 +16,7 @@ export interface AiChatHostOptions {
   conversationId: string
   documentName: string
   documentPath: string | null
-  /** The document's text as it stands at any moment. */
+  /** The document's text as it stands at any moment; `flushEdits` adds what is just being typed. */
   specRef: { readonly current: string }
   setSpecValue: (text: string) => void
   parsedDoc: OpenApiDocument | null

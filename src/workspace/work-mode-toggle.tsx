@@ -70,6 +70,7 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
 
   const button = ({ path, icon, labelKey, hintKey }: Place) => {
     const label = t(labelKey)
+    const isCurrent = path === '/' || path === '/spec' ? pathname === path : pathname.startsWith(path)
     const needsDesktop = path === '/mock' && !window.mockApi
     return (
       <button
@@ -77,7 +78,7 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
         type="button"
         aria-label={label}
         title={needsDesktop ? `${label} · ${t('shell.tools.desktopOnlySuffix')}` : t(hintKey)}
-        aria-current={pathname === path ? 'page' : undefined}
+        aria-current={isCurrent ? 'page' : undefined}
         onClick={() => go(path)}
       >
         {icon}

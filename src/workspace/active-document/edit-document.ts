@@ -13,7 +13,7 @@ import { showErrorToast } from '../../ui-kit/app-toaster'
 import { useDocumentStore } from '../documents/use-document-store'
 
 /** Replaces a document's text by what `change` makes of the newest one. */
-function changeText(documentId: string, change: (text: string) => string): void {
+export function changeText(documentId: string, change: (text: string) => string): void {
   flushEdits()
   const { documents, update } = useDocumentStore.getState()
   const document = documents.find(({ id }) => id === documentId)

@@ -1,8 +1,9 @@
 import { newId } from '../../base/id'
 import type { EnvironmentProfile, Variable } from '../model/variables'
 import { useVariablesStore } from '../variables/variables-store'
+import { parsePostmanEnvironment } from './postman-environment'
 
-// What the environment panel does to the store.
+// What the user does to environments and variables.
 
 const { getState, setState } = useVariablesStore
 
@@ -31,6 +32,16 @@ export function addEnvironment(): string {
   const environment: EnvironmentProfile = { id: newId(), name: '', url: '' }
   setState(({ servers }) => ({ servers: [...servers, environment] }))
   return environment.id
+}
+
+/** Adds what an environment file of Postman holds; fails for any other text. */
+export function importEnvironment(text: string): EnvironmentProfile {
+  const { environment, variables } = parsePostmanEnvironment(text)
+  setState((state) => ({
+    servers: [...state.servers, environment],
+    variables: [...state.variables, ...variables],
+  }))
+  return environment
 }
 
 /** With the variables that are bound to it. */

@@ -8,15 +8,11 @@ import { useActiveSpec } from '../active-document/active-spec'
 import { downloadText } from '../files/download'
 import { useEnvironmentSaveState } from '../variables/environment-storage'
 import { useVariablesStore } from '../variables/variables-store'
-import { addEnvironment } from './change-variables'
+import { addEnvironment, importEnvironment } from './change-variables'
 import { DocumentServerDetail } from './document-server-detail'
 import { EnvironmentDetail } from './environment-detail'
 import { EnvironmentRail, type Selection } from './environment-rail'
-import {
-  exportPostmanEnvironment,
-  largestEnvironmentFile,
-  parsePostmanEnvironment,
-} from './postman-environment'
+import { exportPostmanEnvironment, largestEnvironmentFile } from './postman-environment'
 import { SharedVariablesDetail } from './shared-variables-detail'
 import './environment-panel.css'
 
@@ -48,12 +44,8 @@ export function EnvironmentPanel() {
     setImportFailed(false)
     try {
       if (file.size > largestEnvironmentFile) throw new Error('The file is too large.')
-      const imported = parsePostmanEnvironment(await file.text())
-      useVariablesStore.setState((state) => ({
-        servers: [...state.servers, imported.environment],
-        variables: [...state.variables, ...imported.variables],
-      }))
-      setChosen({ kind: 'env', id: imported.environment.id })
+      const { id } = importEnvironment(await file.text())
+      setChosen({ kind: 'env', id })
     } catch {
       setImportFailed(true)
     }

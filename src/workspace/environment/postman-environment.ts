@@ -38,6 +38,9 @@ export function exportPostmanEnvironment(
   return JSON.stringify({ name: environment.name, _postman_variable_scope: 'environment', values }, null, 2)
 }
 
+export const isPostmanEnvironment = (text: string): boolean =>
+  /^\s*\{/.test(text) && /"_postman_variable_scope"\s*:\s*"environment"/.test(text)
+
 /** A new environment with its variables; fails for anything but a sound environment file. */
 export function parsePostmanEnvironment(text: string): {
   environment: EnvironmentProfile

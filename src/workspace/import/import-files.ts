@@ -1,5 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { useDocumentStore } from '../documents/use-document-store'
+import { importEnvironment } from '../environment/change-variables'
+import { isPostmanEnvironment } from '../environment/postman-environment'
 import { convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
 import { detectImportFormat, type ImportFormat, MAX_IMPORT_BYTES, openablePathOf } from './import-format'
 
@@ -13,7 +15,7 @@ export interface ImportFailure {
 }
 
 export interface ImportOutcome {
-  /** Names of the new documents. */
+  /** Names of the new documents and environments. */
   imported: string[]
   failures: ImportFailure[]
   /** What the new documents can't hold. */
@@ -66,6 +68,10 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
     return { name: file.name, warnings: [] }
   }
   if (isLarge) throw new ImportFailed('too_large')
+  // Collections come with environments beside them.
+  if (detected.format === 'unknown' && isPostmanEnvironment(text)) {
+    return { name: importEnvironment(text).name, warnings: [] }
+  }
   const { name, value, warnings } = await convertImport(file.name, text, detected)
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)

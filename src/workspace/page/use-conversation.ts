@@ -13,6 +13,7 @@ import { shownMessages } from '../../chat/shown-messages'
 import { useChatSession } from '../../chat/use-chat-session'
 import { i18n } from '../../locales/i18n'
 import { useActiveSpec } from '../active-document/active-spec'
+import { changeText } from '../active-document/edit-document'
 import { trackSpecRevision } from '../active-document/spec-revision'
 import { useDocumentStore } from '../documents/use-document-store'
 import { useTroubleshootStore } from '../panels/troubleshoot-store'
@@ -77,7 +78,7 @@ export function useConversation({
     ...spec,
     documentName: fileNameOf(name, path),
     documentPath: path,
-    setSpecValue: (text) => useDocumentStore.getState().update(documentId, text),
+    setSpecValue: (text) => changeText(documentId, () => text),
   })
 
   async function restore(stored: ChatSession | null) {

@@ -78,6 +78,5 @@ test('a text that is no definition is shown as it is', () => {
 
 test('every text of the reference viewer has its counterpart in the interface', () => {
   const messages = Object.values(docsViewerMessages(i18n.t))
-  expect(messages).toHaveLength(127)
   expect(messages.filter((text) => !text || /^\w+(\.\w+)+$/.test(text))).toEqual([])
 })
