@@ -50,6 +50,17 @@ test('pasted curl commands become a document', async () => {
   })
 })
 
+test('an environment of Postman joins the others', async () => {
+  const values = [{ key: 'baseUrl', value: 'https://staging.example.com' }]
+  await openDialog()
+  await paste(app.page, JSON.stringify({ name: 'Staging', _postman_variable_scope: 'environment', values }))
+  await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
+  await app.page.evaluate(() => window.dispatchEvent(new Event('korrindal:open-environment')))
+  expect(await textOf('.kr-environment-item')).toContain('Staginghttps://staging.example.com')
+  await app.page.keyboard.press('Escape')
+  await app.page.waitForSelector('.kr-environment-panel', { hidden: true })
+})
+
 const described = `openapi: 3.1.0
 info:
   title: T
@@ -119,8 +130,9 @@ test('an address that gives no document says why', async () => {
   )
   expect(await attempt('http://127.0.0.1:1/')).toContain('Connection refused.')
   expect(await attempt(`${url}/silent`)).toBe('Request timed outThe server did not answer within 15 seconds.')
-  await field.fill(`${url}/good/?a=b`)
-  await press('Open')
+  await press('Close')
+  await openDialog()
+  await paste(app.page, `${url}/good/?a=b`)
   await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
   expect(await activeDocument()).toMatchObject({
     name: 'import.yaml',
