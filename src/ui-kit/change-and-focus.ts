@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 
-/** Makes a change that takes the focused element away, and focuses what `next` finds then. */
+/** Makes a change that moves the focused element or takes it away, and focuses what `next` finds then. */
 export function changeAndFocus(change: () => void, next: () => HTMLElement | null | undefined): void {
   flushSync(change)
   next()?.focus()

@@ -1,7 +1,7 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
 import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { useDocumentStore } from '../documents/use-document-store'
 import { ConversationRow } from './conversation-row'
 import { DocumentRow } from './document-row'
@@ -77,8 +77,10 @@ export function DocumentRows({ documentIds, openMenu }: { documentIds: string[];
     const to = destinationOf(event.key)
     if (to === undefined) return
     event.preventDefault()
-    flushSync(() => setFocusedKey(keyOf(rows[to]!)))
-    list.current!.querySelector<HTMLElement>('.kr-list-main[tabindex="0"]')?.focus()
+    changeAndFocus(
+      () => setFocusedKey(keyOf(rows[to]!)),
+      () => list.current!.querySelector('.kr-list-main[tabindex="0"]'),
+    )
   }
 
   return (
