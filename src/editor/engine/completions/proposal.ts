@@ -36,7 +36,8 @@ export function propertyProposal(
     documentation: textOrNothing(schema.description),
     insertText,
     filterText,
-    sortText: `${required ? 0 : 1}_${name}`,
+    // JSON Schema's own machinery is rarely what somebody looks for.
+    sortText: `${required ? 0 : /^\$(?!ref$)/.test(name) ? 2 : 1}_${name}`,
     kind: 'property',
     deprecated: schema.deprecated === true,
   }

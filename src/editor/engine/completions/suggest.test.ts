@@ -76,6 +76,17 @@ test.each([
     'Object (sample)',
     'goods:\n  - id: 1\n    kind: x\n  - id: 0\n    kind: x\n',
   ],
+  ['a key between brackets', 'owner: { name: x, |}', 'age', 'owner: { name: x, age: }'],
+  ['a value between brackets', 'goods:\n  - { id: 1, kind: | }', 'x', 'goods:\n  - { id: 1, kind: x }'],
+  [
+    'a key in brackets over lines',
+    'goods: [\n  { id: 1,\n    k|\n  }\n]',
+    'kind',
+    'goods: [\n  { id: 1,\n    kind: \n  }\n]',
+  ],
+  ['an item between brackets', 'goods: [|]', 'Object (sample)', 'goods: [{ id: 0, kind: x }]'],
+  ['a key of brackets that has its colon', 'goods:\n  - { k|ind: 1 }', 'id', 'goods:\n  - { id: 1 }'],
+  ['a key behind closed brackets', 'owner: {\n  name: x }\n|', 'open', 'owner: {\n  name: x }\nopen: '],
   ['the start of an item', 'goods:\n  - |\nname: x', 'id...', 'goods:\n  - id: \nname: x'],
   ['a whole document', '|', 'Shop (preview)', 'name: string\nopen: false\nsize: small'],
 ])('YAML: %s', (_, text, label, result) => expect(chosen(text, 'yaml', label)).toBe(result))

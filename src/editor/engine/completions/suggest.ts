@@ -175,9 +175,14 @@ const inOrder = (proposals: CompletionProposal[]) =>
   proposals.toSorted((a, b) => a.sortText.localeCompare(b.sortText))
 
 /** A choice is best seen as a list; a single likely value as ghost text. */
-function prefersSuggestionList({ kind, valueSchemas }: YamlCompletionContext, inline?: boolean): boolean {
+function prefersSuggestionList(
+  { kind, valueSchemas, inFlow }: YamlCompletionContext,
+  inline?: boolean,
+): boolean {
   return (
     inline === false ||
+    // Ghost text needs the end of the line for itself.
+    inFlow ||
     kind !== 'value' ||
     valueSchemas.some(
       (schema) =>
@@ -189,9 +194,12 @@ function prefersSuggestionList({ kind, valueSchemas }: YamlCompletionContext, in
 }
 
 /** From the start of what was typed; a key that already has its colon is replaced whole. */
-function yamlRange({ kind, prefix, line }: YamlCompletionContext, cursor: Position): TextRange {
+function yamlRange(
+  { kind, prefix, line, hasColonAfter }: YamlCompletionContext,
+  cursor: Position,
+): TextRange {
   const column = Math.max(1, cursor.column - prefix.length)
-  const colon = kind === 'key' && line.hasColon ? line.raw.indexOf(':', cursor.column - 1) : -1
+  const colon = kind === 'key' && hasColonAfter ? line.raw.indexOf(':', cursor.column - 1) : -1
   return {
     line: cursor.line,
     column,

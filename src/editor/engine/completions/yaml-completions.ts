@@ -5,10 +5,9 @@ import { collectProperties } from '../schema/members'
 import { sampleFromSchema } from '../schema/sample'
 import { type CompletionProposal, documentPreview, propertyProposal, valueProposals } from './proposal'
 import type { YamlCompletionContext } from './yaml-context'
-import { yamlBlock, yamlScalar } from './yaml-text'
+import { yamlBlock, yamlFlow, yamlScalar } from './yaml-text'
 
 export function yamlCompletions(context: YamlCompletionContext, root: JsonObject): CompletionProposal[] {
-  const deeper = ' '.repeat(context.indent + 2)
   switch (context.kind) {
     case 'text':
       return []
@@ -19,15 +18,16 @@ export function yamlCompletions(context: YamlCompletionContext, root: JsonObject
         .filter(({ name }) => !context.existingKeys.has(name))
         .map((property) => {
           const key = yamlScalar(property.name)
-          const value = context.line.hasColon ? '' : `:${firstValue(property.schema, root, deeper)}`
-          return propertyProposal(property, key + value)
+          if (context.hasColonAfter) return propertyProposal(property, key)
+          return propertyProposal(property, `${key}:${firstValue(property.schema, root, context)}`)
         })
     case 'value':
       return valueProposals(context.valueSchemas, root, {
-        write: (value) =>
-          typeof value === 'object' && value !== null && Object.keys(value).length > 0
-            ? `\n${yamlBlock(value, deeper)}`
-            : yamlScalar(value),
+        write(value) {
+          if (context.inFlow) return yamlFlow(value)
+          const isFilled = typeof value === 'object' && value !== null && Object.keys(value).length > 0
+          return isFilled ? `\n${yamlBlock(value, deeper(context))}` : yamlScalar(value)
+        },
         offersEmptyCollections: false,
         offersSample: (schema) =>
           inferSchemaTypes(schema).some((kind) => ['string', 'number', 'integer'].includes(kind)) &&
@@ -41,10 +41,15 @@ export function yamlCompletions(context: YamlCompletionContext, root: JsonObject
   }
 }
 
+const deeper = ({ indent }: YamlCompletionContext) => ' '.repeat(indent + 2)
+
 /** What follows the colon of a new key. */
-function firstValue(schema: JsonObject, root: JsonObject, deeper: string): string {
+function firstValue(schema: JsonObject, root: JsonObject, context: YamlCompletionContext): string {
   const kinds = inferSchemaTypes(schema)
-  if (kinds.includes('object') || kinds.includes('array')) return `\n${deeper}`
+  if (kinds.includes('object') || kinds.includes('array')) {
+    if (context.inFlow) return kinds.includes('object') ? ' {}' : ' []'
+    return `\n${deeper(context)}`
+  }
   const given = [schema.const, schema.default, listOf(schema.examples)[0]].find(
     (value) => value !== undefined,
   )
@@ -80,7 +85,7 @@ function itemProposals(
     if (typeof sample === 'object' && sample !== null) {
       const insertText = yamlBlock(sample, ' '.repeat(indent)).trimStart()
       const label = `${typeof schema.title === 'string' ? schema.title : 'Object'} (sample)`
-      const detail = 'sample from schema'
+      const detail = Object.keys(sample).join(', ')
       proposals.push({ ...proposal, label, detail, insertText, filterText: insertText, sortText: '1' })
     }
   }

@@ -6,6 +6,7 @@ import type { Position } from '../text-range'
 import { YamlLineModel, type YamlLineRecord } from '../yaml/line-model'
 import { mappingColon } from '../yaml/line-rules'
 import { referenceSchema } from './component-references'
+import { flowPlace } from './flow-place'
 import { documentWord, wordStart } from './word'
 
 export interface YamlCompletionContext {
@@ -22,6 +23,10 @@ export interface YamlCompletionContext {
   indent: number
   /** Behind the dash of an item. */
   inSequenceItem: boolean
+  /** Between brackets, where everything has to stay on its line. */
+  inFlow: boolean
+  /** The key at the cursor has its colon. */
+  hasColonAfter: boolean
   /** One-based. */
   cursorColumn: number
 }
@@ -45,6 +50,8 @@ export function yamlCompletionContext(
     existingKeys: new Set(),
     indent: line.isBlank ? cursor : line.contentIndent,
     inSequenceItem: false,
+    inFlow: false,
+    hasColonAfter: line.hasColon,
     cursorColumn: column,
   }
   if (text.trim() === '') {
@@ -53,6 +60,24 @@ export function yamlCompletionContext(
   }
   if (line.blockTextIndent !== undefined && context.indent > line.blockTextIndent) {
     return { ...context, kind: 'text' }
+  }
+
+  const flow = flowPlace(model, { line: lineNumber, column })
+  if (flow) {
+    const { parentPath, key, prefix, existingKeys, hasColonAfter } = flow
+    const isItem = typeof key === 'number'
+    const containerSchemas = accepting(schemasAtPath(schema, parentPath), isItem ? 'array' : 'object')
+    const inside = {
+      ...context,
+      inFlow: true,
+      parentPath,
+      containerSchemas,
+      prefix,
+      existingKeys,
+      hasColonAfter,
+    }
+    if (key === undefined) return inside
+    return { ...inside, kind: 'value', valueSchemas: valueSchemasOf(text, inside, key, schema) }
   }
 
   const parentPath = line.isBlank ? containerAt(model, lineNumber, context.indent) : line.parentPath
@@ -76,7 +101,7 @@ export function yamlCompletionContext(
       ...context,
       kind: 'value',
       prefix: line.raw.slice(colon + 1, cursor).trimStart(),
-      valueSchemas: valueSchemasOf(text, context, schema),
+      valueSchemas: valueSchemasOf(text, context, line.key!, schema),
     }
   }
   context.existingKeys = otherKeys(model, parentPath, lineNumber)
@@ -85,11 +110,13 @@ export function yamlCompletionContext(
 
 function valueSchemasOf(
   text: string,
-  { line, parentPath, containerSchemas }: YamlCompletionContext,
+  { parentPath, containerSchemas }: YamlCompletionContext,
+  key: string | number,
   schema: JsonObject,
 ): JsonObject[] {
-  const reference = line.key === '$ref' ? referenceSchema(text, 'yaml', parentPath) : undefined
-  return reference ? [reference] : propertyValueSchemas(containerSchemas, line.key!, schema)
+  if (typeof key === 'number') return itemSchemas(containerSchemas, key, schema)
+  const reference = key === '$ref' ? referenceSchema(text, 'yaml', parentPath) : undefined
+  return reference ? [reference] : propertyValueSchemas(containerSchemas, key, schema)
 }
 
 /** The object that a new key would belong to on a blank line. */

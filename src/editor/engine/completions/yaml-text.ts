@@ -13,6 +13,14 @@ export function yamlScalar(value: unknown): string {
   return needsQuotes ? JSON.stringify(value) : value
 }
 
+/** A value on one line, also between brackets. */
+export function yamlFlow(value: unknown): string {
+  if (typeof value !== 'object' || value === null) return yamlScalar(value)
+  if (Array.isArray(value)) return `[${value.map(yamlFlow).join(', ')}]`
+  const members = Object.entries(value).map(([key, member]) => `${yamlScalar(key)}: ${yamlFlow(member)}`)
+  return members.length > 0 ? `{ ${members.join(', ')} }` : '{}'
+}
+
 const isFilled = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && Object.keys(value).length > 0
 

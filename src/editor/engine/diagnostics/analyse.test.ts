@@ -76,7 +76,7 @@ test('findings stand on their key or item, with a message and advice', () => {
     '4:2-3 Missing required property "info". Add "info" to the document root.',
     '2:12-13 Missing required property "name". Add "name" to tags.[0].',
     '3:3-11 Value must be of type string. Change the value of either to a string.',
-    '3:3-11 Value must be of type integer. Change the value of either to a integer.',
+    '3:3-11 Value must be of type integer. Change the value of either to an integer.',
   ])
 })
 

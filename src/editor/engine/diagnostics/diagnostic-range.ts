@@ -31,13 +31,14 @@ function jsonRange(path: DocumentPath, text: string): TextRange | undefined {
 
 function yamlRange(path: DocumentPath, text: string): TextRange | undefined {
   const model = YamlLineModel.of(text)
-  const item = typeof path.at(-1) === 'number' && model.findItem(path)
-  if (item) {
-    const { line, contentIndent, key, value = '-' } = item
-    return onLine(line, contentIndent + 1, key ?? value)
+  for (let length = path.length; length > 0; length--) {
+    const above = path.slice(0, length)
+    const node = model.findNode(above)
+    if (node) return onLine(node.line, node.column, node.key)
+    const item = model.findItem(above)
+    if (item) return onLine(item.line, item.contentIndent + 1, item.key ?? item.value ?? '-')
   }
-  const node = model.findNearestNode(path)
-  return node && onLine(node.line, node.column, node.key)
+  return undefined
 }
 
 const onLine = (line: number, column: number, text: string): TextRange => ({

@@ -73,7 +73,7 @@ function typeAdvice(type: string, place: string): Pick<Description, 'fix' | 'act
     case 'object':
       return { fix: `Write ${place} as a JSON object ({...}).`, action: { kind: 'replace-null', type } }
     default:
-      return { fix: `Change the value of ${place} to a ${type}.` }
+      return { fix: `Change the value of ${place} to ${/^[aio]/.test(type) ? 'an' : 'a'} ${type}.` }
   }
 }
 

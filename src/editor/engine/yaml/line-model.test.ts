@@ -18,13 +18,18 @@ test.each([
     ['1:3 0/a', '3:3 0/c'],
   ],
   ['quotes and comments', `'a: b': "x # y"\n# c: 1\nd: it's # e: 2`, ['1:1 a: b', '3:1 d']],
+  ['no keys between brackets', 'a: {\n  b: [1],\n  c: 2 }\nd:\n  - { e: 3 }', ['1:1 a', '4:1 d']],
+  [
+    'the keys below a bracket that is still open',
+    'a:\n  b: {\n    c: 1\n  d: 2',
+    ['1:1 a', '2:3 a/b', '4:3 a/d'],
+  ],
   ['any line end', 'a:\r\n  b: 1\r  c: 2', ['1:1 a', '2:3 a/b', '3:3 a/c']],
   ['a document that is half typed', 'a:\n  b\n  c: "\nd: [', ['1:1 a', '3:3 a/c', '4:1 d']],
 ])('knows %s', (_, text, keys) => expect(keysOf(text)).toEqual(keys))
 
-test('the first of two equal keys counts, and a missing path leads to the key above', () => {
+test('the first of two equal keys counts', () => {
   const model = YamlLineModel.of('a: 1\na: 2\nb:\n  - c: 1')
   expect(model.findNode(['a'])).toMatchObject({ line: 1 })
-  expect(model.findNearestNode(['b', 0, 'x'])).toMatchObject({ line: 3, key: 'b' })
   expect(model.findNode(['b', '0', 'c'])).toBeUndefined()
 })

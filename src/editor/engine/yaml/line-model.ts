@@ -1,4 +1,5 @@
 import type { DocumentPath } from '../document-path'
+import { bracketDepth, opensFlow } from './flow-signs'
 import { analyzeYamlLine, indentationOf, isBlockScalarHeader, type YamlLine, yamlLines } from './line-rules'
 
 export interface YamlLineRecord {
@@ -16,6 +17,8 @@ export interface YamlLineRecord {
   isBlank: boolean
   /** Set inside a block text ("|" or ">"): the indentation that ends it. */
   blockTextIndent?: number
+  /** Set between brackets that opened on a line above: that line. */
+  flowStart?: number
   /** Where a child of this line would start. */
   childIndent: number
   contentIndent: number
@@ -79,6 +82,7 @@ export class YamlLineModel {
 
   private constructor(readonly text: string) {
     let blockTextIndent: number | undefined
+    let flow: { start: number; indent: number; depth: number } | undefined
     for (const raw of yamlLines(text)) {
       const indent = indentationOf(raw)
       if (blockTextIndent !== undefined) {
@@ -90,6 +94,18 @@ export class YamlLineModel {
         }
         blockTextIndent = undefined
       }
+      if (flow) {
+        const isBlank = indent === raw.length
+        // A bracket that nobody closed yet ends where the text goes on beside it.
+        if (isBlank || indent > flow.indent || /^[}\]]/.test(raw.slice(indent))) {
+          const { path } = this.top
+          this.addLine({ raw, indent, isBlank, flowStart: flow.start, childIndent: indent, path })
+          flow.depth += bracketDepth(raw)
+          if (flow.depth <= 0) flow = undefined
+          continue
+        }
+        flow = undefined
+      }
       const parsed = analyzeYamlLine(raw)
       const { text, content, value, hasColon } = parsed
       if (text === '' || text === '---' || text === '...') {
@@ -100,9 +116,11 @@ export class YamlLineModel {
       this.closeWhile((container) => container.indent > indent)
       if (parsed.isSequence) this.addSequenceEntry(raw, indent, parsed)
       else this.addOtherLine(raw, indent, parsed)
-      if (isBlockScalarHeader((hasColon ? value : content) ?? '')) {
-        blockTextIndent = hasColon ? parsed.contentIndent : indent
-      }
+      const own = (hasColon ? value : content) ?? ''
+      if (isBlockScalarHeader(own)) blockTextIndent = hasColon ? parsed.contentIndent : indent
+      const depth = opensFlow(own) ? bracketDepth(own) : 0
+      if (depth > 0)
+        flow = { start: this.lines.length, indent: hasColon ? parsed.contentIndent : indent, depth }
     }
     this.closeWhile(() => true)
   }
@@ -123,15 +141,6 @@ export class YamlLineModel {
   /** The line on which the list item at this path begins. */
   findItem(path: DocumentPath): YamlLineRecord | undefined {
     return this.byPath.items.get(pathKey(path))
-  }
-
-  /** The key at this path or at the nearest one above. */
-  findNearestNode(path: DocumentPath): YamlKeyNode | undefined {
-    for (let length = path.length; length > 0; length--) {
-      const node = this.findNode(path.slice(0, length))
-      if (node) return node
-    }
-    return undefined
   }
 
   private get byPath() {
@@ -263,6 +272,7 @@ const lineRecord = (line: number, given: NewLine & { path: DocumentPath }): Yaml
   sequenceIndex: given.sequenceIndex,
   isBlank: given.isBlank ?? false,
   blockTextIndent: given.blockTextIndent,
+  flowStart: given.flowStart,
   childIndent: given.childIndent,
   contentIndent: given.contentIndent ?? given.indent,
   parentPath: given.parentPath ?? given.path,

@@ -1,3 +1,5 @@
+import { opensFlow } from './flow-signs'
+
 // How one line of YAML is taken apart without parsing the document. Good enough for a text that is half typed.
 
 const isBlank = (char: string | undefined) => char === ' ' || char === '\t'
@@ -80,7 +82,7 @@ export function analyzeYamlLine(line: string): YamlLine {
     content = content.slice(1 + blanks)
     contentIndent = content === '' ? indent + 2 : indent + 1 + blanks
   }
-  const colon = mappingColon(content)
+  const colon = opensFlow(content) ? -1 : mappingColon(content)
   const hasColon = colon !== -1
   return {
     text,

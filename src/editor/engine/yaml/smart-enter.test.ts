@@ -14,6 +14,7 @@ test.each([
   ['blanks behind the cursor', 'a:|  ', 2],
   ['a key in a block text', 'a: |\n  b:|', 2],
   ['a key behind a block text', '- a: |\n    x\n  b:|', 4],
+  ['an open bracket', 'a: {|', undefined],
   ['a comment', '  # a:|', undefined],
   ['a blank line', '  |', undefined],
   ['the middle of a line', 'a:| 1', undefined],

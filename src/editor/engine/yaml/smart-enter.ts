@@ -13,6 +13,8 @@ export function smartEnterIndent(model: LineSource, { line, column }: Position):
   const { text, isSequence, hasColon, value, content, contentIndent } = analyzeYamlLine(raw)
   if (text === '' || raw.slice(column - 1).trim() !== '') return undefined
   if (isInBlockText(model, line, indent)) return indent
+  // The editor knows how to indent between brackets.
+  if (/[{[]$/.test(text)) return undefined
   if (hasColon) return contentIndent + (opensBlock(value) ? 2 : 0)
   return indent + (isSequence && opensBlock(content) ? 2 : 0)
 }
