@@ -74,7 +74,7 @@ test('a mistake in a parameter is marked at its place within half a second', asy
     waits.push(Date.now() - typed)
     expect(await mark!.evaluate((element) => element.closest('.kre-editor-wrapper') !== null)).toBe(true)
     expect(await problems()).toEqual([
-      'Value must be one of: "query", "header", "path", "cookie".Line 8, Column 11LocateFix',
+      'Value must be one of: "query", "header", "path", "cookie". Replace the value with one of the allowed values.Line 8, Column 11LocateFix',
     ])
     await goTo('in: quer')
     await press('Backspace')
