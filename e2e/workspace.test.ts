@@ -235,7 +235,7 @@ test('a restart brings back the tool, its tabs and the way the document was show
   await click(first.page, 'YAML')
   await click(first.page, 'Test', 'button')
   // The explorer beside the document has such a button, too, but out of sight.
-  await first.page.locator('.kr-test-workbench ::-p-aria([name="Expand all"])').click()
+  await first.page.locator('.kr-tool-drawer ::-p-aria([name="Expand all"])').click()
   await (await placeOf(first.page, 'GET List orders')).row.click({ count: 2 })
   await (await placeOf(first.page, 'GET List pets')).row.click()
   const openTabs = (page: Page) =>
