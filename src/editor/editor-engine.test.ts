@@ -93,7 +93,7 @@ test('a worker that never answers is replaced, and the others wait no longer', a
   const next = openEditorEngine().ask('formatYaml', 'a:   1')
   hanging = false
   const failure = expect(stuck).rejects.toThrow('takes too long')
-  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.advanceTimersByTimeAsync(20_000)
   vi.useRealTimers()
   await failure
   expect(await next).toBe('a: 1')

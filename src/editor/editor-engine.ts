@@ -44,7 +44,7 @@ const waiting: Job[] = []
 let running: Job | undefined
 let worker: Worker | undefined
 /** A pattern in a schema can keep the worker busy for ever. Only formatting takes texts of any length. */
-const timeLimit = (operation: Operation) => (operation === 'formatYaml' ? 60_000 : 8000)
+const timeLimit = (operation: Operation) => (operation === 'formatYaml' ? 60_000 : 15_000)
 let deadline: ReturnType<typeof setTimeout> | undefined
 
 function enqueue(job: Job): void {

@@ -5,6 +5,7 @@ import format from 'ajv/dist/refs/json-schema-2020-12/meta/format-annotation.jso
 import metaData from 'ajv/dist/refs/json-schema-2020-12/meta/meta-data.json'
 import unevaluated from 'ajv/dist/refs/json-schema-2020-12/meta/unevaluated.json'
 import validation from 'ajv/dist/refs/json-schema-2020-12/meta/validation.json'
+import draft04 from 'ajv-draft-04/dist/refs/json-schema-draft-04.json'
 import { isRecord, type JsonObject } from '../../base/record'
 import { publishedSchemas } from '../../openapi/schemas/published'
 import type { OpenApiVersion } from '../../openapi/version'
@@ -22,12 +23,21 @@ export function metaSchemaOf(text: string): JsonObject {
 
 /** The published schemas in the form that completions can follow: no draft-04, no dynamic reference. */
 const build: Record<OpenApiVersion, () => JsonObject> = {
-  '2.0': () => fromDraft04(publishedSchemas['2.0'], 'swagger', '2.0'),
+  '2.0': () => fromDraft04(withDraft04(publishedSchemas['2.0']), 'swagger', '2.0'),
   '3.0': () => fromDraft04(publishedSchemas['3.0'], 'openapi', '3.0.3'),
   '3.1': () => withSchemaKeywords(publishedSchemas['3.1'], '3.1.1'),
   '3.2': () => withSchemaKeywords(publishedSchemas['3.2'], '3.2.0'),
 }
 const ready: Partial<Record<OpenApiVersion, JsonObject>> = {}
+
+/** 2.0 borrows keywords from the draft itself, which no other validator knows. */
+function withDraft04(published: JsonObject): JsonObject {
+  const place = '#/definitions/json-schema'
+  const { id, $schema, ...rules } = draft04
+  const own = JSON.parse(JSON.stringify(rules).replaceAll('"$ref":"#', `"$ref":"${place}`))
+  const definitions = { ...(published.definitions as JsonObject), 'json-schema': own }
+  return JSON.parse(JSON.stringify({ ...published, definitions }).replaceAll(`${id}`, place))
+}
 
 function fromDraft04(published: JsonObject, versionKey: string, version: string): JsonObject {
   const { id, ...schema } = mapObjects(published, (each) => withNamedReference(withNumericBounds(each)))

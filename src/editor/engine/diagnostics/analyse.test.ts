@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { metaSchemaOf } from '../../openapi-source/meta-schemas'
 import { applyEdits } from '../apply-edits'
 import { maxAnalysedLength } from '../editor-mode'
 import { analyse } from './analyse'
@@ -75,9 +76,38 @@ test('findings stand on their key or item, with a message and advice', () => {
   expect(findings('{\n  "tags": [{}],\n  "either": null\n}', 'json')).toEqual([
     '4:2-3 Missing required property "info". Add "info" to the document root.',
     '2:12-13 Missing required property "name". Add "name" to tags.[0].',
-    '3:3-11 Value must be of type string. Change the value of either to a string.',
-    '3:3-11 Value must be of type integer. Change the value of either to an integer.',
+    '3:3-11 Value must be of type string or integer. Change the value of either to a string or integer.',
   ])
+})
+
+const openApi = (version: string, parameter: string) =>
+  `openapi: ${version}\ninfo: { title: A, version: '1' }\npaths:\n  /a/{b}:\n    parameters:\n      - ${parameter}\n`
+
+test.each([
+  ['name: b\n        in: path\n        schema: {}', ['Missing required property "required".']],
+  [
+    'name: b\n        in: pth\n        schema: {}',
+    ['Value must be one of: "path", "query", "header", "cookie".'],
+  ],
+  [
+    'name: b\n        in: query\n        schema: { type: strng }',
+    ['Value must be one of: "array", "boolean", "integer", "number", "object", "string".'],
+  ],
+  ['$ref: 1', ['Value must be of type string.']],
+])('of several alternatives only the one that was meant is reported: %j', (parameter, messages) => {
+  const text = openApi('3.0.3', parameter)
+  const { diagnostics } = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })
+  expect(diagnostics.map(({ message }) => message)).toEqual(messages)
+})
+
+test.each([
+  openApi('3.0.3', '{ name: b, in: path, required: true, schema: { type: string } }'),
+  openApi('3.1.0', '{ name: b, in: path, required: true, schema: { type: [string, "null"] } }'),
+  openApi('3.2.0', '{ name: b, in: querystring, content: { text/plain: {} } }'),
+  'swagger: "2.0"\ninfo: { title: A, version: "1" }\npaths: {}\ndefinitions: { A: { title: A, maxLength: 1 } }',
+])('a sound document has no findings: %j', (text) => {
+  const analysis = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })
+  expect(analysis).toEqual({ status: 'Checked', diagnostics: [] })
 })
 
 test.each([

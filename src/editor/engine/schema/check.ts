@@ -4,15 +4,28 @@ import AjvDraft04 from 'ajv-draft-04'
 import addFormats from 'ajv-formats'
 import { errorText } from '../../../base/error-text'
 import { isRecord, type JsonObject } from '../../../base/record'
+import { fragmentTo } from '../../../openapi/json-pointer'
 import type { Finding } from '../diagnostics/diagnostic'
 import { describeValidatorError } from '../diagnostics/validator-message'
+import { type AlternativeChecks, explainUnions } from './explain-unions'
 
-const options: Options = { allErrors: true, strict: false, allowUnionTypes: true, logger: false }
+const options: Options = {
+  allErrors: true,
+  verbose: true,
+  strict: false,
+  allowUnionTypes: true,
+  logger: false,
+}
 
 /** Compiling a large schema takes far longer than a check. */
-const compiled = new WeakMap<JsonObject, ValidateFunction | { error: string }>()
+const compiled = new WeakMap<JsonObject, Compiled | { error: string }>()
 
-function compile(schema: JsonObject): ValidateFunction | { error: string } {
+interface Compiled {
+  check: ValidateFunction
+  alternatives: AlternativeChecks
+}
+
+function compile(schema: JsonObject): Compiled | { error: string } {
   // The draft chooses the validator; the keyword itself would only make it look for a meta-schema it may not have.
   const { $schema, ...rules } = schema
   const draft = /draft-0([4-7])/.exec(typeof $schema === 'string' ? $schema : '')?.[1]
@@ -21,10 +34,22 @@ function compile(schema: JsonObject): ValidateFunction | { error: string } {
     const validator = new Validator(options)
     addFormats(validator)
     validator.addFormat('media-range', true)
-    return validator.compile(rules)
+    validator.addSchema(rules, 'editor')
+    const check = validator.getSchema('editor')!
+    const pointers = new Map(listsIn(rules, ''))
+    const alternatives = (list: unknown[]) =>
+      list.map((_, index) => validator.getSchema(`editor#${pointers.get(list)}/${index}`)!)
+    return { check, alternatives }
   } catch (error) {
     return { error: errorText(error) || 'The JSON Schema could not be compiled.' }
   }
+}
+
+/** Every list in a schema with its JSON Pointer. */
+function* listsIn(value: unknown, pointer: string): Generator<[unknown, string]> {
+  if (typeof value !== 'object' || value === null) return
+  if (Array.isArray(value)) yield [value, pointer]
+  for (const [key, member] of Object.entries(value)) yield* listsIn(member, pointer + fragmentTo([key]))
 }
 
 /** Keywords that only say that something inside does not fit. */
@@ -39,22 +64,23 @@ export function validateAgainstSchema(
   if (schema === false) return [{ ...finding, message: 'The schema does not allow any value.' }]
   if (!isRecord(schema)) return []
 
-  const check = compiled.get(schema) ?? compile(schema)
-  compiled.set(schema, check)
-  if ('error' in check) {
+  const ready = compiled.get(schema) ?? compile(schema)
+  compiled.set(schema, ready)
+  if ('error' in ready) {
     return [
       {
         ...finding,
-        message: `The JSON Schema could not be compiled: ${check.error}`,
+        message: `The JSON Schema could not be compiled: ${ready.error}`,
         severity: 'warning',
         fix: 'Check the schema supplied to the editor.',
       },
     ]
   }
 
+  const { check, alternatives } = ready
   let errors: ErrorObject[]
   try {
-    errors = check(value) ? [] : check.errors!
+    errors = check(value) ? [] : explainUnions(check.errors!, alternatives)
   } catch (error) {
     return [{ ...finding, message: errorText(error) || 'Schema validation failed.' }]
   }
