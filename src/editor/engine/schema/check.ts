@@ -37,8 +37,10 @@ function compile(schema: JsonObject): Compiled | { error: string } {
     validator.addSchema(rules, 'editor')
     const check = validator.getSchema('editor')!
     const pointers = new Map(listsIn(rules, ''))
-    const alternatives = (list: unknown[]) =>
-      list.map((_, index) => validator.getSchema(`editor#${pointers.get(list)}/${index}`)!)
+    const alternatives = (list: unknown[]) => {
+      const checks = list.map((_, index) => validator.getSchema(`editor#${pointers.get(list)}/${index}`))
+      return checks.every((each) => each !== undefined) ? checks : undefined
+    }
     return { check, alternatives }
   } catch (error) {
     return { error: errorText(error) || 'The JSON Schema could not be compiled.' }

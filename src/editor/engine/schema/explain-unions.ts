@@ -1,7 +1,7 @@
 import type { ErrorObject, ValidateFunction } from 'ajv'
 
-/** The checks of the alternatives that a "oneOf" or "anyOf" lists. */
-export type AlternativeChecks = (list: unknown[]) => ValidateFunction[]
+/** The checks of the alternatives that a "oneOf" or "anyOf" lists, if they can be had one by one. */
+export type AlternativeChecks = (list: unknown[]) => ValidateFunction[] | undefined
 
 /**
  * A value that fits no alternative of "oneOf" or "anyOf" is reported once for each of them. The reader gets only
@@ -32,9 +32,9 @@ function alternativesOf(
 ): ErrorObject[][] | undefined {
   if (keyword !== 'oneOf' && keyword !== 'anyOf') return undefined
   // Behind the second that fits, the validator looks no further.
-  const looked = checksOf(schema as unknown[]).slice(0, (params.passingSchemas?.[1] ?? Infinity) + 1)
+  const looked = checksOf(schema as unknown[])?.slice(0, (params.passingSchemas?.[1] ?? Infinity) + 1)
   const place = { instancePath, parentData: {}, parentDataProperty: '', rootData: {}, dynamicAnchors: {} }
-  return looked.map((check) => {
+  return looked?.map((check) => {
     const errors = check(data, place) ? [] : check.errors!
     check.errors = null
     return errors
@@ -55,23 +55,23 @@ function costOf({ keyword, instancePath, params }: ErrorObject, union: string): 
   const isOwn = instancePath === union
   if (keyword === 'type' && isOwn) return 10
   if (keyword === 'required' && isOwn) return params.missingProperty === '$ref' ? 10 : 3
-  if (isSingleValue({ keyword, params })) return 10
-  return 1
+  // A single value tells alternatives apart.
+  const isSingle = keyword === 'const' || (keyword === 'enum' && params.allowedValues.length === 1)
+  return isSingle ? 10 : 1
 }
 
-const isSingleValue = ({ keyword, params }: Pick<ErrorObject, 'keyword' | 'params'>) =>
-  keyword === 'const' || (keyword === 'enum' && params.allowedValues.length === 1)
+const asksForValue = ({ keyword }: ErrorObject) => keyword === 'const' || keyword === 'enum'
 
 /** When each alternative asks for another value or type at the same place, that is one question. */
 function commonChoice(alternatives: ErrorObject[][]): ErrorObject | undefined {
   for (const first of alternatives[0]!) {
     const isType = first.keyword === 'type'
-    if (!isType && !isSingleValue(first)) continue
+    if (!isType && !asksForValue(first)) continue
     const same = alternatives.map((errors) =>
       errors.find(
         (error) =>
           error.instancePath === first.instancePath &&
-          (isType ? error.keyword === 'type' : isSingleValue(error)),
+          (isType ? error.keyword === 'type' : asksForValue(error)),
       ),
     )
     if (!same.every((error) => error !== undefined)) continue
