@@ -154,7 +154,7 @@ test.each([
 test('what browsers copy of an upload is a form again', () => {
   const { document } = convertSource(
     'curl',
-    String.raw`curl 'https://a.example/b' -H 'content-type: multipart/form-data; boundary=--xy' -H 'sec-fetch-mode: cors' \
+    String.raw`curl 'https://a.example/b' -H 'content-type: multipart/form-data; boundary=--xy' -H 'sec-fetch-mode: cors' -H 'accept-language: de,en;q=0.9' \
       --data-raw $'----xy\r\nContent-Disposition: form-data; name="t"\r\n\r\n1\r\n----xy\r\nContent-Disposition: form-data; name="f"; filename="a.png"\r\n\r\n\r\n----xy--\r\n'`,
   )
   expect(document.paths).toMatchObject({

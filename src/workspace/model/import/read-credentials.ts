@@ -43,6 +43,8 @@ export function readCredentials(
   for (const field of headers) {
     const { name, value, disabled } = field
     if (!name || clientHeaders.test(name) || describedElsewhere.test(name)) continue
+    // A list by preference is a browser's own; somebody who asks for a language names it.
+    if (/^accept-language$/i.test(name) && value.includes(';q=')) continue
     if (/^(?:proxy-)?authorization$/i.test(name)) {
       if (!disabled && !/^proxy-/i.test(name)) prove(authorizationOf(value))
     } else if (/^cookie$/i.test(name)) {
