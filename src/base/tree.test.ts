@@ -34,6 +34,11 @@ test.each([
   expect(outline(filterTree(shop(), { query, keepAncestors }))).toBe(expected)
 })
 
+test('an operation is found by its path, whatever it is called', () => {
+  const node = { ...leaf('Star a gist'), metadata: { path: '/gists/{id}/star' } }
+  expect(filterTree([node, leaf('Gists')], { query: '/gists/{ID}' })).toEqual([node])
+})
+
 test('a blank query and untouched branches keep their identity', () => {
   const roots = shop()
   expect(filterTree(roots, { query: '  ' })).toBe(roots)

@@ -1,6 +1,8 @@
 /** What a tree view reads of a node; producers add members of their own. */
 export interface TreeMetadata {
   method?: string
+  /** Of an operation; a search finds it by this too. */
+  path?: string
   deprecated?: boolean
   required?: boolean
   /** "section" nodes stay where they are when others are dragged. */
@@ -107,8 +109,7 @@ export function filterTree<M extends TreeMetadata>(
   const wanted = query.trim().toLowerCase()
   if (!wanted) return roots
   return mapTree(roots, (node) =>
-    node.name.toLowerCase().includes(wanted) ||
-    node.id.toLowerCase().includes(wanted) ||
+    [node.name, node.id, node.metadata?.path].some((text) => text?.toLowerCase().includes(wanted)) ||
     (keepAncestors && node.children?.length)
       ? node
       : null,

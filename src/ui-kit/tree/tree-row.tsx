@@ -131,6 +131,7 @@ export const TreeViewRow = memo(function TreeViewRow(props: TreeRowProps) {
             isBranch && 'nodeLabelBranch',
             metadata.deprecated && 'deprecatedLabel',
           )}
+          title={node.name}
         >
           <Highlighted text={node.name} query={props.query} />
         </span>
