@@ -78,9 +78,11 @@ const usedMemory = (page: Page) =>
 const scrollThrough = (page: Page) =>
   page.evaluate(async () => {
     const region = document.querySelector('.kre-oas-content')!
-    const { left, top, height } = region.getBoundingClientRect()
+    const { left, top, width, height } = region.getBoundingClientRect()
     const isBlank = (y: number) =>
-      !document.elementFromPoint(left + 60, top + y)?.closest('.kre-oas-operation, .kre-oas-introduction')
+      !document
+        .elementFromPoint(left + width / 2, top + y)
+        ?.closest('.kre-oas-operation, .kre-oas-introduction')
     const frames: number[] = []
     let blanks = 0
     region.scrollTop = 0

@@ -4,6 +4,7 @@ import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
 import type { ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
+import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
 import { useScrollReport } from './use-scroll-report'
@@ -69,6 +70,7 @@ export function Content({
         </p>
         <h1 dir="auto">{title || text('API Documentation')}</h1>
         {description && <Markdown className="kre-oas-markdown" text={description} />}
+        <MoreAbout docs={document.externalDocs} />
       </header>
       {region && (
         <OperationList

@@ -4,6 +4,7 @@ import { Button } from '../ui-kit/button'
 import { IconButton } from '../ui-kit/icon-button'
 import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
+import { webAddress } from './web-address'
 
 export interface HeaderConfig {
   /** An empty text shows none. */
@@ -66,10 +67,4 @@ export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: Viewer
       </nav>
     </header>
   )
-}
-
-/** The address itself where it leads to the web; relative ones do. */
-function webAddress(href: string): string | undefined {
-  const { protocol } = URL.parse(href, 'http://localhost') ?? {}
-  return protocol === 'http:' || protocol === 'https:' ? href : undefined
 }

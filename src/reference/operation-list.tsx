@@ -110,15 +110,18 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
     getReached: () => operations[virtualizer.getVirtualItemForOffset(region.scrollTop + reach)?.index ?? 0],
   }))
 
-  const items = virtualizer.getVirtualItems()
-  const start = (items[0]?.start ?? top) - top
-  const builtHeight = (items.at(-1)?.end ?? top) - top - start
   // Scrolling may run ahead of the page's code: what is built then stops at the edge of the view instead of leaving it.
-  const edge = Math.min(0, (virtualizer.scrollRect?.height ?? 0) - builtHeight)
+  const sections = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const { style, offsetHeight } = sections.current!
+    style.top = style.bottom = `${Math.min(0, region.clientHeight - offsetHeight)}px`
+  })
+
+  const items = virtualizer.getVirtualItems()
   return (
     <div ref={list} style={{ height: virtualizer.getTotalSize(), overflowAnchor: 'none' }}>
-      <div style={{ height: start }} />
-      <div style={{ position: 'sticky', top: edge, bottom: edge }}>
+      <div style={{ height: (items[0]?.start ?? top) - top }} />
+      <div ref={sections} style={{ position: 'sticky' }}>
         {items.map(({ index }) =>
           renderOperation(operations[index]!, { ref: virtualizer.measureElement, 'data-index': index }),
         )}

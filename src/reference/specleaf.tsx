@@ -1,3 +1,4 @@
+import { FileWarning } from 'lucide-react'
 import {
   type CSSProperties,
   type ReactNode,
@@ -222,6 +223,7 @@ function ViewerState({ reference, isLoading }: { reference: ApiReference | undef
     return (
       <EmptyState
         tone="danger"
+        icon={<FileWarning />}
         title={text('Failed to load API document')}
         description={reference.error.message}
       />

@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { pointerKeys } from '../../openapi/json-pointer'
 import { isReference, localTarget } from './local-reference'
-import { resolveViewSchema } from './schema-fields'
+import { hasFields, resolveViewSchema } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
 
 export interface CompositionOption {
@@ -19,11 +19,16 @@ export const compositionKind = (schema: unknown): CompositionKind | undefined =>
     return Array.isArray(members) && members.length > 0
   })
 
-/** The alternatives of a oneOf or anyOf, each under the name that tells it best. */
+/**
+ * The alternatives of a oneOf or anyOf, each under the name that tells it best. Fields that stand beside them belong to
+ * every one.
+ */
 export function compositionOptions(schema: unknown, document: unknown): CompositionOption[] {
   const kind = compositionKind(schema)
   if (!isRecord(schema) || !kind || kind === 'allOf') return []
   const { mapping, propertyName } = isRecord(schema.discriminator) ? schema.discriminator : {}
+  const { type, properties, patternProperties, required } = schema
+  const shared = hasFields(schema) && { type, properties, patternProperties, required }
   return (schema[kind] as unknown[]).flatMap((member, index) => {
     const target = followSchema(member, document)
     if (!target) return []
@@ -33,8 +38,9 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
       discriminatorValue(target, propertyName, document) ??
       componentName(member) ??
       simpleType(target) ??
+      requiredNames(target) ??
       `Option ${index + 1}`
-    return [{ label, schema: target }]
+    return [{ label, schema: shared ? { allOf: [shared, target] } : target }]
   })
 }
 
@@ -74,3 +80,7 @@ const componentName = (member: unknown): string | undefined =>
 
 const simpleType = (schema: JsonObject): string | undefined =>
   typeof schema.type === 'string' && schema.type !== 'object' ? schemaTypeLabel(schema) : undefined
+
+/** "Either a source or a type": the alternatives differ in what must be there. */
+const requiredNames = ({ required }: JsonObject): string | undefined =>
+  Array.isArray(required) && required.length > 0 ? required.join(', ') : undefined

@@ -1,8 +1,8 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { displayValue } from './display-value'
 
-/** What a schema demands of a value, in one line: "[1, 10) enum: [a, b] = a". */
-export function constraintText(schema: unknown): string {
+/** What a schema demands of a value, in one line: "[1, 10) enum: [a, b] = a". Long parts are cut unless it is `whole`. */
+export function constraintText(schema: unknown, whole = false): string {
   if (!isRecord(schema)) return ''
   const { minLength, maxLength, minItems, maxItems, pattern } = schema
   const items = interval(minItems, maxItems)
@@ -10,8 +10,8 @@ export function constraintText(schema: unknown): string {
     range(schema),
     interval(minLength, maxLength),
     items && schema.uniqueItems === true ? `${items} unique` : items,
-    enumeration(schema.enum),
-    typeof pattern === 'string' && `pattern: ${clip(pattern, 40, 37, '…')}`,
+    enumeration(schema.enum, whole),
+    typeof pattern === 'string' && `pattern: ${whole ? pattern : clip(pattern, 40, 37, '…')}`,
     schema.nullable === true && 'nullable',
     schema.readOnly === true && 'read-only',
     schema.writeOnly === true && 'write-only',
@@ -42,9 +42,10 @@ function bound(inclusive: unknown, exclusive: unknown): { value: number | ''; ex
   return { value: isNumber(inclusive) ? inclusive : '', exclusive: exclusive === true }
 }
 
-function enumeration(values: unknown): string | undefined {
+function enumeration(values: unknown, whole: boolean): string | undefined {
   if (!Array.isArray(values) || values.length === 0) return undefined
-  return clip(`enum: [${values.map(displayValue).join(', ')}]`, 60, 57, '…]')
+  const text = `enum: [${values.map(displayValue).join(', ')}]`
+  return whole ? text : clip(text, 60, 57, '…]')
 }
 
 const clip = (text: string, longest: number, kept: number, end: string): string =>

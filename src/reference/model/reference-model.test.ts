@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { compositionOptions } from './composition'
 import { constraintText } from './constraint-text'
-import { preferredMediaEntry } from './media-type'
+import { exampleText } from './example-text'
+import { preferredMediaEntry, schemasByMediaType } from './media-type'
 import { groupOperations } from './navigation-groups'
 import { findReferenceOperation, parseOperations } from './operations'
 import { resolveViewSchema, schemaFields } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
 import { expandServerUrl } from './server-url'
+import { signInChoices } from './sign-in'
 
 const responses = { 200: { description: 'OK' } }
 
@@ -134,6 +136,18 @@ const petShop = {
       Fish: { properties: {} },
       Self: { $ref: '#/components/schemas/Self' },
       Loop: { allOf: [{ $ref: '#/components/schemas/Loop' }, { properties: { a: {} } }] },
+      Shape: {
+        properties: { area: { type: 'number' } },
+        oneOf: [{ $ref: '#/components/schemas/Circle' }, { required: ['area', 'name'] }],
+      },
+      Circle: { allOf: [{ $ref: '#/components/schemas/Shape' }, { properties: { radius: {} } }] },
+      Json: {
+        anyOf: [
+          { type: 'string' },
+          { type: 'array', items: { $ref: '#/components/schemas/Json' } },
+          { type: 'object', additionalProperties: { $ref: '#/components/schemas/Json' } },
+        ],
+      },
     },
   },
 }
@@ -150,8 +164,24 @@ test.each([
   ['a composition of itself', ref('Loop'), ['a']],
   ['another file', { $ref: 'pets.yaml#/Pet' }, []],
   ['a nullable list', { type: ['array', 'null'], items: ref('Pet') }, ['kind!', 'parent']],
+  ['a pet or null', { oneOf: [ref('Pet'), { type: 'null' }] }, ['kind!', 'parent']],
+  ['a map of lists', { additionalProperties: ref('List<Pet>') }, ['kind!', 'parent']],
+  [
+    'fields and more',
+    { properties: { a: {} }, patternProperties: { '^x-': {} }, additionalProperties: { type: 'string' } },
+    ['a', '^x-', '*'],
+  ],
 ])('the fields of %s', (_, schema, fields) => {
   expect(fieldsOf(schema)).toEqual(fields)
+})
+
+test.each([
+  [{ type: 'object', additionalProperties: { type: 'integer' } }, 'map<integer>'],
+  [{ type: 'array', items: { oneOf: [ref('Pet'), { type: 'null' }] } }, '(object | null)[]'],
+  [petShop.components.schemas.Json, 'string | anyOf (3)[] | map<anyOf (3)>'],
+  [{ oneOf: [{ type: 'string' }, ref('Gone')] }, 'oneOf (2)'],
+])('with its document, the type of %j is %s', (schema, label) => {
+  expect(schemaTypeLabel(schema, petShop)).toBe(label)
 })
 
 test('a recursive schema opens level by level', () => {
@@ -192,6 +222,58 @@ test('alternatives carry the name that tells them best', () => {
     'Option 6',
   ])
   expect(compositionOptions({ allOf: [ref('Cat')] }, petShop)).toEqual([])
+})
+
+test('fields beside alternatives belong to each; a kind does not list the kinds again', () => {
+  const options = compositionOptions(petShop.components.schemas.Shape, petShop)
+  expect(options.map(({ label, schema }) => [label, fieldsOf(schema)])).toEqual([
+    ['Circle', ['area', 'radius']],
+    ['area, name', ['area!']],
+  ])
+  expect(compositionOptions(resolveViewSchema(ref('Circle'), petShop), petShop)).toEqual([])
+})
+
+test('media types that hold the same are told together', () => {
+  const content = {
+    'application/json': { schema: { type: 'array', items: {} } },
+    'text/plain': { schema: { type: 'string' } },
+    'application/xml': { schema: { type: 'array', items: {}, xml: { wrapped: true } } },
+    'image/png': {},
+  }
+  expect(schemasByMediaType(content, petShop).map(({ types }) => types)).toEqual([
+    ['application/json', 'application/xml'],
+    ['text/plain'],
+  ])
+})
+
+test('an operation says how to sign in, or else its document does', () => {
+  const document = {
+    security: [{ key: [] }],
+    components: {
+      securitySchemes: {
+        key: { type: 'apiKey', in: 'header', name: 'x-key' },
+        login: { type: 'oauth2' },
+        token: { type: 'http', scheme: 'Bearer' },
+      },
+    },
+  }
+  const key = { kind: 'API key', details: ['header: x-key'] }
+  expect(signInChoices({}, document)).toEqual([[key]])
+  expect(signInChoices({ security: [] }, document)).toEqual([])
+  expect(signInChoices({ security: [{}, { login: ['read'], key: [] }, { token: [] }] }, document)).toEqual([
+    [],
+    [{ kind: 'OAuth 2.0', details: ['read'] }, key],
+    [{ kind: 'Bearer token', details: [] }],
+  ])
+})
+
+test.each([
+  [{ type: 'string', examples: ['a', 'b'] }, undefined, 'a'],
+  [{ type: 'integer', example: 0 }, { examples: { one: { value: { big: true } }, two: { value: 2 } } }, '2'],
+  [{ enum: ['a'], example: 'a' }, undefined, undefined],
+  [{ type: 'string', example: 'x'.repeat(61) }, undefined, undefined],
+])('the example for %j and %j is %s', (schema, parameter, example) => {
+  expect(exampleText(schema, parameter)).toBe(example)
 })
 
 test('JSON is the preferred media type, a server URL takes its defaults', () => {

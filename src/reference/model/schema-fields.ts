@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
-import { localTarget } from './local-reference'
+import { isReference, localTarget } from './local-reference'
 
 export interface SchemaField {
   name: string
@@ -44,9 +44,15 @@ function createResolver(document: JsonObject) {
     }
     if (!Array.isArray(allOf) || allOf.length === 0) return schema
     return [...allOf.map((member) => resolve(member, path)), others].reduce<JsonObject>(
-      (merged, part) => (part ? mergeSchemas(merged, part) : merged),
+      (merged, part) => (part ? mergeSchemas(merged, withoutKind(part, schema)) : merged),
       {},
     )
+  }
+
+  /** `Pet` may be oneOf `Cat` and `Dog`, and `Cat` allOf `Pet` and more: which pets there are is no matter of a cat. */
+  function withoutKind({ oneOf, ...parent }: JsonObject, child: JsonObject): JsonObject {
+    const isKind = (member: unknown) => isReference(member) && localTarget(document, member.$ref) === child
+    return oneOf === undefined || asList(oneOf).some(isKind) ? parent : { ...parent, oneOf }
   }
   return resolve
 }
@@ -61,21 +67,51 @@ const mergeSchemas = (first: JsonObject, second: JsonObject): JsonObject => ({
 const asRecord = (value: unknown): JsonObject => (isRecord(value) ? value : {})
 const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
+const isFilled = (value: unknown): value is JsonObject => Object.keys(asRecord(value)).length > 0
+
+export const hasFields = ({ properties, patternProperties }: JsonObject): boolean =>
+  isFilled(properties) || isFilled(patternProperties)
+
+/** What each value of a map holds; undefined for an object with fields of its own. */
+export const mapValueSchema = (schema: JsonObject): JsonObject | undefined =>
+  isFilled(schema.additionalProperties) && !hasFields(schema) ? schema.additionalProperties : undefined
+
 const isList = ({ type }: JsonObject): boolean =>
   type === 'array' || (Array.isArray(type) && type.includes('array'))
 
-/** The fields that a reader can open: an object's properties, or those of a list's items. */
-export function schemaFields(schema: unknown, document: unknown): SchemaField[] {
+/** "A pet or null" is a pet. */
+function onlyAlternative(schema: JsonObject): unknown {
+  if (hasFields(schema)) return undefined
+  const members = [schema.oneOf, schema.anyOf].map(asList).find(({ length }) => length > 0) ?? []
+  const others = members.filter((member) => asRecord(member).type !== 'null')
+  return others.length === 1 ? others[0] : undefined
+}
+
+/** What a reader sees on opening a schema: what lists and maps hold, however deep. */
+export function innerSchema(schema: unknown, document: unknown): JsonObject | undefined {
   const visited = new Set<unknown>()
-  let resolved = resolveViewSchema(schema, document)
-  while (resolved && isList(resolved) && resolved.items !== undefined) {
-    if (visited.has(resolved) || visited.size >= longestChain) return []
-    visited.add(resolved)
-    resolved = resolveViewSchema(resolved.items, document)
+  let inner = resolveViewSchema(schema, document)
+  while (inner) {
+    const held = isList(inner) ? inner.items : (mapValueSchema(inner) ?? onlyAlternative(inner))
+    if (held === undefined) return inner
+    if (visited.has(inner) || visited.size >= longestChain) return undefined
+    visited.add(inner)
+    inner = resolveViewSchema(held, document)
   }
-  if (!isRecord(resolved?.properties)) return []
-  const required = new Set(asList(resolved.required))
-  return Object.entries(resolved.properties).map(([name, property]) => ({
+  return undefined
+}
+
+/** The fields that a reader can open: an object's properties, or those of what a list or a map holds. */
+export function schemaFields(schema: unknown, document: unknown): SchemaField[] {
+  const inner = innerSchema(schema, document)
+  if (!inner || !hasFields(inner)) return []
+  const required = new Set(asList(inner.required))
+  const { properties, patternProperties, additionalProperties } = inner
+  return Object.entries({
+    ...asRecord(properties),
+    ...asRecord(patternProperties),
+    ...(isFilled(additionalProperties) && { '*': additionalProperties }),
+  }).map(([name, property]) => ({
     name,
     schema: resolveViewSchema(property, document) ?? property,
     required: required.has(name),

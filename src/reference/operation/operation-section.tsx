@@ -1,11 +1,14 @@
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
+import type { OpenApiDocument } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
+import { signInChoices } from '../model/sign-in'
 import { displayEndpoint, viewerProtocolOf } from '../model/viewer-protocol'
+import { MoreAbout } from '../more-about'
 import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
 import { ParameterRow } from '../schema/schema-view'
@@ -14,6 +17,7 @@ import './operation.css'
 import { RequestBodySection } from './request-body-section'
 import { ResponsesSection } from './responses-section'
 import { SectionHeader } from './section-header'
+import { SignIn } from './sign-in'
 
 export interface OperationActions {
   /** Offered for every protocol but HTTP. */
@@ -27,7 +31,7 @@ interface OperationSectionProps extends OperationActions {
   /** Its place in a virtual list. */
   'data-index'?: number
   operation: ReferenceOperation
-  document: object
+  document: OpenApiDocument
   serverUrl: string
   /** Made as tall as the view, so that it can reach the top. */
   isLast: boolean
@@ -74,6 +78,8 @@ export const OperationSection = memo(function OperationSection({
         </div>
         <h2 dir="auto">{operation.summary}</h2>
         {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
+        <MoreAbout docs={operation.raw.externalDocs} />
+        <SignIn choices={signInChoices(operation.raw, document)} />
         {operation.tags.length > 0 && (
           <div className="kre-oas-tags">
             {operation.tags.map((tag, position) => (

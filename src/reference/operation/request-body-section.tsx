@@ -1,8 +1,7 @@
 import { useText } from '../localization'
 import { preferredMediaEntry } from '../model/media-type'
 import type { ReferenceOperation } from '../model/operations'
-import { resolveViewSchema } from '../model/schema-fields'
-import { SchemaView } from '../schema/schema-view'
+import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 
 export function RequestBodySection({
@@ -15,8 +14,9 @@ export function RequestBodySection({
   const text = useText()
   const body = operation.requestBody
   if (!body) return null
-  const [type, media] = preferredMediaEntry(body.content) ?? ['application/json']
-  const schema = resolveViewSchema(media?.schema, document)
+  const [type, media] = preferredMediaEntry(body.content) ?? ['application/json', {}]
+  const content = { [type]: media, ...body.content }
+  const isRequired = body.required === true
   return (
     <section>
       <SectionHeader
@@ -25,17 +25,15 @@ export function RequestBodySection({
       />
       <div className="kre-oas-card">
         <div className="kre-oas-card-head">
-          <code>{type}</code>
-          <span className={`kre-oas-badge${body.required === true ? ' kre-oas-badge-required' : ''}`}>
-            {text(body.required === true ? 'Required' : 'Optional')}
+          <MediaTypes types={Object.keys(content)} />
+          <span className={`kre-oas-badge${isRequired ? ' kre-oas-badge-required' : ''}`}>
+            {text(isRequired ? 'Required' : 'Optional')}
           </span>
         </div>
         <div className="kre-oas-card-body">
-          {schema ? (
-            <SchemaView schema={schema} document={document} />
-          ) : (
-            <p className="kre-oas-muted">{text('No schema is defined for this request body.')}</p>
-          )}
+          <BodySchemas content={content} document={document}>
+            {text('No schema is defined for this request body.')}
+          </BodySchemas>
         </div>
       </div>
     </section>

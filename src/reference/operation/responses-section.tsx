@@ -1,11 +1,16 @@
-import type { Response } from '../../openapi/document'
+import { ChevronRight } from 'lucide-react'
+import { useState } from 'react'
+import { isRecord } from '../../base/record'
+import type { Parameter, Response } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
+import { followLocalRef } from '../model/local-reference'
 import type { ReferenceOperation } from '../model/operations'
 import { compareStatus, statusKind } from '../model/response-status'
-import { resolveViewSchema } from '../model/schema-fields'
 import { viewerProtocolOf } from '../model/viewer-protocol'
-import { SchemaView } from '../schema/schema-view'
+import { ParameterRow } from '../schema/schema-view'
+import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 
 const rpc = {
@@ -36,8 +41,15 @@ export function ResponsesSection({
   return (
     <section>
       <SectionHeader title={text(title)} description={text(description)} count={responses.length} />
-      {responses.map(([status, response]) => (
-        <ResponseCard key={status} status={status} response={response} document={document} />
+      {responses.map(([status, response], position) => (
+        <ResponseCard
+          key={status}
+          status={status}
+          response={response}
+          document={document}
+          // Errors mostly say the same everywhere: a line for each is enough until it is looked for.
+          startsOpen={position === 0 || statusKind(status) === 'success'}
+        />
       ))}
     </section>
   )
@@ -47,34 +59,69 @@ interface ResponseCardProps {
   status: string
   response: Response
   document: object
+  startsOpen: boolean
 }
 
-function ResponseCard({ status, response, document }: ResponseCardProps) {
+function ResponseCard({ status, response, document, startsOpen }: ResponseCardProps) {
   const text = useText()
-  const contents = Object.entries(response.content ?? {})
+  const [isOpen, setIsOpen] = useState(startsOpen)
+  const { content } = response
+  const headers = responseHeaders(response, document)
+  const head = (
+    <>
+      <span className={`kre-oas-status kre-oas-status-${statusKind(status)}`}>
+        {text(status === 'default' ? 'Other' : status)}
+      </span>
+      <Markdown
+        className="kre-oas-response-description"
+        text={response.description || text('No description provided.')}
+      />
+      {content ? (
+        <MediaTypes types={Object.keys(content)} />
+      ) : (
+        <span className="kre-oas-muted">{text('No response body is documented.')}</span>
+      )}
+    </>
+  )
+  if (!content && headers.length === 0) {
+    return <div className="kre-oas-card kre-oas-card-head">{head}</div>
+  }
   return (
-    <div className="kre-oas-card kre-oas-response">
-      <div className="kre-oas-card-head">
-        <span className={`kre-oas-status kre-oas-status-${statusKind(status)}`}>
-          {text(status === 'default' ? 'Other' : status)}
-        </span>
-        <span className="kre-oas-response-description">
-          {response.description || text('No description provided.')}
-        </span>
-        {contents.map(([type]) => (
-          <code key={type}>{type}</code>
-        ))}
-      </div>
-      <div className="kre-oas-card-body">
-        {response.content ? (
-          contents.map(([type, media]) => {
-            const schema = resolveViewSchema(media?.schema, document)
-            return schema && <SchemaView key={type} schema={schema} document={document} />
-          })
-        ) : (
-          <p className="kre-oas-muted">{text('No response body is documented.')}</p>
-        )}
-      </div>
-    </div>
+    <details
+      className="kre-oas-card kre-oas-response"
+      open={isOpen}
+      onToggle={(event) => setIsOpen(event.currentTarget.open)}
+    >
+      <summary className="kre-oas-card-head">
+        <ChevronRight aria-hidden="true" />
+        {head}
+      </summary>
+      {isOpen && (
+        <div className="kre-oas-card-body">
+          {content && (
+            <BodySchemas content={content} document={document}>
+              {text('No response example or schema is documented.')}
+            </BodySchemas>
+          )}
+          {headers.length > 0 && (
+            <>
+              <h4>{text('Headers')}</h4>
+              <ul className="kre-oas-fields">
+                {headers.map((header) => (
+                  <ParameterRow key={header.name} parameter={header} document={document} />
+                ))}
+              </ul>
+            </>
+          )}
+        </div>
+      )}
+    </details>
   )
 }
+
+/** They are described like parameters, but for their names. */
+const responseHeaders = (response: Response, document: object): Parameter[] =>
+  Object.entries(response.headers ?? {}).flatMap(([name, entry]) => {
+    const header = followLocalRef(document, entry)
+    return isRecord(header) ? [{ ...header, name }] : []
+  })

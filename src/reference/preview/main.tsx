@@ -1,4 +1,5 @@
-// The viewer alone, for builders: run `npx vite` and open /reference-preview.html?document=large, for one.
+// The viewer alone, for builders: run `npx vite` and open /reference-preview.html?document=large, for one, or
+// ?document=/@fs/ and the path of a file below this folder.
 import large from '@octokit/openapi/generated/api.github.com.json?url'
 import { createRoot } from 'react-dom/client'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -51,6 +52,8 @@ async function inputOf(name: string): Promise<unknown> {
     )
     return { ...document, paths: Object.fromEntries(paths) }
   }
+  if (name === 'none') return undefined
+  if (name.startsWith('/')) return (await fetch(name)).text()
   return listOf(Number(name))
 }
 

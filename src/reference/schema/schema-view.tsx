@@ -5,7 +5,14 @@ import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import { type CompositionOption, compositionKind, compositionOptions } from '../model/composition'
 import { constraintText } from '../model/constraint-text'
-import { parameterSchema, resolveViewSchema, type SchemaField, schemaFields } from '../model/schema-fields'
+import { exampleText } from '../model/example-text'
+import {
+  innerSchema,
+  parameterSchema,
+  resolveViewSchema,
+  type SchemaField,
+  schemaFields,
+} from '../model/schema-fields'
 import { schemaTypeLabel } from '../model/schema-type'
 import { CopyableFieldName } from './copyable-field-name'
 import './schema.css'
@@ -25,46 +32,70 @@ export const SchemaView = memo(function SchemaView({ schema, document, depth = 0
     return <p className="kre-oas-muted">{text('Schema nesting limit reached.')}</p>
   const resolved = resolveViewSchema(schema, document)
   if (!resolved) return <p className="kre-oas-muted">{text('This schema could not be resolved.')}</p>
-  const alternatives = compositionOptions(resolved, document)
-  if (alternatives.length > 0) {
-    return <Alternatives {...{ alternatives, document, depth }} kind={compositionKind(resolved)!} />
-  }
-  const fields = schemaFields(resolved, document)
-  const type = schemaTypeLabel(resolved, document)
+  const inner = innerSchema(resolved, document)
+  const alternatives = compositionOptions(inner, document)
+  const fields = schemaFields(inner, document)
+  // Fields and alternatives speak for themselves; what holds them, or a plain value, needs a word.
+  const needsType = inner !== resolved || (alternatives.length === 0 && fields.length === 0)
   return (
     <>
-      {(fields.length === 0 || type !== 'object') && <p className="kre-oas-type">{type}</p>}
-      {fields.length > 0 && <Fields fields={fields} document={document} />}
+      <Description text={resolved.description} />
+      {needsType && (
+        <div className="kre-oas-field-head">
+          <TypeAndConstraints schema={resolved} document={document} />
+        </div>
+      )}
+      {alternatives.length > 0 ? (
+        <Alternatives {...{ alternatives, document, depth }} kind={compositionKind(inner)!} />
+      ) : (
+        fields.length > 0 && <Fields fields={fields} document={document} areChosen={depth > 0} />
+      )}
     </>
   )
 })
 
-function Fields({ fields, document }: { fields: SchemaField[]; document: object }) {
+interface FieldsProps {
+  fields: SchemaField[]
+  document: object
+  /** They belong to one of several alternatives, and so may hold the same alternatives again, without end. */
+  areChosen?: boolean
+}
+
+function Fields({ fields, document, areChosen = false }: FieldsProps) {
   return (
     <ul className="kre-oas-fields">
       {fields.map((field) => (
-        <FieldRow key={field.name} field={field} document={document} />
+        <FieldRow key={field.name} field={field} document={document} isOpen={!areChosen} />
       ))}
     </ul>
   )
 }
 
-function FieldRow({ field, document }: { field: SchemaField; document: object }) {
+interface FieldRowProps {
+  field: SchemaField
+  document: object
+  /** Whether the first of its alternatives shows at once. */
+  isOpen: boolean
+}
+
+function FieldRow({ field, document, isOpen }: FieldRowProps) {
   const { name, schema, required } = field
-  const alternatives = compositionOptions(schema, document)
+  const inner = innerSchema(schema, document)
+  const alternatives = compositionOptions(inner, document)
   return (
     <Row
       document={document}
       name={name}
       schema={schema}
       description={ownMember(schema, 'description')}
-      constraints={constraintText(schema)}
+      example={exampleText(schema)}
       required={required}
     >
-      {alternatives.length > 0 && (
-        <Alternatives {...{ alternatives, document }} kind={compositionKind(schema)!} depth={0} />
+      {alternatives.length > 0 ? (
+        <Alternatives {...{ alternatives, document, isOpen }} kind={compositionKind(inner)!} />
+      ) : (
+        <ChildFields schema={inner} document={document} />
       )}
-      <ChildFields schema={schema} document={document} />
     </Row>
   )
 }
@@ -77,16 +108,16 @@ export const ParameterRow = memo(function ParameterRow({
   document: object
 }) {
   const schema = parameterSchema(parameter, document)
-  const constraints = [constraintText(schema), parameter.deprecated === true && 'deprecated']
   return (
     <Row
       document={document}
       name={parameter.name!}
       schema={schema}
       description={parameter.description}
-      constraints={constraints.filter(Boolean).join(' ')}
+      example={exampleText(schema, parameter)}
       place={parameter.in}
       required={Boolean(parameter.required)}
+      isDeprecated={parameter.deprecated === true}
     >
       <ChildFields schema={schema} document={document} />
     </Row>
@@ -98,28 +129,75 @@ interface RowProps {
   name: string
   schema: unknown
   description: unknown
-  constraints: string
+  example: string | undefined
   place?: string
   required: boolean
+  isDeprecated?: boolean
   children: ReactNode
 }
 
-function Row({ document, name, schema, description, constraints, place, required, children }: RowProps) {
+function Row({
+  document,
+  name,
+  schema,
+  description,
+  example,
+  place,
+  required,
+  isDeprecated,
+  children,
+}: RowProps) {
   const text = useText()
   return (
     <li className="kre-oas-field">
       <div className="kre-oas-field-head">
         <CopyableFieldName name={name} />
-        <span className="kre-oas-type">{schemaTypeLabel(schema, document)}</span>
-        {constraints && <span className="kre-oas-constraints">{constraints}</span>}
+        <TypeAndConstraints schema={schema} document={document} isDeprecated={isDeprecated} />
         {place && <span className="kre-oas-badge">{place}</span>}
         {required && <span className="kre-oas-badge kre-oas-badge-required">{text('required')}</span>}
       </div>
-      {typeof description === 'string' && description !== '' && (
-        <Markdown className="kre-oas-markdown" text={description} />
+      <Description text={description} />
+      {example !== undefined && (
+        <p className="kre-oas-example">
+          {text('Example')} <code>{example}</code>
+        </p>
       )}
       {children}
     </li>
+  )
+}
+
+const Description = ({ text }: { text: unknown }) =>
+  typeof text === 'string' && text !== '' && <Markdown className="kre-oas-markdown" text={text} />
+
+interface TypeProps {
+  schema: unknown
+  document: object
+  isDeprecated?: boolean
+}
+
+function TypeAndConstraints({ schema, document, isDeprecated = false }: TypeProps) {
+  const [isWhole, setIsWhole] = useState(false)
+  const describe = (whole: boolean) =>
+    [constraintText(schema, whole), isDeprecated && 'deprecated'].filter(Boolean).join(' ')
+  const short = describe(false)
+  const whole = describe(true)
+  return (
+    <>
+      <span className="kre-oas-type">{schemaTypeLabel(schema, document)}</span>
+      {short !== whole ? (
+        <button
+          type="button"
+          className="kre-oas-constraints"
+          aria-expanded={isWhole}
+          onClick={() => setIsWhole(!isWhole)}
+        >
+          {isWhole ? whole : short}
+        </button>
+      ) : (
+        short && <span className="kre-oas-constraints">{short}</span>
+      )}
+    </>
   )
 }
 
@@ -149,11 +227,12 @@ interface AlternativesProps {
   alternatives: CompositionOption[]
   document: object
   kind: string
-  depth: number
+  depth?: number
+  isOpen?: boolean
 }
 
-function Alternatives({ alternatives, document, kind, depth }: AlternativesProps) {
-  const [chosen, setChosen] = useState(0)
+function Alternatives({ alternatives, document, kind, depth = 0, isOpen = true }: AlternativesProps) {
+  const [chosen, setChosen] = useState(isOpen ? 0 : -1)
   const index = Math.min(chosen, alternatives.length - 1)
   return (
     <div className="kre-oas-alternatives">
@@ -171,7 +250,9 @@ function Alternatives({ alternatives, document, kind, depth }: AlternativesProps
           </button>
         ))}
       </div>
-      <SchemaView key={index} schema={alternatives[index]!.schema} document={document} depth={depth + 1} />
+      {index >= 0 && (
+        <SchemaView key={index} schema={alternatives[index]!.schema} document={document} depth={depth + 1} />
+      )}
     </div>
   )
 }
