@@ -28,7 +28,11 @@ export async function openBuilderPage(path: string): Promise<BuilderPage> {
   await page.setViewport({ width: 1280, height: 900 })
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(String(error)))
-  await page.goto(new URL(path, server.resolvedUrls!.local[0]).href, { waitUntil: 'networkidle0' })
+  await page.goto(new URL(path, server.resolvedUrls!.local[0]).href, {
+    waitUntil: 'networkidle0',
+    // The first visit bundles every package that the page uses.
+    timeout: 90_000,
+  })
   return {
     page,
     errors,

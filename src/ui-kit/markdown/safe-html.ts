@@ -45,6 +45,7 @@ function createPurifier(): DOMPurify {
       element.setAttribute('aria-label', element.nextSibling?.textContent?.trim() ?? '')
     }
     if (element.tagName === 'IMG') {
+      element.setAttribute('alt', element.getAttribute('alt') ?? '')
       element.setAttribute('loading', 'lazy')
       element.setAttribute('referrerpolicy', 'no-referrer')
     }
