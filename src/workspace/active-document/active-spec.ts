@@ -83,7 +83,9 @@ useDocumentStore.subscribe(follow)
 follow()
 
 /** Taking over a whole document from the worker would hold up the page as long. */
-const readAsJson = (text: string) => tryTo(() => readJsonSpec(text))
+function readAsJson(text: string) {
+  return tryTo(() => readJsonSpec(text))
+}
 
 function tryTo<Result>(work: () => Result): Result | undefined {
   try {
