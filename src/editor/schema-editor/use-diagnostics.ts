@@ -6,7 +6,7 @@ import { editor, MarkerSeverity } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import type { EditorSession } from './use-editor-session'
 
-export const markerOwner = 'schema-editor'
+const markerOwner = 'schema-editor'
 
 const paused: Analysis = { status: 'Validation paused: large document', diagnostics: [] }
 

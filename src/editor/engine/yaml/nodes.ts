@@ -59,19 +59,12 @@ export interface YamlDocument {
   explicitEnd: boolean
 }
 
-export const breakVisit = Symbol('break')
 export const skipChildren = Symbol('skip')
 
-/** Calls `visitor` with each node, depth first; what it answers may end the walk or leave out the node's children. */
-export function visit(
-  node: YamlNode,
-  visitor: (node: YamlNode, depth: number) => unknown,
-  depth = 0,
-): typeof breakVisit | undefined {
-  const answer = visitor(node, depth)
-  if (answer === breakVisit) return breakVisit
-  if (answer === skipChildren || node.kind === 'scalar' || node.kind === 'alias') return undefined
+/** Calls `visitor` with each node, depth first; it may answer that the node's children are to be left out. */
+export function visit(node: YamlNode, visitor: (node: YamlNode, depth: number) => unknown, depth = 0): void {
+  if (visitor(node, depth) === skipChildren || node.kind === 'scalar' || node.kind === 'alias') return
   const children =
     node.kind === 'sequence' ? node.items : node.items.flatMap(({ key, value }) => [key, value])
-  return children.some((child) => visit(child, visitor, depth + 1) === breakVisit) ? breakVisit : undefined
+  for (const child of children) visit(child, visitor, depth + 1)
 }
