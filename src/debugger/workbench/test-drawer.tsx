@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { WorkspaceDocumentSelect } from '../../workspace/documents/workspace-document-select'
+import { openEnvironmentDialog } from '../../workspace/environment/open-environment-dialog'
 import { Workbench } from '../../workspace/split/workbench'
 import type { TabNode } from '../../workspace/tabs/open-tabs'
 import type { TabActions } from '../../workspace/tabs/use-workspace-tabs'
@@ -10,6 +11,7 @@ import type { ExplorerNode } from '../explorer/explorer-tree'
 import { RequestExplorer } from '../explorer/request-explorer'
 import { DebugOperationView, type DebugOperationViewProps } from './debug-operation-view'
 import { DebugTabs } from './debug-tabs'
+import { EnvironmentChip } from './environment-chip'
 import './test-drawer.css'
 
 export interface TestDrawerProps {
@@ -54,6 +56,7 @@ export default function TestDrawer(props: TestDrawerProps) {
         }
       >
         <div className="kr-test-workbench">
+          <EnvironmentChip onManage={openEnvironmentDialog} />
           {shown ? (
             <DebugTabs tabs={testTabs} activeId={shown.id} onSelect={tabs.selectTab} onClose={tabs.closeTab}>
               <DebugOperationView
