@@ -8,6 +8,7 @@ import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
 import { useScrollReport } from './use-scroll-report'
+import { useViewedDocument } from './viewed-document'
 
 export interface ContentHandle {
   /** Without an operation: to the top. */
@@ -16,7 +17,6 @@ export interface ContentHandle {
 
 interface ContentProps extends OperationActions {
   ref: Ref<ContentHandle>
-  document: OpenApiDocument
   operations: ReferenceOperation[]
   /** Where the reader begins. */
   selected: ReferenceOperation | undefined
@@ -24,16 +24,9 @@ interface ContentProps extends OperationActions {
   onReach: (operationId: string) => void
 }
 
-export function Content({
-  ref,
-  document,
-  operations,
-  selected,
-  serverUrl,
-  onReach,
-  ...actions
-}: ContentProps) {
+export function Content({ ref, operations, selected, serverUrl, onReach, ...actions }: ContentProps) {
   const text = useText()
+  const document = useViewedDocument()
   // Not a reference: the list measures it as soon as it is there itself.
   const [region, setRegion] = useState<HTMLElement | null>(null)
   const list = useRef<OperationListHandle>(null)
@@ -84,7 +77,6 @@ export function Content({
               {...actions}
               operation={operation}
               isLast={operation === operations.at(-1)}
-              document={document}
               serverUrl={ownServerUrl(operation, document) ?? serverUrl}
             />
           )}

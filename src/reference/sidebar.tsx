@@ -1,7 +1,6 @@
 import { FolderClosed } from 'lucide-react'
 import { type Ref, useCallback, useMemo } from 'react'
 import type { TreeNode } from '../base/tree'
-import type { OpenApiDocument } from '../openapi/document'
 import type { TreeRowContext } from '../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useText } from './localization'
@@ -10,21 +9,21 @@ import { viewerProtocolOf } from './model/viewer-protocol'
 import { MethodLabel } from './operation/method-label'
 import { ProtocolMark } from './protocol/protocol-mark'
 import { ServerSelector } from './server-selector'
+import { useViewedDocument } from './viewed-document'
 
 interface SidebarProps {
   tree: TreeNode[]
   treeRef: Ref<TreeViewHandle>
   operationOf: (node: TreeNode) => ReferenceOperation | undefined
-  document: OpenApiDocument
   serverUrls: string[]
   serverUrl: string
   onServerChange: (url: string) => void
   onSelect: (operation: ReferenceOperation) => void
 }
 
-export function Sidebar({ tree, treeRef, operationOf, document, onSelect, ...server }: SidebarProps) {
+export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: SidebarProps) {
   const text = useText()
-  const version = document.info?.version
+  const version = useViewedDocument().info?.version
   const labels = useMemo(
     () => ({
       searchTree: text('Search tree'),

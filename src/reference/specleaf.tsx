@@ -31,6 +31,7 @@ import { useElementWidth } from './use-element-width'
 import { useReferenceDocument } from './use-reference-document'
 import { sidebarLimits, useSidebarWidth } from './use-sidebar-width'
 import { useTheme, type ViewerTheme } from './use-theme'
+import { ViewedDocument } from './viewed-document'
 
 export interface SpecleafProps extends OperationActions {
   ref?: Ref<SpecleafHandle>
@@ -137,10 +138,9 @@ export function Specleaf(props: SpecleafProps) {
     focusSearch: () => root.current?.querySelector<HTMLInputElement>('.kre-oas-sidebar input')?.focus(),
   }))
 
-  const main = reference?.document && (
+  const main = (
     <Content
       ref={content}
-      document={reference.document}
       operations={operations}
       selected={selected}
       serverUrl={serverUrl}
@@ -150,12 +150,11 @@ export function Specleaf(props: SpecleafProps) {
       renderOperationStatus={props.renderOperationStatus}
     />
   )
-  const sidebar = showTree && reference?.document && (
+  const sidebar = showTree && (
     <Sidebar
       treeRef={treeView}
       tree={tree}
       operationOf={operationOf}
-      document={reference.document}
       serverUrls={urls}
       serverUrl={serverUrl}
       onServerChange={setChosenUrl}
@@ -177,10 +176,10 @@ export function Specleaf(props: SpecleafProps) {
       data-theme={theme}
       aria-busy={isLoading}
     >
-      {operations.length === 0 ? (
+      {!reference?.document || operations.length === 0 ? (
         <ViewerState reference={reference} isLoading={isLoading} />
       ) : (
-        <>
+        <ViewedDocument value={reference.document}>
           <ViewerHeader
             config={props.header ?? {}}
             theme={theme}
@@ -202,7 +201,7 @@ export function Specleaf(props: SpecleafProps) {
               {sidebar}
             </ViewerDrawer>
           )}
-        </>
+        </ViewedDocument>
       )}
     </div>
   )

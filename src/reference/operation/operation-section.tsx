@@ -1,6 +1,5 @@
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
-import type { OpenApiDocument } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
@@ -12,6 +11,7 @@ import { MoreAbout } from '../more-about'
 import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
 import { ParameterRow } from '../schema/schema-view'
+import { useViewedDocument } from '../viewed-document'
 import { MethodLabel } from './method-label'
 import './operation.css'
 import { RequestBodySection } from './request-body-section'
@@ -31,7 +31,6 @@ interface OperationSectionProps extends OperationActions {
   /** Its place in a virtual list. */
   'data-index'?: number
   operation: ReferenceOperation
-  document: OpenApiDocument
   serverUrl: string
   /** Made as tall as the view, so that it can reach the top. */
   isLast: boolean
@@ -39,7 +38,6 @@ interface OperationSectionProps extends OperationActions {
 
 export const OperationSection = memo(function OperationSection({
   operation,
-  document,
   serverUrl,
   isLast,
   onEditOperation,
@@ -79,7 +77,7 @@ export const OperationSection = memo(function OperationSection({
         <h2 dir="auto">{operation.summary}</h2>
         {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
         <MoreAbout docs={operation.raw.externalDocs} />
-        <SignIn choices={signInChoices(operation.raw, document)} />
+        <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
         {operation.tags.length > 0 && (
           <div className="kre-oas-tags">
             {operation.tags.map((tag, position) => (
@@ -99,18 +97,14 @@ export const OperationSection = memo(function OperationSection({
           />
           <ul className="kre-oas-fields">
             {parameters.map((parameter) => (
-              <ParameterRow
-                key={`${parameter.in}:${parameter.name}`}
-                parameter={parameter}
-                document={document}
-              />
+              <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
             ))}
           </ul>
         </section>
       )}
-      <ProtocolDetails operation={operation} document={document} />
-      <RequestBodySection operation={operation} document={document} />
-      <ResponsesSection operation={operation} document={document} />
+      <ProtocolDetails operation={operation} />
+      {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
+      <ResponsesSection operation={operation} />
     </section>
   )
 })

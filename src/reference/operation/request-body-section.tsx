@@ -1,19 +1,11 @@
+import type { RequestBody } from '../../openapi/document'
 import { useText } from '../localization'
 import { preferredMediaEntry } from '../model/media-type'
-import type { ReferenceOperation } from '../model/operations'
 import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 
-export function RequestBodySection({
-  operation,
-  document,
-}: {
-  operation: ReferenceOperation
-  document: object
-}) {
+export function RequestBodySection({ body }: { body: RequestBody }) {
   const text = useText()
-  const body = operation.requestBody
-  if (!body) return null
   const [type, media] = preferredMediaEntry(body.content) ?? ['application/json', {}]
   const content = { [type]: media, ...body.content }
   const isRequired = body.required === true
@@ -31,9 +23,7 @@ export function RequestBodySection({
           </span>
         </div>
         <div className="kre-oas-card-body">
-          <BodySchemas content={content} document={document}>
-            {text('No schema is defined for this request body.')}
-          </BodySchemas>
+          <BodySchemas content={content}>{text('No schema is defined for this request body.')}</BodySchemas>
         </div>
       </div>
     </section>

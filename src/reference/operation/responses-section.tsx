@@ -10,6 +10,7 @@ import type { ReferenceOperation } from '../model/operations'
 import { compareStatus, statusKind } from '../model/response-status'
 import { viewerProtocolOf } from '../model/viewer-protocol'
 import { ParameterRow } from '../schema/schema-view'
+import { useViewedDocument } from '../viewed-document'
 import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 
@@ -28,13 +29,7 @@ const headers: Partial<Record<Protocol, typeof rpc>> = {
 }
 const plain = { title: 'Responses', description: 'Possible responses returned by this endpoint.' }
 
-export function ResponsesSection({
-  operation,
-  document,
-}: {
-  operation: ReferenceOperation
-  document: object
-}) {
+export function ResponsesSection({ operation }: { operation: ReferenceOperation }) {
   const text = useText()
   const { title, description } = headers[viewerProtocolOf(operation.raw)] ?? plain
   const responses = [...operation.responses].sort(([a], [b]) => compareStatus(a, b))
@@ -46,7 +41,6 @@ export function ResponsesSection({
           key={status}
           status={status}
           response={response}
-          document={document}
           // Errors mostly say the same everywhere: a line for each is enough until it is looked for.
           startsOpen={position === 0 || statusKind(status) === 'success'}
         />
@@ -58,15 +52,14 @@ export function ResponsesSection({
 interface ResponseCardProps {
   status: string
   response: Response
-  document: object
   startsOpen: boolean
 }
 
-function ResponseCard({ status, response, document, startsOpen }: ResponseCardProps) {
+function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
   const text = useText()
   const [isOpen, setIsOpen] = useState(startsOpen)
   const { content } = response
-  const headers = responseHeaders(response, document)
+  const headers = responseHeaders(response, useViewedDocument())
   const head = (
     <>
       <span className={`kre-oas-status kre-oas-status-${statusKind(status)}`}>
@@ -99,7 +92,7 @@ function ResponseCard({ status, response, document, startsOpen }: ResponseCardPr
       {isOpen && (
         <div className="kre-oas-card-body">
           {content && (
-            <BodySchemas content={content} document={document}>
+            <BodySchemas content={content}>
               {text('No response example or schema is documented.')}
             </BodySchemas>
           )}
@@ -108,7 +101,7 @@ function ResponseCard({ status, response, document, startsOpen }: ResponseCardPr
               <h4>{text('Headers')}</h4>
               <ul className="kre-oas-fields">
                 {headers.map((header) => (
-                  <ParameterRow key={header.name} parameter={header} document={document} />
+                  <ParameterRow key={header.name} parameter={header} />
                 ))}
               </ul>
             </>

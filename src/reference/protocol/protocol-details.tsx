@@ -32,13 +32,7 @@ const contracts: Record<OtherProtocol, [request: string, response: string]> = {
 }
 
 /** What plain HTTP has no words for: the connection, its messages and their contracts. */
-export function ProtocolDetails({
-  operation,
-  document,
-}: {
-  operation: ReferenceOperation
-  document: object
-}) {
+export function ProtocolDetails({ operation }: { operation: ReferenceOperation }) {
   const text = useText()
   const protocol = viewerProtocolOf(operation.raw)
   if (protocol === 'http') return null
@@ -54,12 +48,12 @@ export function ProtocolDetails({
       </h3>
       <Facts protocol={protocol} settings={settings} path={operation.path} />
       <div className="kre-oas-contracts">
-        <Contract title={requestTitle} schema={request} document={document} />
-        <Contract title={responseTitle} schema={response} document={document} />
+        <Contract title={requestTitle} schema={request} />
+        <Contract title={responseTitle} schema={response} />
       </div>
       {Array.isArray(settings.messages) &&
         settings.messages.map((message, position) => (
-          <MessageDetails key={position} message={message} position={position} document={document} />
+          <MessageDetails key={position} message={message} position={position} />
         ))}
     </section>
   )
@@ -186,10 +180,9 @@ function FactList({ facts }: { facts: Record<string, unknown> }) {
 interface ContractProps {
   title: string
   schema: unknown
-  document: object
 }
 
-function Contract({ title, schema, document }: ContractProps) {
+function Contract({ title, schema }: ContractProps) {
   const text = useText()
   return (
     <div className="kre-oas-contract">
@@ -199,7 +192,7 @@ function Contract({ title, schema, document }: ContractProps) {
           {text('Not documented. Define the fields, required values and examples in the specification.')}
         </p>
       ) : (
-        <SchemaView schema={schema} document={document} />
+        <SchemaView schema={schema} />
       )}
     </div>
   )
@@ -208,10 +201,9 @@ function Contract({ title, schema, document }: ContractProps) {
 interface MessageDetailsProps {
   message: unknown
   position: number
-  document: object
 }
 
-function MessageDetails({ message, position, document }: MessageDetailsProps) {
+function MessageDetails({ message, position }: MessageDetailsProps) {
   const { name, type, description, requestSchema, responseSchema, body, response } = isRecord(message)
     ? message
     : ({} as JsonObject)
@@ -221,12 +213,8 @@ function MessageDetails({ message, position, document }: MessageDetailsProps) {
         {String(name || `Message ${position + 1}`)} <small>{String(type || 'text')}</small>
       </summary>
       {Boolean(description) && <p>{String(description)}</p>}
-      {requestSchema !== undefined && (
-        <Contract title="Message request schema" schema={requestSchema} document={document} />
-      )}
-      {responseSchema !== undefined && (
-        <Contract title="Message response schema" schema={responseSchema} document={document} />
-      )}
+      {requestSchema !== undefined && <Contract title="Message request schema" schema={requestSchema} />}
+      {responseSchema !== undefined && <Contract title="Message response schema" schema={responseSchema} />}
       <Detail title="Sent message example" value={body} />
       <Detail title="Received message example" value={response} />
     </details>

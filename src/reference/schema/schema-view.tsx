@@ -14,6 +14,7 @@ import {
   schemaFields,
 } from '../model/schema-fields'
 import { schemaTypeLabel } from '../model/schema-type'
+import { useViewedDocument } from '../viewed-document'
 import { CopyableFieldName } from './copyable-field-name'
 import './schema.css'
 
@@ -21,13 +22,13 @@ const deepestAlternative = 12
 
 interface SchemaViewProps {
   schema: unknown
-  document: object
   /** How many alternatives stand around this one, without a field between them. */
   depth?: number
 }
 
-export const SchemaView = memo(function SchemaView({ schema, document, depth = 0 }: SchemaViewProps) {
+export const SchemaView = memo(function SchemaView({ schema, depth = 0 }: SchemaViewProps) {
   const text = useText()
+  const document = useViewedDocument()
   if (depth >= deepestAlternative)
     return <p className="kre-oas-muted">{text('Schema nesting limit reached.')}</p>
   const resolved = resolveViewSchema(schema, document)
@@ -42,13 +43,13 @@ export const SchemaView = memo(function SchemaView({ schema, document, depth = 0
       <Description text={resolved.description} />
       {needsType && (
         <div className="kre-oas-field-head">
-          <TypeAndConstraints schema={resolved} document={document} />
+          <TypeAndConstraints schema={resolved} />
         </div>
       )}
       {alternatives.length > 0 ? (
-        <Alternatives {...{ alternatives, document, depth }} kind={compositionKind(inner)!} />
+        <Alternatives {...{ alternatives, depth }} kind={compositionKind(inner)!} />
       ) : (
-        fields.length > 0 && <Fields fields={fields} document={document} areChosen={depth > 0} />
+        fields.length > 0 && <Fields fields={fields} areChosen={depth > 0} />
       )}
     </>
   )
@@ -56,16 +57,15 @@ export const SchemaView = memo(function SchemaView({ schema, document, depth = 0
 
 interface FieldsProps {
   fields: SchemaField[]
-  document: object
   /** They belong to one of several alternatives, and so may hold the same alternatives again, without end. */
   areChosen?: boolean
 }
 
-function Fields({ fields, document, areChosen = false }: FieldsProps) {
+function Fields({ fields, areChosen = false }: FieldsProps) {
   return (
     <ul className="kre-oas-fields">
       {fields.map((field) => (
-        <FieldRow key={field.name} field={field} document={document} isOpen={!areChosen} />
+        <FieldRow key={field.name} field={field} isOpen={!areChosen} />
       ))}
     </ul>
   )
@@ -73,18 +73,17 @@ function Fields({ fields, document, areChosen = false }: FieldsProps) {
 
 interface FieldRowProps {
   field: SchemaField
-  document: object
   /** Whether the first of its alternatives shows at once. */
   isOpen: boolean
 }
 
-function FieldRow({ field, document, isOpen }: FieldRowProps) {
+function FieldRow({ field, isOpen }: FieldRowProps) {
+  const document = useViewedDocument()
   const { name, schema, required } = field
   const inner = innerSchema(schema, document)
   const alternatives = compositionOptions(inner, document)
   return (
     <Row
-      document={document}
       name={name}
       schema={schema}
       description={ownMember(schema, 'description')}
@@ -92,25 +91,18 @@ function FieldRow({ field, document, isOpen }: FieldRowProps) {
       required={required}
     >
       {alternatives.length > 0 ? (
-        <Alternatives {...{ alternatives, document, isOpen }} kind={compositionKind(inner)!} />
+        <Alternatives {...{ alternatives, isOpen }} kind={compositionKind(inner)!} />
       ) : (
-        <ChildFields schema={inner} document={document} />
+        <ChildFields schema={inner} />
       )}
     </Row>
   )
 }
 
-export const ParameterRow = memo(function ParameterRow({
-  parameter,
-  document,
-}: {
-  parameter: Parameter
-  document: object
-}) {
-  const schema = parameterSchema(parameter, document)
+export function ParameterRow({ parameter }: { parameter: Parameter }) {
+  const schema = parameterSchema(parameter, useViewedDocument())
   return (
     <Row
-      document={document}
       name={parameter.name!}
       schema={schema}
       description={parameter.description}
@@ -119,13 +111,12 @@ export const ParameterRow = memo(function ParameterRow({
       required={Boolean(parameter.required)}
       isDeprecated={parameter.deprecated === true}
     >
-      <ChildFields schema={schema} document={document} />
+      <ChildFields schema={schema} />
     </Row>
   )
-})
+}
 
 interface RowProps {
-  document: object
   name: string
   schema: unknown
   description: unknown
@@ -136,23 +127,13 @@ interface RowProps {
   children: ReactNode
 }
 
-function Row({
-  document,
-  name,
-  schema,
-  description,
-  example,
-  place,
-  required,
-  isDeprecated,
-  children,
-}: RowProps) {
+function Row({ name, schema, description, example, place, required, isDeprecated, children }: RowProps) {
   const text = useText()
   return (
     <li className="kre-oas-field">
       <div className="kre-oas-field-head">
         <CopyableFieldName name={name} />
-        <TypeAndConstraints schema={schema} document={document} isDeprecated={isDeprecated} />
+        <TypeAndConstraints schema={schema} isDeprecated={isDeprecated} />
         {place && <span className="kre-oas-badge">{place}</span>}
         {required && <span className="kre-oas-badge kre-oas-badge-required">{text('required')}</span>}
       </div>
@@ -172,11 +153,11 @@ const Description = ({ text }: { text: unknown }) =>
 
 interface TypeProps {
   schema: unknown
-  document: object
   isDeprecated?: boolean
 }
 
-function TypeAndConstraints({ schema, document, isDeprecated = false }: TypeProps) {
+function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
+  const document = useViewedDocument()
   const [isWhole, setIsWhole] = useState(false)
   const describe = (whole: boolean) =>
     [constraintText(schema, whole), isDeprecated && 'deprecated'].filter(Boolean).join(' ')
@@ -202,10 +183,10 @@ function TypeAndConstraints({ schema, document, isDeprecated = false }: TypeProp
 }
 
 /** Built only once they are opened, so that a schema may be endless. */
-function ChildFields({ schema, document }: { schema: unknown; document: object }) {
+function ChildFields({ schema }: { schema: unknown }) {
   const text = useText()
   const [isOpen, setIsOpen] = useState(false)
-  const fields = schemaFields(schema, document)
+  const fields = schemaFields(schema, useViewedDocument())
   if (fields.length === 0) return null
   return (
     <>
@@ -218,20 +199,19 @@ function ChildFields({ schema, document }: { schema: unknown; document: object }
         <ChevronRight aria-hidden="true" />
         {text(isOpen ? 'Hide child parameters' : 'Show child parameters')}
       </button>
-      {isOpen && <Fields fields={fields} document={document} />}
+      {isOpen && <Fields fields={fields} />}
     </>
   )
 }
 
 interface AlternativesProps {
   alternatives: CompositionOption[]
-  document: object
   kind: string
   depth?: number
   isOpen?: boolean
 }
 
-function Alternatives({ alternatives, document, kind, depth = 0, isOpen = true }: AlternativesProps) {
+function Alternatives({ alternatives, kind, depth = 0, isOpen = true }: AlternativesProps) {
   const [chosen, setChosen] = useState(isOpen ? 0 : -1)
   const index = Math.min(chosen, alternatives.length - 1)
   return (
@@ -250,9 +230,7 @@ function Alternatives({ alternatives, document, kind, depth = 0, isOpen = true }
           </button>
         ))}
       </div>
-      {index >= 0 && (
-        <SchemaView key={index} schema={alternatives[index]!.schema} document={document} depth={depth + 1} />
-      )}
+      {index >= 0 && <SchemaView key={index} schema={alternatives[index]!.schema} depth={depth + 1} />}
     </div>
   )
 }
