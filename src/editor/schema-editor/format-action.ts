@@ -1,3 +1,5 @@
+import { maxAnalysedLength } from '../engine/editor-mode'
+import { followLine } from '../engine/follow-line'
 import { type IDisposable, KeyCode, KeyMod } from '../monaco/monaco'
 import type { EditorSession } from './use-editor-session'
 
@@ -18,8 +20,16 @@ export const addFormatAction = ({ instance, engine }: EditorSession, mode: 'json
       const text = model.getValue()
       const formatted = await engine.ask('formatYaml', text)
       if (formatted === undefined || formatted === text || model.getVersionId() !== version) return
+      const { lineNumber, column } = instance.getPosition()!
+      const height = instance.getTopForLineNumber(lineNumber) - instance.getScrollTop()
       instance.pushUndoStop()
       instance.executeEdits('schema-editor-format', [{ range: model.getFullModelRange(), text: formatted }])
       instance.pushUndoStop()
+      const cursor = { line: lineNumber, column }
+      const place = text.length > maxAnalysedLength ? undefined : followLine(text, formatted, cursor)
+      const position = { lineNumber: place?.line ?? lineNumber, column: place?.column ?? 1 }
+      instance.setPosition(position)
+      instance.setScrollTop(instance.getTopForLineNumber(position.lineNumber) - height)
+      instance.revealPosition(position)
     },
   })
