@@ -51,3 +51,11 @@ test('a long text is read when the typing pauses, and a late answer is dropped',
   show({ title: 'c' }, long('c'))
   expect(getActiveSpec()).toMatchObject({ document: { title: 'c' }, isReading: false })
 })
+
+test('a long document that was open before is there at once', async () => {
+  vi.resetModules()
+  const { useDocumentStore: store } = await import('../documents/use-document-store')
+  store.setState({ documents: [document('a', `{"title": "${'x'.repeat(49_152)}"}`)], activeId: 'a' })
+  const spec = await import('./active-spec')
+  expect(spec.getActiveSpec()).toMatchObject({ documentId: 'a', document: { title: expect.any(String) } })
+})
