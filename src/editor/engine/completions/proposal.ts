@@ -79,7 +79,8 @@ export function valueProposals(
         documentation: described ? textOrNothing(schema.description) : undefined,
         insertText,
         filterText: insertText,
-        sortText: `${group}_${label ?? insertText}`,
+        // Quotes say nothing about the order.
+        sortText: `${group}_${(label ?? insertText).replace(/^"/, '')}`,
         kind,
         deprecated: false,
       })
