@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { pointerKeys } from '../../openapi/json-pointer'
+import { allowedValues } from './constraint-text'
 import { isReference, localTarget } from './local-reference'
 import { hasFields, resolveViewSchema } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
@@ -71,7 +72,7 @@ function discriminatorValue(
   if (typeof propertyName !== 'string') return undefined
   const properties = resolveViewSchema(schema, document)?.properties
   const property = resolveViewSchema(ownMember(properties, propertyName), document)
-  const value = Array.isArray(property?.enum) ? property.enum[0] : property?.const
+  const [value] = allowedValues(property ?? {})
   return value === undefined ? undefined : String(value)
 }
 

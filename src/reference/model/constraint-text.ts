@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { ownMember } from '../../openapi/document'
 import { displayValue } from './display-value'
 
 /** What a schema demands of a value, in one line: "[1, 10) enum: [a, b] = a". Long parts are cut unless it is `whole`. */
@@ -10,7 +11,7 @@ export function constraintText(schema: unknown, whole = false): string {
     range(schema),
     interval(minLength, maxLength),
     items && schema.uniqueItems === true ? `${items} unique` : items,
-    enumeration(schema.enum, whole),
+    enumeration(allowedValues(schema), whole),
     typeof pattern === 'string' && `pattern: ${whole ? pattern : clip(pattern, 40, 37, '…')}`,
     schema.nullable === true && 'nullable',
     schema.readOnly === true && 'read-only',
@@ -23,6 +24,25 @@ export function constraintText(schema: unknown, whole = false): string {
     .filter(Boolean)
     .join(' ')
 }
+
+const measures = [
+  'minimum',
+  'exclusiveMinimum',
+  'maximum',
+  'exclusiveMaximum',
+  'minLength',
+  'maxLength',
+  'minItems',
+  'maxItems',
+]
+
+/** The bounds in the schema's own words, one a line: "[1, 80]" may be a length or a range. */
+export const measureText = (schema: unknown): string =>
+  measures
+    .map((name) => [name, ownMember(schema, name)])
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => `${name}: ${value}`)
+    .join('\n')
 
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
@@ -42,8 +62,14 @@ function bound(inclusive: unknown, exclusive: unknown): { value: number | ''; ex
   return { value: isNumber(inclusive) ? inclusive : '', exclusive: exclusive === true }
 }
 
-function enumeration(values: unknown, whole: boolean): string | undefined {
-  if (!Array.isArray(values) || values.length === 0) return undefined
+/** The only values that a schema allows, `const` among them. */
+export function allowedValues(schema: JsonObject): unknown[] {
+  if (Array.isArray(schema.enum)) return schema.enum
+  return Object.hasOwn(schema, 'const') ? [schema.const] : []
+}
+
+function enumeration(values: unknown[], whole: boolean): string | undefined {
+  if (values.length === 0) return undefined
   const text = `enum: [${values.map(displayValue).join(', ')}]`
   return whole ? text : clip(text, 60, 57, '…]')
 }

@@ -19,7 +19,7 @@ export function schemasByMediaType(
   const groups = new Map<string, { types: string[]; schema: JsonObject }>()
   for (const [type, entry] of Object.entries(content)) {
     const media = followLocalRef(document, entry)
-    const schema = resolveViewSchema(ownMember(media, 'schema'), document)
+    const schema = resolveViewSchema(ownMember(media, 'schema') ?? ownMember(media, 'itemSchema'), document)
     if (!schema) continue
     // How XML spells a field is no other field.
     const key = JSON.stringify(schema, (name, value) => (name === 'xml' ? undefined : value))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { compositionOptions } from './composition'
-import { constraintText } from './constraint-text'
+import { constraintText, measureText } from './constraint-text'
 import { exampleText } from './example-text'
 import { preferredMediaEntry, schemasByMediaType } from './media-type'
 import { groupOperations } from './navigation-groups'
@@ -107,12 +107,19 @@ test.each([
   [{ exclusiveMinimum: true, minimum: 0, maximum: 1 }, '(0, 1]'],
   [{ minLength: 2 }, '[2, ]'],
   [{ maxItems: 3, uniqueItems: true }, '[, 3] unique'],
+  [{ const: 'card' }, 'enum: [card]'],
   [{ enum: ['a', 1, null], default: 'a' }, 'enum: [a, 1, null] = a'],
   [{ enum: Array(50).fill('ab') }, `enum: [${'ab, '.repeat(13).slice(0, 50)}…]`],
   [{ pattern: 'x'.repeat(41) }, `pattern: ${'x'.repeat(37)}…`],
   [{ nullable: true, readOnly: true, deprecated: true, default: {} }, 'nullable read-only deprecated'],
 ])('%j demands %s', (schema, text) => {
   expect(constraintText(schema)).toBe(text)
+})
+
+test('bounds are told apart by their names', () => {
+  expect(measureText({ type: 'string', minLength: 1, maxLength: 80, pattern: 'x' })).toBe(
+    'minLength: 1\nmaxLength: 80',
+  )
 })
 
 const petShop = {
@@ -180,6 +187,7 @@ test.each([
   [{ type: 'array', items: { oneOf: [ref('Pet'), { type: 'null' }] } }, '(object | null)[]'],
   [petShop.components.schemas.Json, 'string | anyOf (3)[] | map<anyOf (3)>'],
   [{ oneOf: [{ type: 'string' }, ref('Gone')] }, 'oneOf (2)'],
+  [{ enum: ['a', 'b', null] }, 'string | null'],
 ])('with its document, the type of %j is %s', (schema, label) => {
   expect(schemaTypeLabel(schema, petShop)).toBe(label)
 })

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { allowedValues } from './constraint-text'
 import { mapValueSchema, resolveViewSchema } from './schema-fields'
 
 const deepest = 32
@@ -27,11 +28,11 @@ function label(schema: unknown, place: Place): string {
     if (!items) return 'array'
     return items.includes(' | ') ? `(${items})[]` : `${items}[]`
   }
-  if (typeof type === 'string') {
-    const value = place.document && type === 'object' ? partLabel(mapValueSchema(schema), place) : undefined
+  if (place.document && (type === 'object' || type === undefined)) {
+    const value = partLabel(mapValueSchema(schema), place)
     if (value) return `map<${value}>`
-    return typeof format === 'string' ? `${type} (${format})` : type
   }
+  if (typeof type === 'string') return typeof format === 'string' ? `${type} (${format})` : type
   if (Array.isArray(type)) {
     // "string (date) | null": the other keywords say nothing of null.
     const labels = type
@@ -40,7 +41,8 @@ function label(schema: unknown, place: Place): string {
     return labels.join(' | ') || 'unknown'
   }
   if (isRecord(schema.properties) && Object.keys(schema.properties).length > 0) return 'object'
-  if (isFilled(schema.enum)) return 'enum'
+  const values = allowedValues(schema)
+  if (values.length > 0) return place.document ? [...new Set(values.map(typeOf))].join(' | ') : 'enum'
   const alternatives = alternativesLabel(schema, 'oneOf', place) ?? alternativesLabel(schema, 'anyOf', place)
   if (alternatives) return alternatives
   if (isFilled(schema.allOf)) return 'allOf'
@@ -65,5 +67,8 @@ function alternativesLabel(schema: JsonObject, kind: 'oneOf' | 'anyOf', place: P
   const isClear = labels.size <= mostNamed && !labels.has(undefined) && !labels.has('unknown')
   return isClear ? [...labels].join(' | ') : counted
 }
+
+const typeOf = (value: unknown): string =>
+  value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value
 
 const isFilled = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0

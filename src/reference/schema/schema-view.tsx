@@ -4,7 +4,7 @@ import { ownMember, type Parameter } from '../../openapi/document'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import { type CompositionOption, compositionKind, compositionOptions } from '../model/composition'
-import { constraintText } from '../model/constraint-text'
+import { constraintText, measureText } from '../model/constraint-text'
 import { exampleText } from '../model/example-text'
 import {
   innerSchema,
@@ -170,13 +170,18 @@ function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
         <button
           type="button"
           className="kre-oas-constraints"
+          title={measureText(schema)}
           aria-expanded={isWhole}
           onClick={() => setIsWhole(!isWhole)}
         >
           {isWhole ? whole : short}
         </button>
       ) : (
-        short && <span className="kre-oas-constraints">{short}</span>
+        short && (
+          <span className="kre-oas-constraints" title={measureText(schema)}>
+            {short}
+          </span>
+        )
       )}
     </>
   )
