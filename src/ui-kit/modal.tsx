@@ -70,7 +70,12 @@ export function Modal({
               <header className="kr-modal-header">
                 {role === 'alertdialog' && <TriangleAlert className="kr-modal-alert" aria-hidden="true" />}
                 <div className="kr-modal-heading">
-                  <Dialog.Title className="kr-modal-title">{title}</Dialog.Title>
+                  <Dialog.Title
+                    className="kr-modal-title"
+                    title={typeof title === 'string' ? title : undefined}
+                  >
+                    {title}
+                  </Dialog.Title>
                   {description && (
                     <Dialog.Description className="kr-modal-description">{description}</Dialog.Description>
                   )}
