@@ -2,7 +2,6 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { needBrowser } from './browser.mjs'
-import { build } from './build.mjs'
 import { prepare, root } from './setup.mjs'
 
 prepare()
@@ -16,6 +15,7 @@ const run = (...args) =>
 
 const given = process.argv.slice(2)
 const checked = given.length > 0 ? 0 : run('scripts/check.mjs')
-await build()
-const tested = run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...given)
+// In a process of its own: the bundler declares a production environment, and tests want another.
+const built = run('scripts/build.mjs')
+const tested = built || run(join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...given)
 process.exitCode = checked || tested
