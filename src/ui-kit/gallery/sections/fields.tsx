@@ -10,6 +10,7 @@ import { TextInput } from '../../text-input'
 import { Specimen } from '../specimen'
 
 const environments = [
+  { value: '', label: 'No environment' },
   { value: 'local', label: 'Local', icon: <Server /> },
   { value: 'staging', label: 'Staging', icon: <Globe />, badge: 'Beta' },
   { value: 'production', label: 'Production', icon: <Globe /> },
@@ -44,7 +45,7 @@ export default function Fields() {
         <Select {...select} ariaLabel="Environment (small)" size="xs" leadingIcon={<Globe />} />
         <Select {...select} ariaLabel="Environment (ghost)" variant="ghost" />
         <Select {...select} ariaLabel="Environment (icon)" variant="ghost" iconOnly leadingIcon={<Globe />} />
-        <Select {...select} ariaLabel="Nothing chosen" value="" placeholder="Choose an environment" />
+        <Select {...select} ariaLabel="Nothing chosen" value="gone" placeholder="Choose an environment" />
         <Select {...select} ariaLabel="Environment (disabled)" disabled />
       </Specimen>
       <Specimen title="Native select">
