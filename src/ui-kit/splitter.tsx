@@ -1,5 +1,5 @@
 import { Splitter as ArkSplitter } from '@ark-ui/react/splitter'
-import { type MouseEvent, type ReactNode, useEffect, useState } from 'react'
+import { type MouseEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { type PanelSizes, usePersistedSplit } from './use-persisted-split'
@@ -41,6 +41,8 @@ export function Splitter({
   children,
 }: SplitterProps) {
   const split = usePersistedSplit(storageKey, defaultSizes)
+  const root = useRef<HTMLDivElement>(null)
+  const size = useFreshSizes(root, sizes ?? split.sizes)
 
   function show(size: PanelSizes) {
     split.handleResize({ size })
@@ -60,10 +62,11 @@ export function Splitter({
 
   return (
     <ArkSplitter.Root
+      ref={root}
       className={classNames('kr-splitter', className)}
       panels={panels}
       orientation={orientation}
-      size={useFreshSizes(sizes ?? split.sizes)}
+      size={size}
       onResize={({ size }) => show(size as PanelSizes)}
       onResizeEnd={({ size }) => settle(size as PanelSizes)}
       onDoubleClick={resetByHandle}
@@ -77,21 +80,21 @@ export function Splitter({
  * The machine underneath fits the sizes to the limits of the panels in each new window and goes on from there: a window
  * that was large for a while would leave a narrow sidebar. Other sizes make it begin anew, however little they differ.
  */
-function useFreshSizes([first, second]: PanelSizes): PanelSizes {
+function useFreshSizes(root: RefObject<HTMLElement | null>, [first, second]: PanelSizes): PanelSizes {
   const [isOdd, setOdd] = useState(false)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
-    const refresh = () => {
+    // The machine watches the same element, in the same frame: it is done when the timer fires.
+    const observer = new ResizeObserver(() => {
       clearTimeout(timer)
-      // The machine has to see the new window first.
       timer = setTimeout(() => setOdd((odd) => !odd))
-    }
-    window.addEventListener('resize', refresh)
+    })
+    observer.observe(root.current!)
     return () => {
       clearTimeout(timer)
-      window.removeEventListener('resize', refresh)
+      observer.disconnect()
     }
-  }, [])
+  }, [root])
   const shift = isOdd ? (first < second ? 1e-6 : -1e-6) : 0
   return [first + shift, second - shift]
 }
