@@ -1,7 +1,6 @@
 // Bundles the page, the window's script and the host, when anything they are made of has changed.
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { prepare, root } from './setup.mjs'
 
 const stamp = join(root, 'build', 'made-of')
@@ -68,7 +67,7 @@ export async function build(parts = ['page', 'window', 'host']) {
   writeFileSync(stamp, wanted)
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (import.meta.filename === process.argv[1]) {
   prepare()
   await build()
 }

@@ -19,10 +19,10 @@ export async function startUp() {
 
   window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
   returnToLastPlace()
-  fetchFirstPage()
+  const firstPage = fetchFirstPage()
   void bootstrapWorkspace()
   try {
-    await Promise.all([i18nReady, variablesRead()])
+    await Promise.all([i18nReady, variablesRead(), firstPage])
     root.render(<AppRoot />)
     // Later, so that the code of the next page doesn't hold up the first.
     setTimeout(fetchNextPage, 1000)

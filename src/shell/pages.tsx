@@ -1,0 +1,40 @@
+import { type ComponentType, lazy, useState } from 'react'
+import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
+
+/**
+ * A page whose code loads on demand. Code that has already arrived shows at once: behind a placeholder React would
+ * hold the page back for a third of a second.
+ */
+function pageOf(load: () => Promise<ComponentType>) {
+  let loaded: ComponentType | undefined
+  const fetch = async () => {
+    loaded = await load()
+    return { default: loaded }
+  }
+  const Later = lazy(fetch)
+  function Page() {
+    const [Content] = useState(() => loaded ?? Later)
+    return <Content />
+  }
+  return Object.assign(Page, { fetch })
+}
+
+export const StartPage = pageOf(async () => (await import('./start/start-page')).StartPage)
+export const QualityPage = pageOf(async () => (await import('../review/quality-page')).QualityPage)
+export const WorkspacePage = pageOf(async () => (await import('../workspace')).WorkspacePage)
+
+/** The workspace page picks its tool by the path. */
+export const workspacePaths = ['/spec', '/docs', '/test', '/mcp', '/mock', '/environment', '/models']
+
+/** Fetches code ahead of its use. A failure shows when the page is opened. */
+const fetchAhead = (load: () => Promise<unknown>) => load().catch(() => {})
+
+/** Fetches the page that the address names, while the settings are still being read. */
+export function fetchFirstPage(): Promise<unknown> {
+  const path = location.hash.slice(1).split('?')[0]!
+  if (path === '/test') void fetchAhead(prefetchDebugWorkbench)
+  return fetchAhead(workspacePaths.includes(path) ? WorkspacePage.fetch : StartPage.fetch)
+}
+
+/** Most people go on to the workspace. */
+export const fetchNextPage = () => void fetchAhead(WorkspacePage.fetch)
