@@ -1,5 +1,5 @@
 import { conversationTitle } from '../bridge/conversation-title'
-import { persistenceErrorEvent } from '../workspace/documents/document-storage'
+import { reportPersistenceError } from '../platform/persistence-error'
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { type ChatSession, readSession, trimSession } from './chat-session'
 import { learnTitles } from './conversation-titles'
@@ -143,7 +143,7 @@ export function createChatSessions(history: ChatHistory) {
 
 function reportFailure(error: unknown) {
   console.error('[chat] history:', error)
-  window.dispatchEvent(new CustomEvent(persistenceErrorEvent))
+  reportPersistenceError()
 }
 
 /** About how much memory plain data takes: a conversation may hold whole documents. */

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import type { TextMap } from '../bridge/answers'
-import { persistenceErrorEvent } from '../workspace/documents/document-storage'
+import { reportPersistenceError } from '../platform/persistence-error'
 import { openChatHistory } from './chat-history'
 
 /** By conversation: what its first question was. Empty for one without a question, and for one that is gone. */
@@ -27,7 +27,7 @@ export function useConversationTitle(id: string): string | undefined {
     loading = load().catch((error) => {
       loading = undefined
       console.error('[chat] titles could not be read:', error)
-      window.dispatchEvent(new CustomEvent(persistenceErrorEvent))
+      reportPersistenceError()
     })
   }, [])
   return useTitles((titles) => titles[id] || undefined)

@@ -1,4 +1,4 @@
-import { persistenceErrorEvent } from '../workspace/documents/document-storage'
+import { reportPersistenceError } from '../platform/persistence-error'
 import type { AuthConfig } from './auth/auth-config'
 import { sanitizeStoredAuth } from './auth/stored-auth'
 
@@ -18,7 +18,7 @@ export function storeAuth(key: string, auth: AuthConfig): void {
   try {
     localStorage.setItem(prefix + key, JSON.stringify(sanitizeStoredAuth(auth)))
   } catch {
-    window.dispatchEvent(new Event(persistenceErrorEvent))
+    reportPersistenceError()
   }
 }
 

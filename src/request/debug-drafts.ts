@@ -1,6 +1,6 @@
 import type { Operation } from '../openapi/document'
 import type { EndpointLocation } from '../openapi/move-operation'
-import { persistenceErrorEvent } from '../workspace/documents/document-storage'
+import { reportPersistenceError } from '../platform/persistence-error'
 import { type DebugDraft, debugDraftOf, draftWithoutCredentials } from './model/debug-draft'
 
 const mostDrafts = 100
@@ -56,6 +56,6 @@ export function moveDebugDraft(documentId: string, from: EndpointLocation, to: E
     const stored = localStorage.getItem(oldKey)
     if (stored !== null) localStorage.setItem(newKey, stored)
   } catch {
-    window.dispatchEvent(new Event(persistenceErrorEvent))
+    reportPersistenceError()
   }
 }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { reportPersistenceError } from '../persistence-error'
 import { type AppSettings, normalizeSettings } from './app-settings'
 
 /** Absent in a browser tab, and in a worker or a test without a page. */
@@ -42,7 +43,7 @@ function keepInBrowser(settings: AppSettings): boolean {
     localStorage.setItem(browserKey, JSON.stringify(open))
     return true
   } catch {
-    window.dispatchEvent(new Event('workspace-persistence-error'))
+    reportPersistenceError()
     return false
   }
 }

@@ -1,17 +1,16 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
 import { flushEdits } from '../../editor/pending-edits'
+import { reportPersistenceError } from '../../platform/persistence-error'
 import { createDocumentDrafts } from './document-drafts'
 import { openPageDatabase } from './page-database'
 
 const name = 'korrindal.documents.v1'
 const paceMs = 350
 
-export const persistenceErrorEvent = 'workspace-persistence-error'
-
 let failing = false
 /** Tells the page once per streak that its storage refuses to take something. */
 function report(success: boolean) {
-  if (!success && !failing) window.dispatchEvent(new CustomEvent(persistenceErrorEvent))
+  if (!success && !failing) reportPersistenceError()
   failing = !success
 }
 

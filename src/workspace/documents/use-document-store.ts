@@ -1,5 +1,6 @@
 import { i18n } from '../../locales/i18n'
-import { documentDrafts, persistenceErrorEvent } from './document-storage'
+import { persistenceErrorEvent } from '../../platform/persistence-error'
+import { documentDrafts } from './document-storage'
 import { createDocumentStore } from './document-store'
 
 export const useDocumentStore = createDocumentStore(documentDrafts)
