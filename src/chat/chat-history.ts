@@ -1,5 +1,5 @@
 import { isRecord } from '../base/record'
-import type { Answer, TextMap } from '../bridge/answers'
+import { granted, type TextMap } from '../bridge/answers'
 import { conversationTitle } from '../bridge/conversation-title'
 import type { ChatSession } from './chat-session'
 
@@ -12,11 +12,6 @@ export interface ChatHistory {
 }
 
 const unread = 'Chat history could not be read.'
-
-function granted<Fields>(answer: Answer<Fields>, problem: string) {
-  if (!answer.success) throw new Error(answer.error || problem)
-  return answer
-}
 
 type ChatSessionsApi = NonNullable<typeof window.chatSessionsApi>
 

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { errorText } from '../base/error-text'
+import { granted } from '../bridge/answers'
 import { i18n } from '../locales/i18n'
 
 export interface QualityStore {
@@ -16,8 +17,7 @@ export const useQualityStore = create<QualityStore>()((set) => ({
     try {
       const answer = await window.qualityApi?.choose(path)
       if (!answer) throw new Error(i18n.t('quality.desktopRequired'))
-      if (!answer.success) throw new Error(answer.error)
-      return !answer.canceled
+      return !granted(answer).canceled
     } catch (error) {
       set({ error: errorText(error) })
       return false

@@ -1,3 +1,4 @@
+import { granted } from '../../bridge/answers'
 import type { AccountSummary } from '../../bridge/application'
 
 /** There is no hosted AI service behind this installation, so there is nothing to retry. */
@@ -18,8 +19,7 @@ export async function readAccount(): Promise<AccountSummary> {
 
 export async function signOut(): Promise<void> {
   if (window.accountApi) {
-    const answer = await window.accountApi.signOut()
-    if (!answer.success) throw new Error(answer.error)
+    granted(await window.accountApi.signOut())
     return
   }
   const answer = passed(await fetch('/api/auth/csrf', { credentials: 'include' }))

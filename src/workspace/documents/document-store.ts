@@ -1,6 +1,7 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { granted } from '../../bridge/answers'
 import type { WorkspaceDocument as HostDocument, OpenFailure } from '../../bridge/documents'
 import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
@@ -15,7 +16,7 @@ import {
   mergeOpenedDocuments,
   type WorkspaceDocument,
 } from './workspace-document'
-import { granted, workspaceHost } from './workspace-host'
+import { workspaceHost } from './workspace-host'
 
 export interface DocumentStore {
   /** In display order, closed ones included. */

@@ -1,7 +1,8 @@
+import { granted } from '../../bridge/answers'
 import type { WorkspaceDocument as HostDocument } from '../../bridge/documents'
 import type { OpenDocuments } from './document-drafts'
 import { type DiskChange, mergeDocumentRecord, type WorkspaceDocument } from './workspace-document'
-import { answered, granted, type WorkspaceHost } from './workspace-host'
+import { answered, type WorkspaceHost } from './workspace-host'
 
 export const bodyMissing = 'Document recovery body is missing.'
 
