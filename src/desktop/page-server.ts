@@ -160,8 +160,8 @@ function withBridge(html: string, flags: string[]): string {
  * Code made from text is allowed, since JSON Schemas are compiled to code. With the bridge every request goes
  * through the host, so the page itself may talk to nobody else.
  */
-function pagePolicy(withBridge: boolean): string {
-  const connect = withBridge ? "'self' data: blob:" : '*'
+function pagePolicy(hasBridge: boolean): string {
+  const connect = hasBridge ? "'self' data: blob:" : '*'
   return [
     "default-src 'self'",
     "script-src 'self' 'unsafe-eval'",

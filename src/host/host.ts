@@ -15,7 +15,6 @@ import type { Shell } from './shell'
 
 /** The window that made a request. */
 export interface Caller {
-  readonly id: string
   /** Aborted when the page goes: closed, reloaded or crashed. What it had started ends with it. */
   readonly gone: AbortSignal
   send<C extends EventChannel>(channel: C, payload: Events[C]): void
@@ -111,7 +110,6 @@ export class Host {
   connect(send: (message: ToWindow) => void): Connection {
     const gone = new AbortController()
     const connection: Connection = {
-      id: randomUUID(),
       gone: gone.signal,
       send: (event, payload) => send({ event, payload }),
       receive: async (message: FromWindow) => {

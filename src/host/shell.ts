@@ -1,5 +1,4 @@
 import type { WindowState } from '../bridge/application'
-import type { Caller } from './host'
 
 /** What the host needs of the program that shows its windows. */
 export interface Shell {
@@ -15,5 +14,5 @@ export interface Shell {
   /** Closes the window after it has written what was pending, and with the last window the program. */
   close(): Promise<void>
   /** Real paths of the files that a window keeps under a ticket; "" where none is known. */
-  filePaths(ticket: string, count: number, caller: Caller): Promise<string[]>
+  filePaths(ticket: string, count: number): Promise<string[]>
 }

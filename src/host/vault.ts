@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Entry } from '@napi-rs/keyring'
+import { readIfThere } from './read-if-there'
 import { writeWhole } from './write-whole'
 
 /** Encrypts what must not lie on the disk in the clear. */
@@ -31,10 +31,7 @@ export function openVault(folder: string): Promise<Vault> {
 async function unlock(folder: string): Promise<Vault> {
   const path = join(folder, 'key.json')
   const account = createHash('sha256').update(folder).digest('hex').slice(0, 16)
-  const stored = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null
-    throw error
-  })
+  const stored = await readIfThere(path)
   if (stored === null) {
     const key = randomBytes(32)
     const inKeyStore = keepInKeyStore(account, key)

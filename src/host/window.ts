@@ -8,7 +8,7 @@ export function serveWindow(host: Host): void {
   host.handle('window:toggle-maximize', () => host.shell.toggleMaximize())
   // Answered before the window closes: the page must be free to write what is pending.
   host.handle('window:close', () => void host.shell.close())
-  host.handle('shell:file-paths', ({ ticket, count }, caller) => host.shell.filePaths(ticket, count, caller))
+  host.handle('shell:file-paths', ({ ticket, count }) => host.shell.filePaths(ticket, count))
 
   let last = ''
   host.onNotice('window:resized', async () => {

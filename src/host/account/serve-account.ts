@@ -1,6 +1,6 @@
-import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import type { AccountSummary } from '../../bridge/application'
+import { answering } from '../answering'
 import type { Host } from '../host'
 
 const patienceMs = 30_000
@@ -15,20 +15,18 @@ export function serveAccount(host: Host, service = process.env.KORRINDAL_SERVICE
 
   host.handle('account:summary', async () => {
     if (!service) return notSetUp
-    try {
+    return answering(async () => {
       const account: unknown = await (await call('/api/ai/account')).json()
       if (!isRecord(account) || !isRecord(account.user) || !isRecord(account.credits)) {
         throw new Error('The hosted AI service sent no account.')
       }
-      return { success: true, account: account as unknown as AccountSummary }
-    } catch (error) {
-      return { success: false, error: errorText(error) }
-    }
+      return { account: account as unknown as AccountSummary }
+    })
   })
 
   host.handle('account:sign-out', async () => {
     if (!service) return notSetUp
-    try {
+    return answering(async () => {
       const answer = await call('/api/auth/csrf')
       const { csrfToken } = (await answer.json()) as { csrfToken: string }
       // The token counts only together with the cookies that came with it.
@@ -37,10 +35,7 @@ export function serveAccount(host: Host, service = process.env.KORRINDAL_SERVICE
         .map((line) => line.split(';')[0])
         .join('; ')
       await call('/api/auth/logout', { method: 'POST', headers: { 'x-csrf-token': csrfToken, cookie } })
-      return { success: true }
-    } catch (error) {
-      return { success: false, error: errorText(error) }
-    }
+    })
   })
 }
 

@@ -3,6 +3,7 @@ import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises
 import { join } from 'node:path'
 import type { TextMap } from '../../bridge/answers'
 import { conversationTitle } from '../../bridge/conversation-title'
+import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 
 /** By conversation: its title and the file that holds its record. */
@@ -77,10 +78,7 @@ export class ConversationFiles {
   }
 
   async #readIndex(): Promise<Index> {
-    const text = await readFile(this.#indexPath, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return '{}'
-      throw error
-    })
+    const text = (await readIfThere(this.#indexPath)) ?? '{}'
     try {
       return new Map(Object.entries(JSON.parse(text) as Record<string, { title: string; file: string }>))
     } catch {

@@ -11,7 +11,7 @@ export type DiskText =
   | { kind: 'unreadable'; error: string }
 
 /** Depends on the content alone: the same in every run, and after a change there and back. */
-const hashOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+export const hashOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
 export async function readDiskText(path: string): Promise<DiskText> {
   try {

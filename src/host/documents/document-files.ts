@@ -5,7 +5,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { Reply } from '../../bridge/contract'
 import type { DiskChange, OpenFailure, WorkspaceDocument } from '../../bridge/documents'
 import { writeWhole } from '../write-whole'
-import { type DiskText, encode, readDiskText, stillStands } from './disk-text'
+import { type DiskText, encode, hashOf, readDiskText, stillStands } from './disk-text'
 import { watchFile } from './watch-file'
 import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
 
@@ -246,7 +246,7 @@ export class DocumentFiles {
     else await mkdir(dirname(path), { recursive: true })
     const mayReplace = () => stillStands(path, before)
     return (await writeWhole(path, bytes, { mode: 0o666, mayReplace }))
-      ? saved(createHash('sha256').update(bytes).digest('hex'))
+      ? saved(hashOf(bytes))
       : this.#write(document, path, value, hash)
   }
 

@@ -1,6 +1,7 @@
-import { readFile, rename } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { dump, load } from 'js-yaml'
 import { isRecord } from '../../base/record'
+import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 
 export interface WorkspaceIndex {
@@ -16,10 +17,7 @@ export const indexText = ({ documents, activeId }: WorkspaceIndex): string =>
 
 /** Throws when the file is there and can't be read now: that is no empty workspace. */
 export async function readIndex(path: string): Promise<WorkspaceIndex> {
-  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null
-    throw error
-  })
+  const text = await readIfThere(path)
   if (text === null) return { documents: [], activeId: null }
   try {
     const { documents, activeId } = load(text) as { documents: unknown[]; activeId: unknown }

@@ -1,32 +1,25 @@
-import { readFile, rename } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
+import { answering } from '../answering'
 import type { Host } from '../host'
+import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
 import { writeWhole } from '../write-whole'
 import { sealSecrets, unsealSecrets } from './secrets'
 
 /** The user's settings: one record, written whole. */
 export function serveSettings(host: Host): void {
-  host.handle('app-settings:read', async () => {
-    try {
-      return { success: true, config: await readSettings(host.folder) }
-    } catch (error) {
-      // A record that can't be read now may be readable later: the page must not take it for an empty one.
-      return { success: false, error: `The settings could not be read. ${errorText(error)}` }
-    }
-  })
+  host.handle('app-settings:read', () =>
+    answering(async () => ({ config: await readSettings(host.folder) }), 'The settings could not be read.'),
+  )
 
-  host.handle('app-settings:write', async ({ config }) => {
-    try {
+  host.handle('app-settings:write', ({ config }) =>
+    answering(async () => {
       const sealed = sealSecrets(config, await openVault(host.folder))
       await writeWhole(pathIn(host.folder), `${JSON.stringify(sealed, null, 2)}\n`)
-      return { success: true }
-    } catch (error) {
-      return { success: false, error: `The settings could not be saved. ${errorText(error)}` }
-    }
-  })
+    }, 'The settings could not be saved.'),
+  )
 
   host.handle('app-settings:pick-file', async ({ title, filters }, caller) => {
     const paths = await host.ask(caller, { kind: 'open-files', title, filters, multiple: false })
@@ -44,10 +37,7 @@ export async function readSettings(folder: string): Promise<JsonObject | null> {
 
 /** Null when nothing is stored. A damaged file is set aside, where its owner can still look at it. */
 async function readRecord(path: string): Promise<JsonObject | null> {
-  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null
-    throw error
-  })
+  const text = await readIfThere(path)
   if (text === null) return null
   try {
     const record: unknown = JSON.parse(text)
@@ -55,6 +45,8 @@ async function readRecord(path: string): Promise<JsonObject | null> {
   } catch {
     // Set aside below.
   }
-  await rename(path, `${path}.damaged-${Date.now()}`)
+  const aside = `${path}.damaged-${Date.now()}`
+  console.error(`[settings] The settings are damaged and were set aside as ${aside}.`)
+  await rename(path, aside)
   return null
 }

@@ -1,7 +1,8 @@
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { UpdateState } from '../../bridge/application'
+import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'
 import { downloadPackage, isGenuine, replaceProgram } from './package'
@@ -55,9 +56,9 @@ export class Updater {
   async start(): Promise<void> {
     if (!this.options.source) return
     try {
-      Object.assign(this.#choices, JSON.parse(await readFile(this.#file('updates.json'), 'utf8')))
-    } catch {
-      // Nothing chosen yet.
+      Object.assign(this.#choices, JSON.parse((await readIfThere(this.#file('updates.json'))) ?? '{}'))
+    } catch (error) {
+      console.warn(`[updates] The user's choices could not be read. ${errorText(error)}`)
     }
     await rm(this.#file('updates'), { recursive: true, force: true })
     this.#show({ status: 'idle' })

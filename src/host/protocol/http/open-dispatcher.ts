@@ -6,7 +6,7 @@ import { RequestFailure } from './request'
 import type { ClientCertificate, Transport } from './transport'
 
 /** What the page knows by this text and says in the user's language. */
-export const http1Notice =
+const http1Notice =
   'Custom CA certificates, client certificates, or a proxy require HTTP/1.1; HTTP/2 negotiation was disabled for this request.'
 
 // The whole request has one time-out of its own.

@@ -1,0 +1,14 @@
+import { errorText } from '../base/error-text'
+import type { Failure } from '../bridge/answers'
+
+/** What the work gives, as an answer. Its failure becomes a text that the page can show, after the `problem`. */
+export async function answering<Fields>(
+  work: () => Fields | Promise<Fields>,
+  problem?: string,
+): Promise<({ success: true } & Fields) | Failure> {
+  try {
+    return { success: true, ...(await work()) }
+  } catch (error) {
+    return { success: false, error: problem ? `${problem} ${errorText(error)}` : errorText(error) }
+  }
+}
