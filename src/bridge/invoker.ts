@@ -23,7 +23,7 @@ const runsLong = new Set([
   'scenario:run',
 ])
 
-export function timeoutOf(channel: string): number {
+function timeoutOf(channel: string): number {
   if (channel.startsWith('code-scan:') || channel.startsWith('ai:chat')) return minutes(35)
   if (channel.startsWith('cloud-hosting:')) return minutes(11)
   if (/dialog|select-folder|open-documents|save-document/.test(channel) || waitsForPerson.has(channel)) {

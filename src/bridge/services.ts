@@ -13,7 +13,7 @@ export interface WindowFacts {
   onBeforeQuit(callback: BeforeQuit): () => void
 }
 
-export const withSession = (sessionId: string, options?: Opaque) => ({ sessionId, ...options })
+const withSession = (sessionId: string, options?: Opaque) => ({ sessionId, ...options })
 
 const one =
   <Name extends string>(name: Name) =>

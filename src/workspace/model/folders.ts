@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember, setMember, type Tag } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { readText } from '../../openapi/navigation/read-members'
 import { getOperation, listOperations, withOperation } from '../../openapi/path-item'
 
 // A document's tags are its folders: an operation lies in those that it names, a tag's "parent" nests it, and
@@ -46,10 +47,10 @@ export function renameFolder(document: OpenApiDocument, oldName: string, newName
   const known = folderNames(document)
   if (!known.has(from)) throw new Error(`Folder "${from}" does not exist.`)
   if (known.has(to)) throw new Error(`Folder "${to}" already exists.`)
-  const renamed = (name: unknown) => (nameIn(name) === from ? to : name)
+  const renamed = (name: unknown) => (readText(name) === from ? to : name)
   const tags = mapTags(document, (tag) => {
-    const isChild = nameIn(tag.parent) === from
-    if (nameIn(tag.name) !== from) return isChild ? { ...tag, parent: to } : tag
+    const isChild = readText(tag.parent) === from
+    if (readText(tag.name) !== from) return isChild ? { ...tag, parent: to } : tag
     return { ...tag, name: to }
   })
   return mapGroups(mapFilings(tags, renamed), (names) => mapList(names, renamed))
@@ -60,9 +61,9 @@ export function deleteFolder(document: OpenApiDocument, folder: string): OpenApi
   const name = folder.trim()
   if (!folderNames(document).has(name)) throw new Error(`Folder "${name}" does not exist.`)
   const parent = findTag(document, name)?.parent
-  const kept = tagsOf(document).filter((tag) => nameIn(tag?.name) !== name)
-  const tags = kept.map((tag) => (nameIn(tag?.parent) === name ? withParent(tag, parent) : tag))
-  const isOther = (filed: unknown) => nameIn(filed) !== name
+  const kept = tagsOf(document).filter((tag) => readText(tag?.name) !== name)
+  const tags = kept.map((tag) => (readText(tag?.parent) === name ? withParent(tag, parent) : tag))
+  const isOther = (filed: unknown) => readText(filed) !== name
   const emptied = mapFilings(document, (filed) => (isOther(filed) ? filed : undefined))
   const result = Array.isArray(document.tags) ? { ...emptied, tags } : emptied
   return mapGroups(result, (names) => (names.every(isOther) ? names : names.filter(isOther)))
@@ -80,14 +81,14 @@ export function moveFolder(document: OpenApiDocument, folder: string, newParent:
     for (
       let at: string | undefined = parent;
       at && !above.has(at);
-      at = nameIn(findTag(declared, at)?.parent)
+      at = readText(findTag(declared, at)?.parent)
     ) {
       above.add(at)
     }
     if (above.has(name)) throw new Error('Cannot move a folder into its own descendant.')
   }
   return mapTags(declared, (tag) => {
-    const isMoved = nameIn(tag.name) === name && nameIn(tag.parent) !== parent
+    const isMoved = readText(tag.name) === name && readText(tag.parent) !== parent
     return isMoved ? withPlace(withParent(tag, parent), -1) : tag
   })
 }
@@ -128,7 +129,7 @@ export function listInGroups(document: OpenApiDocument, name: string, companions
     return names
   })
   const holds = (names: unknown[], wanted: string[]) =>
-    names.some((each) => wanted.includes(nameIn(each) ?? ''))
+    names.some((each) => wanted.includes(readText(each) ?? ''))
   if (lists.length === 0 || lists.some((names) => holds(names, [name]))) return document
   const chosen = lists.find((names) => holds(names, companions)) ?? lists.at(-1)
   return mapGroups(document, (names) => (names === chosen ? [...names, name] : names))
@@ -149,8 +150,8 @@ export function dragFolder(document: OpenApiDocument, drag: FolderDrag): OpenApi
 /** Gives the folders of a parent their places; those that are not listed lose theirs. */
 export const reorderFolders = (document: OpenApiDocument, parent: string | null, orderedNames: string[]) =>
   mapTags(declareTags(document), (tag) =>
-    (nameIn(tag.parent) ?? null) === (parent?.trim() || null)
-      ? withPlace(tag, orderedNames.indexOf(nameIn(tag.name)!))
+    (readText(tag.parent) ?? null) === (parent?.trim() || null)
+      ? withPlace(tag, orderedNames.indexOf(readText(tag.name)!))
       : tag,
   )
 
@@ -169,7 +170,7 @@ export function reorderOperations(
 
 function orderSiblings(document: OpenApiDocument, siblings: Sibling[] = []): OpenApiDocument {
   const place = (entry: JsonObject, index: number) => (index < 0 ? entry : withPlace(entry, index))
-  const tags = mapTags(document, (tag) => place(tag, siblings.indexOf(nameIn(tag.name)!)))
+  const tags = mapTags(document, (tag) => place(tag, siblings.indexOf(readText(tag.name)!)))
   return mapOperations(tags, ['paths'], (operation, ref) =>
     place(
       operation,
@@ -181,20 +182,17 @@ function orderSiblings(document: OpenApiDocument, siblings: Sibling[] = []): Ope
 const isSame = (one: EndpointLocation) => (other: EndpointLocation) =>
   one.path === other.path && one.method.toLowerCase() === other.method.toLowerCase()
 
-/** The navigator trims names, too. */
-const nameIn = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined
-
 const tagsOf = ({ tags }: OpenApiDocument): Tag[] => (Array.isArray(tags) ? tags : [])
 const findTag = (document: OpenApiDocument, name: string) =>
-  tagsOf(document).find((tag) => nameIn(tag?.name) === name)
+  tagsOf(document).find((tag) => readText(tag?.name) === name)
 const isDeclared = (document: OpenApiDocument, name: string) => findTag(document, name) !== undefined
 
 const filingsOf = ({ tags }: Operation): string[] =>
-  Array.isArray(tags) ? tags.flatMap((tag) => nameIn(tag) ?? []) : []
+  Array.isArray(tags) ? tags.flatMap((tag) => readText(tag) ?? []) : []
 
 /** Every folder that the navigator shows: tags may be used without an entry of their own. */
 function folderNames(document: OpenApiDocument): Set<string> {
-  const names = new Set(tagsOf(document).flatMap((tag) => nameIn(tag?.name) ?? []))
+  const names = new Set(tagsOf(document).flatMap((tag) => readText(tag?.name) ?? []))
   mapOperations(document, ['paths', 'webhooks'], (operation) => {
     for (const name of filingsOf(operation)) names.add(name)
     return operation

@@ -25,14 +25,14 @@ const isFilled = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && Object.keys(value).length > 0
 
 /** A value as block YAML, each line behind `indentation`; nothing for an empty list or object. */
-export function yamlBlock(value: unknown, indentation: string, indentSize = 2): string {
+export function yamlBlock(value: unknown, indentation: string): string {
   if (typeof value !== 'object' || value === null) return yamlScalar(value)
   const nested = (member: unknown, deeper: string) =>
-    isFilled(member) ? yamlBlock(member, indentation + deeper, indentSize) : undefined
+    isFilled(member) ? yamlBlock(member, indentation + deeper) : undefined
   if (isRecord(value)) {
     return Object.entries(value)
       .map(([key, member]) => {
-        const block = nested(member, ' '.repeat(indentSize))
+        const block = nested(member, '  ')
         return `${indentation}${yamlScalar(key)}:${block === undefined ? ` ${yamlScalar(member)}` : `\n${block}`}`
       })
       .join('\n')

@@ -258,8 +258,6 @@ const schemaOf = (...tags: TagType[]): YamlSchema => ({
     schemaOf(...tags.map((tag) => types.find((type) => type.tagName === tag.tagName) ?? tag)),
 })
 
-export const failsafeSchema = schemaOf(str, seq, map)
-
 export const coreSchema = schemaOf(str, seq, map, nullType, coreBool, coreInt, coreFloatType)
 
 /** Also knows what YAML 1.1 readers make of a text, so that what is written reads the same everywhere. */
