@@ -1,15 +1,15 @@
 import { serveAccount } from './account/serve-account'
-import { serveAiTools } from './ai-tools'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDocuments } from './documents/serve-documents'
-import { serveFolders } from './folders'
 import type { Host } from './host'
 import { serveImport } from './import/serve-import'
 import { serveProtocol } from './protocol/serve-protocol'
+import { serveAiTools } from './serve-ai-tools'
+import { serveFolders } from './serve-folders'
+import { serveWindow } from './serve-window'
 import { serveSettings } from './settings/serve-settings'
 import { serveUpdates } from './updates/serve-updates'
 import { serveVariables } from './variables/serve-variables'
-import { serveWindow } from './window'
 
 /** Every service of the host. A service registers the channels that it answers. */
 export async function serveAll(host: Host): Promise<void> {

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { uniqueName } from '../../base/unique-name'
 import { ownMember } from '../document'
 import { fragmentKeys, fragmentTo } from '../json-pointer'
 import { allowsReference } from '../references/context'
@@ -57,8 +58,7 @@ function validNames(section: unknown): Map<string, string> {
   for (const name of [...taken]) {
     if (/^[\w.-]+$/.test(name)) continue
     const base = name.replace(/[^\w.-]+/g, '_').replace(/^_|_$/g, '') || 'component'
-    let unique = base
-    for (let count = 2; taken.has(unique); count++) unique = `${base}_${count}`
+    const unique = uniqueName(base, (other) => taken.has(other))
     taken.add(unique)
     newNames.set(name, unique)
   }

@@ -31,7 +31,9 @@ function parse(text: string): OpenApiDocument {
   let document: unknown
   try {
     document = parseSpecCached(text)
-  } catch {}
+  } catch {
+    // The editor shows where the text is wrong.
+  }
   if (!isRecord(document)) throw new Error(i18n.t('spec.cannotParse'))
   return document
 }

@@ -59,16 +59,12 @@ export interface YamlLine {
   /** Without comment, trimmed. */
   text: string
   isSequence: boolean
-  /** -1 when the line is no list entry. */
-  dashColumn: number
   /** Where the content starts, behind the dash of a list entry. */
   contentIndent: number
   content: string
   key?: string
   value?: string
   hasColon: boolean
-  /** Zero-based. */
-  keyColumn: number
 }
 
 export function analyzeYamlLine(line: string): YamlLine {
@@ -87,12 +83,10 @@ export function analyzeYamlLine(line: string): YamlLine {
   return {
     text,
     isSequence,
-    dashColumn: isSequence ? indent : -1,
     contentIndent,
     content,
     key: hasColon ? unquotedKey(content.slice(0, colon)) : undefined,
     value: (hasColon && content.slice(colon + 1).trim()) || undefined,
     hasColon,
-    keyColumn: contentIndent,
   }
 }

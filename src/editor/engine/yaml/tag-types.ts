@@ -247,16 +247,9 @@ export interface YamlSchema {
   /** Untagged plain scalars take the first type that resolves them, else the string type. */
   tags: TagType[]
   defaultScalarTag: ScalarType
-  /** A copy in which these types replace those of the same tag. */
-  withTags(...types: TagType[]): YamlSchema
 }
 
-const schemaOf = (...tags: TagType[]): YamlSchema => ({
-  tags,
-  defaultScalarTag: str,
-  withTags: (...types) =>
-    schemaOf(...tags.map((tag) => types.find((type) => type.tagName === tag.tagName) ?? tag)),
-})
+const schemaOf = (...tags: TagType[]): YamlSchema => ({ tags, defaultScalarTag: str })
 
 export const coreSchema = schemaOf(str, seq, map, nullType, coreBool, coreInt, coreFloatType)
 

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { uniqueName } from '../../../base/unique-name'
 import type { Example, MediaType, RequestBody } from '../../../openapi/document'
 import { joinUrl } from '../../../openapi/server-url'
 import { isSecretName } from '../variables'
@@ -10,7 +11,6 @@ import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
 import { readPairs } from './read-address'
 import { readJson } from './read-json'
 import type { SourceBody, SourceFormField } from './source-api'
-import { uniqueName } from './unique-name'
 import type { Warnings } from './warnings'
 
 const formType = 'application/x-www-form-urlencoded'

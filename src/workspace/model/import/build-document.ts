@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../base/record'
+import { uniqueName } from '../../../base/unique-name'
 import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../../../openapi/document'
 import { isMethodToken, setOperation } from '../../../openapi/path-item'
 import { bodyOf } from './build-body'
@@ -9,7 +10,6 @@ import { groupBy } from './group-by'
 import { type Address, readAddress } from './read-address'
 import { readCredentials } from './read-credentials'
 import type { SourceApi, SourceAuth, SourceRequest } from './source-api'
-import { uniqueName } from './unique-name'
 import type { Warnings } from './warnings'
 
 /** A request on its way into the document. */

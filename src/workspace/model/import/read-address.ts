@@ -1,8 +1,8 @@
+import { uniqueName } from '../../../base/unique-name'
 import type { Server } from '../../../openapi/document'
 import { holdsSecretFormat } from './credentials'
 import { expandVariables } from './expand-variables'
 import type { SourceField } from './source-api'
-import { uniqueName } from './unique-name'
 
 export interface Address {
   /** Absent for a URL that begins with its path. */

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { serveAiTools } from './ai-tools'
+import { serveAiTools } from './serve-ai-tools'
 import { hostForTests } from './test/host-for-tests'
 
 test.each([
