@@ -210,11 +210,17 @@ test('a page that crashes starts again where it was', async () => {
   const app = await openApp()
   await app.page.evaluate(() => {
     location.hash = '/quality'
+    // Only the page that comes after the crash is without it.
+    document.documentElement.dataset.doomed = ''
   })
   const crash = await app.page.createCDPSession()
   crash.send('Page.crash').catch(() => {})
   await expect
-    .poll(() => app.page.evaluate(() => document.querySelector('#root > *') && location.hash).catch(() => ''))
+    .poll(() =>
+      app.page
+        .evaluate(() => document.querySelector(':root:not([data-doomed]) #root > *') && location.hash)
+        .catch(() => ''),
+    )
     .toBe('#/quality')
   expect(await app.page.evaluate(() => window.desktopApi!.getWindowState())).toMatchObject({
     maximized: false,
