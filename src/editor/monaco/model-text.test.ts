@@ -77,3 +77,12 @@ test('a long text is handed out once the typing rests, or as soon as someone nee
   vi.runAllTimers()
   expect(told).toHaveLength(3)
 })
+
+test('whoever types without a pause still has a long text handed out every now and then', () => {
+  const { type, told } = openModel('-'.repeat(maxAnalysedLength))
+  for (let key = 0; key < 50; key++) {
+    type(1, 'a')
+    vi.advanceTimersByTime(100)
+  }
+  expect(told).toHaveLength(2)
+})

@@ -4,7 +4,10 @@ import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
 import type { editor } from './monaco'
 
-const pause = 400
+/** Handing out a long text takes a moment, so it waits for a pause in the typing, */
+const pause = 200
+/** but never longer than this: what was not handed out is lost in a crash. */
+const longestWait = 2000
 /** Handed-out texts that may still come back from the owner. */
 const maxEchoes = 20
 
@@ -20,6 +23,7 @@ export class ModelText {
   /** The text of the model. */
   #edited = new EditedText('')
   #replacing = false
+  #heldSince = 0
   #timer: ReturnType<typeof setTimeout> | undefined
   #release: (() => void) | undefined
 
@@ -66,11 +70,14 @@ export class ModelText {
     if (this.#replacing) return
     if (this.#source !== undefined) this.#source = changeWithin(this.#source, changes)
     else for (const change of changes) this.#edited.change(change)
-    this.#release ??= holdEdit(this.flush)
+    if (!this.#release) {
+      this.#release = holdEdit(this.flush)
+      this.#heldSince = Date.now()
+    }
     if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
     else {
       clearTimeout(this.#timer)
-      this.#timer = setTimeout(this.flush, pause)
+      this.#timer = setTimeout(this.flush, Math.min(pause, this.#heldSince + longestWait - Date.now()))
     }
   }
 
