@@ -141,7 +141,10 @@ test('an address that gives no document says why', async () => {
 })
 
 test('a file that changed beside unsaved edits is settled side by side, either way', async () => {
-  const spec = (title: string) => `openapi: 3.2.0\ninfo:\n  title: ${title}\n  version: 1.0.0\npaths: {}\n`
+  // Long enough for the difference to lie out of view at first.
+  const notes = '# note\n'.repeat(50)
+  const spec = (title: string) =>
+    `${notes}openapi: 3.2.0\ninfo:\n  title: ${title}\n  version: 1.0.0\npaths: {}\n${notes}`
   const paths = ['one.yaml', 'two.yaml'].map((name) => join(home, name))
   for (const path of paths) writeFileSync(path, spec('Pets'))
   await store.call('openPaths', paths)

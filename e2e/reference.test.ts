@@ -46,6 +46,15 @@ test('a long document builds only the sections in view, and its tree follows the
   })
   await marked('Thing 59')
   expect(await sections()).toBeLessThan(10)
+
+  const place = () => page.$eval('.kre-oas-content', (region) => region.scrollTop)
+  const before = await place()
+  for (const style of ['display: none', '']) {
+    await page.$eval('.kre-oas-root', (root, value) => root.setAttribute('style', value), style)
+    await new Promise((done) => setTimeout(done, 300))
+  }
+  expect(await place()).toBe(before)
+  await marked('Thing 59')
   expect(viewer.errors).toEqual([])
 })
 

@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual'
+import { measureElement, useVirtualizer } from '@tanstack/react-virtual'
 import {
   type ReactNode,
   type Ref,
@@ -84,6 +84,11 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
     getScrollElement: () => region,
     getItemKey,
     estimateSize,
+    // Hidden, sections have no height: they keep the one they had, else a return would find another operation.
+    measureElement: (element, entry, instance) =>
+      region.clientHeight === 0
+        ? (instance.measurementsCache[instance.indexFromElement(element)]?.size ?? estimateSize())
+        : measureElement(element, entry, instance),
     overscan: 2,
     scrollMargin: top,
     scrollPaddingStart: scrollPadding,

@@ -17,6 +17,11 @@ const diffOptions: ComponentProps<typeof DiffCodeEditor>['options'] = {
   fontSize: 13,
 }
 
+/** Nobody can choose between two texts that look the same. */
+const revealFirstDiff: ComponentProps<typeof DiffCodeEditor>['onMount'] = (instance) => {
+  instance.revealFirstDiff()
+}
+
 const keepOpen = () => {}
 
 /** Another program changed a document with unsaved edits: the user has to say which of the two texts stays. */
@@ -58,11 +63,13 @@ export function FileSyncDialog() {
           <div className="kr-file-sync-diff">
             <ChunkErrorBoundary scope="file-sync-diff" loading={<DiffPlaceholder />}>
               <DiffCodeEditor
+                key={conflict.id}
                 height="100%"
                 original={own}
                 modified={conflict.value ?? ''}
                 language="yaml"
                 options={diffOptions}
+                onMount={revealFirstDiff}
               />
             </ChunkErrorBoundary>
           </div>
