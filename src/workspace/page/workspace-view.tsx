@@ -6,6 +6,7 @@ import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
@@ -19,6 +20,9 @@ import { PromoteScratchDialog } from './promote-scratch-dialog'
 import { WorkspaceBody } from './workspace-body'
 
 const TestDrawer = lazy(prefetchDebugWorkbench)
+
+const selectedTab = () =>
+  document.querySelector<HTMLElement>('.kr-debug-tabs [role="tab"][aria-selected="true"]')
 
 interface WorkspaceViewProps {
   documentId: string
@@ -72,11 +76,14 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
           documentId={documentId}
           scratchId={promotedId}
           onClose={() => setPromotedId(undefined)}
-          onPromoted={(node) => {
-            setPromotedId(undefined)
-            if (node) tabs.promoteScratch(promotedId, node)
-            else tabs.closeScratch(promotedId)
-          }}
+          onPromoted={(node) =>
+            // The button that led here has gone.
+            changeAndFocus(() => {
+              setPromotedId(undefined)
+              if (node) tabs.promoteScratch(promotedId, node)
+              else tabs.closeScratch(promotedId)
+            }, selectedTab)
+          }
         />
       )}
       <WorkspaceBody
