@@ -6,14 +6,6 @@ import '../locales/i18n'
 import { NewRequestMenu } from './new-request-menu'
 import { methodColors, protocolColors } from './protocol-colors'
 
-// The menu measures itself.
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-)
 afterEach(cleanup)
 
 test('the menu offers every protocol, also to the keyboard', async () => {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import '../../locales/i18n'
 import { useDocumentStore } from './use-document-store'
 import type { WorkspaceDocument } from './workspace-document'
@@ -10,14 +10,6 @@ import { WorkspaceDocumentSelect } from './workspace-document-select'
 const document = (id: string, closed = false) =>
   ({ id, name: `${id}.yaml`, value: '', closed }) as WorkspaceDocument
 
-// The menu measures itself.
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-)
 afterEach(cleanup)
 
 test('picks among the open documents', async () => {

@@ -2,7 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter, useLocation } from 'react-router'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AiChatHostOptions } from '../../assistant/use-ai-chat-host'
 import { fingerprint } from '../../base/fingerprint'
 import type { ChatSession } from '../../chat/chat-session'
@@ -78,6 +78,8 @@ beforeEach(async () => {
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
 })
 afterEach(cleanup)
+// What waits to be stored goes out while there is a page.
+afterAll(() => void window.dispatchEvent(new Event('pagehide')))
 
 test('a new conversation begins with a greeting, which alone is not stored', async () => {
   await open()
