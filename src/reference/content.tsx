@@ -59,7 +59,8 @@ export function Content({ ref, operations, selected, serverUrl, onReach, ...acti
     <section ref={setRegion} className="kre-oas-content" aria-label={text('API reference')} tabIndex={0}>
       <header className="kre-oas-introduction">
         <p className="kre-oas-eyebrow">
-          {text('API REFERENCE')} · {operations.length} {text('endpoints')}
+          {text('API REFERENCE')} · {operations.length}{' '}
+          {text(operations.length === 1 ? 'Endpoint' : 'endpoints')}
         </p>
         <h1 dir="auto">{title || text('API Documentation')}</h1>
         {description && <Markdown className="kre-oas-markdown" text={description} />}

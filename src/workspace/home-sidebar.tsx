@@ -14,7 +14,7 @@ export function HomeSidebar() {
   return (
     <aside className="kr-home-sidebar">
       <Link to="/">
-        <AppLogo width={25} height={25} />
+        <AppLogo />
         Korrindal
       </Link>
       <WorkModeToggle />
