@@ -65,8 +65,6 @@ export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
   )
 })
 
-export default CodeEditor
-
 function SchemaFace(props: CodeEditorProps & { mode: EditorMode }) {
   const { mode, value, onChange, schema, snippets, scriptApi, readOnly } = props
   const options = useCodeEditorOptions(props)

@@ -45,8 +45,6 @@ export const DiffCodeEditor = memo(function DiffCodeEditor(props: DiffCodeEditor
   return <DiffView key={i18n.resolvedLanguage} {...props} />
 })
 
-export default DiffCodeEditor
-
 function DiffView({
   original,
   modified,

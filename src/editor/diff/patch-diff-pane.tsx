@@ -66,8 +66,6 @@ export function PatchDiffPane({
   )
 }
 
-export default PatchDiffPane
-
 /** Two JSON texts in one layout, so that only real differences show; anything else as written. */
 function comparable(base: string, result: string) {
   const layout = [base, result].map(jsonLayout)

@@ -101,5 +101,3 @@ export const SpecDiffView = memo(function SpecDiffView({ original, modified }: S
     </div>
   )
 })
-
-export default SpecDiffView

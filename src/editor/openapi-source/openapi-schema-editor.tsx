@@ -16,5 +16,3 @@ export const OpenApiSchemaEditor = memo(function OpenApiSchemaEditor(
   }, [version])
   return <SchemaEditor {...props} language={language} schema={schema} />
 })
-
-export default OpenApiSchemaEditor
