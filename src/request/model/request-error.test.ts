@@ -101,6 +101,7 @@ test.each([
   ['ERR_SSL_TLSV13_ALERT_CERTIFICATE_REQUIRED', 'The server requires a client certificate.'],
   ['unable to verify the first certificate', 'Certificate verification failed.'],
   ['connect ECONNREFUSED 127.0.0.1:80 token=abc', 'Connection refused.'],
+  ['getaddrinfo ENOTFOUND api.example.con', 'Host not found.'],
 ])('%s is explained', (text, explanation) => {
   const [first, ...rest] = explainConnectionError(text, i18n.t).split('\n')
   expect(first).toContain(explanation)

@@ -59,6 +59,7 @@ const explanations: [(text: string) => boolean, { key: string }][] = [
     { key: 'responseError.certificateRejected' },
   ],
   [(text) => /\beconnrefused\b/i.test(text), { key: 'responseError.connectionRefused' }],
+  [(text) => /\b(?:enotfound|eai_again)\b/i.test(text), { key: 'responseError.hostNotFound' }],
 ]
 
 /** The text of a failed connection, fit to be shown, after a sentence in plain words where the cause is known. */
