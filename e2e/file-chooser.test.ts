@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openApp } from './app'
@@ -45,5 +45,13 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   await keyboard.press('Enter')
   expect((await saved).document?.path).toBe(join(folder, 'old.yaml'))
   expect(readFileSync(join(folder, 'old.yaml'), 'utf8')).toBe('new')
+
+  // Where it was last is gone, so it begins anew.
+  renameSync(folder, join(app.home, 'moved'))
+  const left = page.evaluate(async () => (await window.workspaceApi!.openDocuments()).documents)
+  await page.waitForSelector('.kr-file-chooser-places [aria-current]')
+  expect(await page.$('.kr-file-chooser [role="alert"]')).toBeNull()
+  await keyboard.press('Escape')
+  await left
   await app.quit()
 })

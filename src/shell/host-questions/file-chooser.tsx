@@ -53,17 +53,22 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     },
     [],
   )
+  /** Shows the first of these folders that can be read; undefined is where the host begins. */
   const open = useCallback(
-    async (path?: string) => {
+    async (...folders: (string | undefined)[]) => {
       const mine = ++visit.current
-      const answer = await window.shellApi!.listFolder(path)
-      if (mine === visit.current) show(answer)
+      for (const [index, folder] of folders.entries()) {
+        const answer = await window.shellApi!.listFolder(folder)
+        if (mine !== visit.current) return
+        if (answer.success || index === folders.length - 1) return show(answer)
+      }
     },
     [show],
   )
 
   useEffect(() => {
-    void open(question.folder ?? localStorage.getItem(lastFolderKey) ?? undefined)
+    // The folder of last time may have gone since.
+    void open(question.folder ?? localStorage.getItem(lastFolderKey) ?? undefined, undefined)
   }, [open, question.folder])
 
   const entries = listing
