@@ -30,7 +30,7 @@ const activeDocument = async () => {
 }
 
 async function paste(page: Page, text: string) {
-  const field = await page.waitForSelector('textarea.kr-import-text')
+  const field = await page.waitForSelector('textarea.kr-import-text:focus')
   await field!.evaluate((element, pasted) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text', pasted)

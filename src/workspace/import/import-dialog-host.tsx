@@ -25,10 +25,11 @@ export function ImportDialogHost() {
   const [url, setUrl] = useState('')
   const download = useRef<AbortController>(null)
   const body = useRef<HTMLDivElement>(null)
+  const field = () => body.current?.querySelector<HTMLElement>('textarea, input[type="url"]') ?? null
   useLayoutEffect(() => {
     // What is switched off meanwhile loses the focus.
     if (isBusy || document.activeElement !== document.body) return
-    body.current?.querySelector<HTMLElement>('textarea, input[type="url"]')?.focus()
+    field()?.focus()
   }, [isBusy])
 
   const show = (next: 'sources' | 'url') => {
@@ -114,6 +115,8 @@ export function ImportDialogHost() {
     <Modal
       open={mode !== 'closed'}
       onClose={close}
+      // Whoever has copied something pastes it at once.
+      initialFocusEl={field}
       title={t(mode === 'url' ? 'shortcuts.actions.file.openFromUrl' : 'workspace.importWelcomeTitle')}
     >
       <div ref={body} className="kr-import-dialog" aria-busy={isBusy}>
