@@ -32,6 +32,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
 
   return (
     <PreviewPane
+      documentId={documentId}
       viewMode={preview.viewMode}
       onViewModeChange={preview.setViewMode}
       onClosePreview={() => preview.setContextOpen(false)}
