@@ -116,3 +116,44 @@ test('tools stay as they were left, and the bottom panel while documents change'
   expect(await panel!.evaluate((element) => element.checkVisibility())).toBe(true)
   await quit()
 })
+
+test('a document is found as it was left: its operation, its text and the undo steps', async () => {
+  const { page, quit } = await openWorkspace()
+  const documents = await documentStoreOf(page)
+  const paths = Array.from({ length: 30 }, (_, index) => `  /${index}: {get: {summary: Thing ${index}}}\n`)
+  for (const name of ['a', 'b']) {
+    const text = `openapi: 3.2.0\ninfo: {title: ${name}, version: "1"}\npaths:\n${paths.join('')}`
+    await documents.call('importText', `${name}.yaml`, text)
+  }
+  const show = async (name: string) => {
+    await click(page, `${name}.yaml •`)
+    await page.waitForFunction(
+      (start) => document.querySelector('.kr-title-bar')?.textContent?.startsWith(start),
+      {},
+      name,
+    )
+  }
+  const atThing20 = () =>
+    page.waitForSelector('[role="treeitem"][aria-selected="true"][aria-label$="Thing 20"]')
+  const section = await page.waitForSelector('[data-op-section="get:/20"]')
+  await section!.evaluate((element) => element.scrollIntoView())
+  await atThing20()
+  await show('a')
+  await page.waitForSelector('.kre-oas-content ::-p-text(Thing 0)')
+  await show('b')
+  await atThing20()
+
+  await click(page, 'YAML')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.type('typed')
+  const text = async () => (await documents.state()).documents.find(({ name }) => name === 'b.yaml')!.value
+  await expect.poll(text).toContain('typed')
+  await show('a')
+  await show('b')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('z')
+  await page.keyboard.up('Control')
+  await expect.poll(text).not.toContain('typed')
+  await quit()
+})

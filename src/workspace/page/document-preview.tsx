@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiChatHost } from '../../assistant/use-ai-chat-host'
 import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
@@ -13,12 +13,16 @@ interface DocumentPreviewProps {
   host: AiChatHost
 }
 
+/** The operations at which the documents of this session were left. */
+const readUpTo = new Map<string, string>()
+
 /** The active document as documentation and as text, or what the assistant wants to show of it. */
 export function DocumentPreview({ documentId, preview, host }: DocumentPreviewProps) {
   const { t } = useTranslation()
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
   const previewSpec = useMemo(() => document && normalizeForPreview(document), [document])
+  const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
 
   const closeProposal = () => preview.setProposalPreview(null)
@@ -39,6 +43,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
       hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
       isLoading={isReading}
       previewSpec={previewSpec}
+      firstOperationId={firstOperationId}
       yamlValue={text}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
       errorMessage={documentError ?? (isBroken ? t('spec.cannotParse') : null)}
@@ -66,7 +71,10 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
           actionsDisabled: host.chatLoading,
         }
       }
-      onOperationChange={preview.setShownOp}
+      onOperationChange={(operation) => {
+        readUpTo.set(documentId, operation.id)
+        preview.setShownOp(operation)
+      }}
       onSwitchToYaml={() => preview.setViewMode('yaml')}
       previewRef={preview.previewRef}
     />

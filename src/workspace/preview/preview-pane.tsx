@@ -44,6 +44,8 @@ export interface PreviewPaneProps {
   isLoading?: boolean
   /** What the reference viewer shows. */
   previewSpec: unknown
+  /** Where its reader begins. */
+  firstOperationId?: string
   yamlValue: string
   onYamlChange: (text: string) => void
   errorMessage?: string | null
@@ -65,7 +67,7 @@ export const defaultViewerOptions: SpecleafProps['header'] = {
   title: '',
 }
 
-type OperationActions = Pick<SpecleafProps, 'onEditOperation' | 'editOperationLabel'>
+type DocumentProps = Pick<SpecleafProps, 'defaultOperationId' | 'onEditOperation' | 'editOperationLabel'>
 
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
@@ -77,10 +79,10 @@ export function PreviewPane(props: PreviewPaneProps) {
   const isVisual = viewMode === 'visual'
   const isJson = /^\s*\{/.test(props.yamlValue)
 
-  const viewer = (scope: string, input: unknown, actions?: OperationActions) => (
+  const viewer = (scope: string, input: unknown, own?: DocumentProps) => (
     <ChunkErrorBoundary scope={scope} loading={<DocumentPlaceholder />}>
       <LocalizedSpecleaf
-        {...actions}
+        {...own}
         ref={props.previewRef}
         className="kr-preview-document"
         input={input}
@@ -107,6 +109,7 @@ export function PreviewPane(props: PreviewPaneProps) {
     }
     if (props.hasSelectedPath) {
       return viewer('preview-doc', props.previewSpec, {
+        defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
       })
