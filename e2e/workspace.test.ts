@@ -224,6 +224,24 @@ test('whoever uses no pointer designs an API as well', async () => {
   await quit()
 })
 
+test("a quick request joins a document on the document's own server", async () => {
+  const { page, quit } = await openApp()
+  const documents = await documentStoreOf(page)
+  await documents.call(
+    'importText',
+    'shop.yaml',
+    written.replace('http://localhost:8080', 'https://shop.test/v1'),
+  )
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await addRequest(page, ['Sell a pet', 'post', '/sales', 'Sales'])
+  const text = async () => (await documents.state()).documents[0]!.value
+  await expect.poll(text).toContain('Sell a pet')
+  expect(await text()).not.toContain('localhost')
+  await quit()
+})
+
 test('a restart brings back the tool, its tabs and the way the document was shown', async () => {
   const first = await openApp()
   writeFileSync(join(first.home, 'shop.yaml'), written)

@@ -5,6 +5,7 @@ import { getOperation, isMethodToken } from '../../openapi/path-item'
 import { writeDebugDraft } from '../../request/debug-drafts'
 import { getLiveRequest } from '../../request/live-requests'
 import { addOperationToDocument } from '../../request/model/add-operation'
+import { requestProtocols } from '../../request/model/request-protocols'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
@@ -37,6 +38,12 @@ export function PromoteScratchDialog({
   const session = getLiveRequest(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
   const suggested = suggestOperationPath(scratch, session?.servers.find(({ id }) => id === serverId)?.url)
+  const servers = Array.isArray(document.servers) ? document.servers.filter(isRecord) : []
+  // A request that still has the address it was born with means the document's own server.
+  const ownUrl = scratch.request.url === requestProtocols[scratch.protocol].url && servers[0]?.url
+  if (suggested.serverUrl && typeof ownUrl === 'string' && URL.canParse(ownUrl)) {
+    suggested.serverUrl = ownUrl
+  }
 
   const add = (target: OpenApiDocument, choice: OperationChoice) => {
     const operation = operationFor(scratch, { serverUrl: suggested.serverUrl, ...choice })
@@ -64,7 +71,7 @@ export function PromoteScratchDialog({
       onClose={onClose}
       onConfirm={confirm}
       tags={Array.isArray(document.tags) ? document.tags : []}
-      servers={Array.isArray(document.servers) ? document.servers.filter(isRecord) : []}
+      servers={servers}
       initialPath={suggested.path}
       initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
       initialTitle={scratch.title}
