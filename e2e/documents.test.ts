@@ -176,3 +176,24 @@ test('documents that can not be read say why, and the others open', async () => 
   expect(readFileSync(first.path('latin.yaml'))).toEqual(latin)
   await app.quit()
 })
+
+test('an editor goes on suggesting after a comparison beside it was closed', async () => {
+  const { app, store, ids, path } = await start({ 'pets.yaml': spec('Pets') })
+  const { page } = app
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await page.locator('::-p-aria([name="YAML"])').click()
+  await page.waitForSelector('.monaco-editor .view-line')
+  await store.call('update', ids['pets.yaml']!, spec('Dogs'))
+  writeFileSync(path('pets.yaml'), spec('Cats'))
+  await page.waitForSelector('.kr-file-sync-diff .monaco-diff-editor .view-line')
+  await page.locator('::-p-aria([name="Keep my edits"])').click()
+  await page.waitForSelector('.kr-file-sync-diff', { hidden: true })
+
+  await page.locator('.monaco-editor .view-line ::-p-text(version)').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.suggest-widget.visible ::-p-text(description)')
+  await app.quit()
+})

@@ -93,6 +93,9 @@ function DiffView({
       created.dispose()
       models.original.dispose()
       models.modified.dispose()
+      // The newest editor serves the hovers of all, and a comparison takes that service along: the next suggestion
+      // in another editor would fail. An editor of its own has one that stays.
+      editor.create(document.createElement('div')).dispose()
     }
   }, [])
 
