@@ -32,7 +32,7 @@ export function responsesOf(group: readonly PlacedRequest[]): Record<string, Res
 
 /** Set by whatever server and network an answer comes through, described elsewhere, or about one visitor alone. */
 const serverHeaders =
-  /^(?:content-(?:type|length|encoding|security-policy.*)|date|server|connection|keep-alive|transfer-encoding|trailer|vary|via|age|alt-svc|nel|report-to|set-cookie|strict-transport-security|referrer-policy|(?:access-control|cf|x-amz-cf|x-served|x-cache|x-powered|x-content-type|x-frame|x-xss)(?:-.+)?)$/i
+  /^(?:content-(?:type|length|encoding|security-policy.*)|date|server|connection|keep-alive|transfer-encoding|trailer|vary|via|age|alt-svc|nel|report-to|(?:set-)?cookie|strict-transport-security|referrer-policy|(?:access-control|cf|x-amz-cf|x-served|x-cache|x-powered|x-content-type|x-frame|x-xss)(?:-.+)?)$/i
 
 function headersOf(responses: readonly SourceResponse[]): Response['headers'] {
   const found = responses

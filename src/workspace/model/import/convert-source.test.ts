@@ -70,7 +70,7 @@ test('other writers leave out, or write as texts, what Postman writes as objects
       schema: 'https://schema.getpostman.com/json/collection/v2.0.0/',
     },
     auth: { type: 'basic', basic: { username: 'me', password: 's3cret' } },
-    variable: null,
+    variable: [{ key: 'piece', value: '/v1/{{tenant}}/' }],
     item: [
       { name: 'Text', request: 'localhost:3000/a?b' },
       {
@@ -87,14 +87,20 @@ test('other writers leave out, or write as texts, what Postman writes as objects
         name: 'Bad',
         request: { method: 'no method', url: 'http://localhost:3000/a', body: { mode: 'new' } },
       },
+      {
+        name: 'Typing errors',
+        request: { url: 'http://localhost:3000/{{piece}}/{{id}/{{' },
+        response: [{ name: 'Gone', code: '404' }],
+      },
       { name: 'Empty folder', item: [] },
       null,
     ],
   }
   const { document, requestCount, warnings } = convertSource('postman', JSON.stringify(collection))
   await writeOpenApi32(document, '')
-  expect(requestCount).toBe(4)
-  expect(Object.keys(document.paths!)).toEqual(['/a', '/x/y', '/'])
+  expect(requestCount).toBe(5)
+  expect(Object.keys(document.paths!)).toEqual(['/a', '/x/y', '/', '/v1/{tenant}/%7B{id}/%7B%7B'])
+  expect(document.paths!['/v1/{tenant}/%7B{id}/%7B%7B']!.get!.responses).toHaveProperty('404')
   expect(document).toMatchObject({
     info: { version: '2.0.0' },
     servers: [{ url: 'http://localhost:3000' }],

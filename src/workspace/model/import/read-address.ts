@@ -63,8 +63,8 @@ function serverAt(url: string): Server {
 
 const uniqueId = /^(?:[\da-f]{24}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i
 
-/** ":id", "<id>", "{{id}}" and "{id}" */
-const templates = /^:([\w-]+)|^<([\w -]+)>$|\{\{([^{}]+)\}\}|\{([^{}]+)\}/g
+/** ":id", "<id>", "{{id}}" and "{id}", or a brace that belongs to none of them */
+const templates = /^:([\w-]+)|^<([\w -]+)>$|\{\{([^{}]+)\}\}|\{([^{}]+)\}|[{}]/g
 
 function readPath(
   text: string,
@@ -78,24 +78,32 @@ function readPath(
     pathValues.push({ ...given.find((field) => field.name === wanted), name, value })
     return `{${name}}`
   }
-  const segments = text.split('/').map((segment, index, all) => {
-    if (holdsSecretFormat(segment)) return add('token')
-    // What follows a plural names one of many.
-    if (uniqueId.test(segment) || (/^\d+$/.test(segment) && /[a-z]s$/i.test(all[index - 1] ?? ''))) {
-      return add('id', segment)
-    }
-    const template = segment.replace(templates, (_, ...names: (string | undefined)[]) => {
-      const name = names.slice(0, 4).find(Boolean)!.trim()
-      const value = given.find((field) => field.name === name)?.value ?? variables.get(name)
-      // It stands for a piece of the path.
-      if (value?.includes('/')) return expandVariables(value, variables).replace(/^\/|\/$/g, '')
-      return add(name, value)
+  const segments = withPieces(text, variables)
+    .split('/')
+    .map((segment, index, all) => {
+      if (holdsSecretFormat(segment)) return add('token')
+      // What follows a plural names one of many.
+      if (uniqueId.test(segment) || (/^\d+$/.test(segment) && /[a-z]s$/i.test(all[index - 1] ?? ''))) {
+        return add('id', segment)
+      }
+      const template = segment.replace(templates, (match, ...names: (string | undefined)[]) => {
+        const name = names.slice(0, 4).find(Boolean)?.trim()
+        if (name === undefined) return encodeURIComponent(match)
+        return add(name, given.find((field) => field.name === name)?.value ?? variables.get(name))
+      })
+      return template.replace(/[\s?#]/g, encodeURIComponent)
     })
-    return template.replace(/\s/g, encodeURIComponent)
-  })
   const path = segments.join('/')
   return { path: path.startsWith('/') ? path : `/${path}`, pathValues }
 }
+
+/** A variable with a slash stands for a piece of the path, which may hold others. */
+const withPieces = (path: string, variables: ReadonlyMap<string, string>): string =>
+  path.replace(/\{\{([^{}]+)\}\}/g, (reference, name: string) =>
+    variables.get(name.trim())?.includes('/')
+      ? expandVariables(reference, variables).replace(/^\/|\/$/g, '')
+      : reference,
+  )
 
 /** The pairs of a query or of a form in its text form. */
 export const readPairs = (text: string): SourceField[] =>

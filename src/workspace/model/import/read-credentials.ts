@@ -49,7 +49,8 @@ export function readCredentials(
       if (!disabled && !/^proxy-/i.test(name)) prove(authorizationOf(value))
     } else if (/^cookie$/i.test(name)) {
       for (const pair of value.split(';')) {
-        const cookie = pair.split('=')[0]!.trim()
+        // Without a name it is all value.
+        const cookie = /^\s*([^=]*?)\s*=/.exec(pair)?.[1]
         if (cookie && !disabled) add('cookie', { name: cookie, value: '' })
       }
     } else add('header', field)

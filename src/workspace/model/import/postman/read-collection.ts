@@ -111,9 +111,10 @@ function readItem(
 }
 
 function readResponse(response: JsonObject): SourceResponse {
+  const status = Number(response.code)
   return {
     name: textOf(response.name) || textOf(response.status),
-    ...(typeof response.code === 'number' && { status: response.code }),
+    ...(Number.isInteger(status) && { status }),
     headers: fieldsOf(response.header),
     text: textOf(response.body),
   }
