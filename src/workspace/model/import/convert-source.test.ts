@@ -100,10 +100,10 @@ test('other writers leave out, or write as texts, what Postman writes as objects
   await writeOpenApi32(document, '')
   expect(requestCount).toBe(5)
   expect(Object.keys(document.paths!)).toEqual(['/a', '/x/y', '/', '/v1/{tenant}/%7B{id}/%7B%7B'])
-  expect(document.paths!['/v1/{tenant}/%7B{id}/%7B%7B']!.get!.responses).toHaveProperty('404')
   expect(document).toMatchObject({
     info: { version: '2.0.0' },
     servers: [{ url: 'http://localhost:3000' }],
+    paths: { '/v1/{tenant}/%7B{id}/%7B%7B': { get: { responses: { 404: { description: 'Gone' } } } } },
     components: { securitySchemes: { basicAuth: { type: 'http', scheme: 'basic' } } },
   })
   expect(warnings).toEqual(
