@@ -2,6 +2,7 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
+    globalSetup: 'scripts/temporary-folder-for-tests.mjs',
     projects: [
       {
         test: {
