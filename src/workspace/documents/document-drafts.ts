@@ -29,8 +29,8 @@ export interface DraftOptions {
   onWritten(success: boolean): void
 }
 
-/** A crash takes no more than this of the typing. */
-const paceMs = 350
+/** With the time that writing a long text takes, a crash costs less than half a second of typing. */
+const paceMs = 250
 /** A longer text is stored while it is only shown, so that the first key has little to write. */
 const longText = 500_000
 /** Pieces in one batch: a long text goes in portions, so that neither typing nor other documents wait for it. */
