@@ -79,14 +79,19 @@ export async function openApp({
     home,
     output: () => output,
     async quit() {
+      const { pid } = await processOf(home)
       await page.evaluate(() => void window.desktopApi?.close()).catch(() => {})
-      return exited
+      const code = await exited
+      // The browser still tidies its profile.
+      if (pid) await endOf(pid)
+      return code
     },
     async kill() {
       const { pid } = await processOf(home)
       child.kill('SIGKILL')
       if (pid) kill(pid)
       await exited
+      if (pid) await endOf(pid)
       await browser.disconnect()
     },
   }
@@ -123,6 +128,19 @@ export async function processOf(home: string): Promise<{ pid?: number }> {
   const { readlink } = await import('node:fs/promises')
   const lock = await readlink(join(home, 'window', 'SingletonLock')).catch(() => '')
   return { pid: Number(lock.split('-').at(-1)) || undefined }
+}
+
+async function endOf(pid: number): Promise<void> {
+  const isRunning = () => {
+    try {
+      return process.kill(pid, 0)
+    } catch {
+      return false
+    }
+  }
+  for (let attempt = 0; isRunning() && attempt < 100; attempt++) {
+    await new Promise((done) => setTimeout(done, 50))
+  }
 }
 
 export function kill(pid: number): void {

@@ -66,18 +66,20 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
     await documents.call('importText', `service-${number}.yaml`, `openapi: 3.2.0\ninfo: {title: ${number}}\n`)
   }
   const focused = () => page.evaluate(() => document.activeElement?.textContent)
+  const menuIsReady = () => page.waitForFunction(() => document.activeElement?.role === 'menu')
   const names = async () => (await documents.state()).documents.map(({ name }) => name)
 
   await page.waitForFunction(() => document.querySelector('.kr-list-main[tabindex="0"]')?.checkVisibility())
   await page.focus('.kr-list-main[tabindex="0"]')
   expect(await focused()).toBe('service-60.yaml •')
-  await press(page, 'Home', 'Enter')
-  expect(await focused()).toBe('service-1.yaml •')
+  await press(page, 'Home')
+  await expect.poll(focused).toBe('service-1.yaml •')
+  await press(page, 'Enter')
   expect(await page.$$eval('.kr-document-rows li', (rows) => rows.length)).toBeLessThan(40)
 
   // The menu of a row: rename, then remove.
   await press(page, 'Tab', 'Tab', 'Enter')
-  await page.waitForSelector('[role="menu"]')
+  await menuIsReady()
   await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Document name')
   await page.keyboard.type('Orders')
@@ -85,7 +87,7 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Actions for Orders')
   expect((await names())[0]).toBe('Orders')
   await press(page, 'Enter')
-  await page.waitForSelector('[role="menu"]')
+  await menuIsReady()
   await press(page, 'End', 'Enter')
   await page.waitForFunction(() => document.activeElement?.textContent === 'Cancel')
   await press(page, 'Tab', 'Enter')
