@@ -80,7 +80,7 @@ test('a long text is handed out once the typing rests, or as soon as someone nee
 
 test('whoever types without a pause still has a long text handed out every now and then', () => {
   const { type, told } = openModel('-'.repeat(maxAnalysedLength))
-  for (let key = 0; key < 50; key++) {
+  for (let key = 0; key < 120; key++) {
     type(1, 'a')
     vi.advanceTimersByTime(100)
   }

@@ -7,7 +7,7 @@ import type { editor } from './monaco'
 /** Handing out a long text takes a moment, so it waits for a pause in the typing, */
 const pause = 200
 /** but never longer than this: what was not handed out is lost in a crash. */
-const longestWait = 2000
+const longestWait = 5000
 /** Handed-out texts that may still come back from the owner. */
 const maxEchoes = 20
 
