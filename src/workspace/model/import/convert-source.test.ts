@@ -89,7 +89,10 @@ test('other writers leave out, or write as texts, what Postman writes as objects
       },
       {
         name: 'Typing errors',
-        request: { url: 'http://localhost:3000/{{piece}}/{{id}/{{' },
+        request: {
+          url: 'http://localhost:3000/{{piece}}/{{id}/{{',
+          header: [{ key: 'Cookie', value: 'theme=dark; 5f2b' }],
+        },
         response: [{ name: 'Gone', code: '404' }],
       },
       { name: 'Empty folder', item: [] },
@@ -103,7 +106,14 @@ test('other writers leave out, or write as texts, what Postman writes as objects
   expect(document).toMatchObject({
     info: { version: '2.0.0' },
     servers: [{ url: 'http://localhost:3000' }],
-    paths: { '/v1/{tenant}/%7B{id}/%7B%7B': { get: { responses: { 404: { description: 'Gone' } } } } },
+    paths: {
+      '/v1/{tenant}/%7B{id}/%7B%7B': {
+        get: {
+          parameters: [{ name: 'tenant' }, { name: 'id' }, { name: 'theme' }],
+          responses: { 404: { description: 'Gone' } },
+        },
+      },
+    },
     components: { securitySchemes: { basicAuth: { type: 'http', scheme: 'basic' } } },
   })
   expect(warnings).toEqual(
