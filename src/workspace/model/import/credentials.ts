@@ -61,7 +61,7 @@ export const openMarkup = (text: string): string =>
         isSecretName(name) && !isReference(value) ? tag + removed : all,
       )
       .replace(
-        /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)/g,
+        /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)/gi,
         (all, name: string, sign: string, value: string) =>
           isSecretName(name) && !value.includes('{{') ? `${name}${sign}${removed}` : all,
       ),
