@@ -49,9 +49,11 @@ export async function openApp({
   const portFile = join(home, 'window', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
 
+  // A test that fails, or is ended itself, closes this input; without it the window would stay for ever.
+  const endWithTest = `process.stdin.once('end', () => process.kill(process.pid, 'SIGTERM')).resume().unref()`
   const child = spawn(
     process.execPath,
-    ['-e', `import('${join(program, 'host/main.js')}').then(({ start }) => start())`],
+    ['-e', `${endWithTest}; import('${join(program, 'host/main.js')}').then(({ start }) => start())`],
     {
       env: {
         ...process.env,
@@ -60,7 +62,7 @@ export async function openApp({
         KORRINDAL_BROWSER: browserPath,
         ...env,
       },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['pipe', 'pipe', 'pipe'],
     },
   )
   let output = ''
@@ -130,15 +132,17 @@ export async function processOf(home: string): Promise<{ pid?: number }> {
   return { pid: Number(lock.split('-').at(-1)) || undefined }
 }
 
-async function endOf(pid: number): Promise<void> {
-  const isRunning = () => {
-    try {
-      return process.kill(pid, 0)
-    } catch {
-      return false
-    }
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
+  } catch {
+    return false
   }
-  for (let attempt = 0; isRunning() && attempt < 100; attempt++) {
+}
+
+async function endOf(pid: number): Promise<void> {
+  for (let attempt = 0; isAlive(pid) && attempt < 100; attempt++) {
     await new Promise((done) => setTimeout(done, 50))
   }
 }

@@ -4,16 +4,7 @@ import { createServer, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type App, kill, openApp, processOf, temporaryHome } from './app'
-
-const isAlive = (pid: number) => {
-  try {
-    process.kill(pid, 0)
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
-  } catch {
-    return false
-  }
-}
+import { type App, isAlive, kill, openApp, processOf, temporaryHome } from './app'
 
 /** The port behind the window's constant address, as its command line tells it. */
 const portOf = async ({ home }: App) => {
