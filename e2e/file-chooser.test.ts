@@ -55,3 +55,14 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   await left
   await app.quit()
 })
+
+test('a question that comes before the first screen stands is shown with it', async () => {
+  const app = await openApp()
+  const { page } = app
+  await page.evaluateOnNewDocument(() => {
+    document.addEventListener('DOMContentLoaded', () => void window.workspaceApi!.openDocuments())
+  })
+  await page.reload()
+  await page.waitForSelector('[role="listbox"]')
+  await app.quit()
+})

@@ -29,8 +29,6 @@ export interface Events {
   'code-scan:progress': { phase: string; detail?: string }
   /** A question that the page shows to the user in the application's own look. */
   'shell:ask': ShellQuestion
-  /** Takes back a question that no longer needs an answer. */
-  'shell:withdraw': { id: string }
   /** Asks a window to write what is pending; it answers with "chat-sessions:flushed" and the same token. */
   'chat-sessions:prepare-quit': { token: string }
 }

@@ -311,7 +311,6 @@ export function createServices(line: Line, window: WindowFacts) {
     /** Questions of the host that the page shows: file choosers and confirmations. */
     shellApi: {
       onAsk: subscriber('shell:ask'),
-      onWithdraw: subscriber('shell:withdraw'),
       answer: invoker('shell:answer', (questionId: string, paths: string[] | null) => ({
         id: questionId,
         paths,

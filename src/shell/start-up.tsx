@@ -7,6 +7,7 @@ import { flushDocumentStorage } from '../workspace/documents/document-storage'
 import { bootstrapWorkspace } from '../workspace/documents/use-document-store'
 import { flushEnvironmentStorage, useVariablesStore } from '../workspace/variables/variables-store'
 import { AppRoot } from './app-root'
+import { receiveQuestions } from './host-questions/waiting-questions'
 import { returnToLastPlace } from './last-place'
 import { fetchFirstPage, fetchNextPage } from './pages'
 
@@ -17,6 +18,7 @@ export async function startUp() {
   const root = createRoot(document.getElementById('root')!)
   root.render(<WorkspacePlaceholder />)
 
+  receiveQuestions()
   window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
   returnToLastPlace()
   const firstPage = fetchFirstPage()

@@ -1,33 +1,15 @@
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ShellQuestion } from '../../bridge/questions'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { FileChooser } from './file-chooser'
+import { answerQuestion, useWaitingQuestions } from './waiting-questions'
 
 /** Shows what the host asks of the user, one question at a time. */
 export function HostQuestions() {
-  const [questions, setQuestions] = useState<ShellQuestion[]>([])
-
-  useEffect(() => {
-    const { shellApi } = window
-    if (!shellApi) return
-    const stopAsking = shellApi.onAsk((question) => setQuestions((waiting) => [...waiting, question]))
-    const stopWithdrawing = shellApi.onWithdraw(({ id }) =>
-      setQuestions((waiting) => waiting.filter((question) => question.id !== id)),
-    )
-    return () => {
-      stopAsking()
-      stopWithdrawing()
-    }
-  }, [])
-
-  const [question] = questions
+  const [question] = useWaitingQuestions()
   if (!question) return null
-  const answer = (paths: string[] | null) => {
-    setQuestions((waiting) => waiting.slice(1))
-    void window.shellApi?.answer(question.id, paths)
-  }
+  const answer = (paths: string[] | null) => answerQuestion(question.id, paths)
   return question.kind === 'confirm' ? (
     <Confirmation key={question.id} question={question} onAnswer={answer} />
   ) : (
