@@ -1,16 +1,15 @@
-import { FilePlus2, FolderCode, Import, Plus, Settings } from 'lucide-react'
+import { FilePlus2, FolderCode, Import, Plus } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
 import { useCodeScanDialogOpenStore } from '../../codescan/code-scan-dialog-store'
-import { AccountMenu } from '../../platform/account/account-menu'
 import { AppLogo } from '../../ui-kit/app-logo'
-import { Button } from '../../ui-kit/button'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useDocumentStore } from '../documents/use-document-store'
 import { workspaceHost } from '../documents/workspace-host'
+import { SidebarFoot } from '../sidebar-foot'
 import { WorkModeToggle } from '../work-mode-toggle'
 import { DocumentRail } from './document-rail'
 import { DocumentRows } from './document-rows'
@@ -103,18 +102,7 @@ export function FileList({
         <DocumentRows documentIds={documentIds} openMenu={openMenu} />
       )}
       {menu}
-      <footer>
-        <Button
-          variant="ghost"
-          leadingIcon={<Settings />}
-          aria-label={t('shell.sidebar.settingsHint')}
-          title={t('shell.sidebar.settingsHint')}
-          onClick={onSettings}
-        >
-          {!collapsed && t('shell.sidebar.settingsHint')}
-        </Button>
-        <AccountMenu />
-      </footer>
+      <SidebarFoot collapsed={collapsed} onSettings={onSettings} />
     </nav>
   )
 }

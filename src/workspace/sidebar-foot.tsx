@@ -1,0 +1,31 @@
+import { Settings } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { AccountMenu } from '../platform/account/account-menu'
+import { Button } from '../ui-kit/button'
+import './sidebar-foot.css'
+
+interface SidebarFootProps {
+  /** Icons alone. */
+  collapsed?: boolean
+  onSettings?: () => void
+}
+
+/** What every sidebar ends with, at the same place on every page. */
+export function SidebarFoot({ collapsed = false, onSettings }: SidebarFootProps) {
+  const { t } = useTranslation()
+  const label = t('shell.sidebar.settingsHint')
+  return (
+    <footer className="kr-sidebar-foot">
+      <Button
+        variant="ghost"
+        leadingIcon={<Settings />}
+        aria-label={label}
+        title={label}
+        onClick={onSettings}
+      >
+        {!collapsed && label}
+      </Button>
+      <AccountMenu />
+    </footer>
+  )
+}
