@@ -1,9 +1,9 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createDocumentDrafts } from '../src/documents/document-drafts'
+import { createDocumentStore } from '../src/documents/document-store'
 import { DocumentFiles } from '../src/host/documents/document-files'
-import { createDocumentDrafts } from '../src/workspace/documents/document-drafts'
-import { createDocumentStore } from '../src/workspace/documents/document-store'
 import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'
 

@@ -1,12 +1,12 @@
 import type { RefObject } from 'react'
 import type { ChatMessage } from '../chat/chat-session'
 import type { ChatSessionState } from '../chat/use-chat-session'
+import type { TabActions } from '../debugger/tabs/use-workspace-tabs'
+import type { SpecRevisionTracker } from '../documents/active-document/spec-revision'
 import { i18n } from '../locales/i18n'
 import type { OpenApiDocument } from '../openapi/document'
 import { showErrorToast } from '../ui-kit/app-toaster'
-import type { SpecRevisionTracker } from '../workspace/active-document/spec-revision'
 import type { SpecPreview } from '../workspace/page/use-spec-preview'
-import type { TabActions } from '../workspace/tabs/use-workspace-tabs'
 import type { AppliedDiff } from './document-revisions'
 
 /** What the assistant gets of the page: the document, the conversation about it, and the views beside it. */

@@ -2,7 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, expect, test } from 'vitest'
-import { useCodeScanDialogOpenStore } from './code-scan-dialog-store'
+import { useCodeScanDialogOpenStore } from '../platform/panels/code-scan-dialog-store'
 import { useCodeScanRequest } from './use-code-scan-request'
 
 afterEach(cleanup)

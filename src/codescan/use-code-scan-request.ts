@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useSearchParams } from 'react-router'
-import { useCodeScanDialogOpenStore } from './code-scan-dialog-store'
+import { useCodeScanDialogOpenStore } from '../platform/panels/code-scan-dialog-store'
 
 /** A menu or a command line asks for the code scan with "?scan=code" in the address. */
 export function useCodeScanRequest(): void {

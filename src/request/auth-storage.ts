@@ -1,6 +1,6 @@
 import { reportPersistenceError } from '../platform/persistence-error'
-import type { AuthConfig } from './auth/auth-config'
-import { sanitizeStoredAuth } from './auth/stored-auth'
+import type { AuthConfig } from './model/auth/auth-config'
+import { sanitizeStoredAuth } from './model/auth/stored-auth'
 
 const prefix = 'korrindal.auth:'
 

@@ -10,7 +10,7 @@ let flush = async () => true
 async function open() {
   vi.resetModules()
   const { findScratchRequest, useScratchRequestStore } = await import('./scratch-request-store')
-  flush = (await import('../workspace/documents/document-storage')).flushDocumentStorage
+  flush = (await import('../documents/document-storage')).flushDocumentStorage
   const titles = (requests: ScratchRequestStore['drafts']) =>
     (requests.d1 ?? []).map(({ title }) => title).join()
   return {

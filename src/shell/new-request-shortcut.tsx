@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import { useDocumentStore } from '../documents/use-document-store'
 import { useShortcut } from '../platform/shortcuts/use-shortcut'
-import { useDocumentStore } from '../workspace/documents/use-document-store'
 
 /** Starts a new API from the pages that have no document of their own; the workspace handles the keys itself. */
 export function NewRequestShortcut() {

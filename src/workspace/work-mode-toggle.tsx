@@ -11,7 +11,7 @@ import {
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
-import { useTroubleshootStore } from './panels/troubleshoot-store'
+import { useTroubleshootStore } from '../platform/panels/troubleshoot-store'
 import { useRunningMockCount } from './running-mocks'
 import './work-mode-toggle.css'
 

@@ -1,7 +1,7 @@
 import { findTreeNode } from '../../base/tree'
+import type { NavigatorMove } from '../../documents/active-document/folder-actions'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { DropPosition } from '../../ui-kit/tree/drop-rules'
-import type { NavigatorMove } from '../../workspace/active-document/folder-actions'
 import { type ExplorerNode, folderOf, specSectionId } from './explorer-tree'
 
 const kindOf = ({ id, metadata }: ExplorerNode) => (id === specSectionId ? 'root' : metadata?.kind)

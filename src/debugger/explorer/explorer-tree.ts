@@ -1,12 +1,12 @@
 import { isRecord } from '../../base/record'
 import type { TreeMetadata, TreeNode } from '../../base/tree'
+import { navigationTreeOf } from '../../documents/active-document/active-spec'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { NavigationMetadata } from '../../openapi/navigation/node'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { getOperation } from '../../openapi/path-item'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import type { Translate } from '../../request/model/translate'
-import { navigationTreeOf } from '../../workspace/active-document/active-spec'
 
 /** That of the navigation tree, or of a quick request (kind "scratch"). */
 export interface ExplorerMetadata

@@ -1,8 +1,8 @@
 import { Braces } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { EnvironmentSelect } from '../../documents/environment/environment-select'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import { IconButton } from '../../ui-kit/icon-button'
-import { EnvironmentSelect } from '../../workspace/environment/environment-select'
-import { useVariablesStore } from '../../workspace/variables/variables-store'
 
 /** The environment that every request follows unless it says otherwise, and the way to all of them. */
 export function EnvironmentChip({ onManage }: { onManage: () => void }) {

@@ -1,8 +1,8 @@
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { useActiveSpec } from '../../workspace/active-document/active-spec'
-import type { WorkspaceTab } from '../../workspace/tabs/open-tabs'
 import { operationOf, protocolOf } from '../explorer/explorer-tree'
+import type { WorkspaceTab } from '../tabs/open-tabs'
 
 export interface TabFace {
   label: string

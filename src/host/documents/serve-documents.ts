@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { Failure } from '../../bridge/answers'
-import { newSpecSkeleton } from '../../workspace/model/new-spec-skeleton'
+import { newSpecSkeleton } from '../../openapi/edit/new-spec-skeleton'
 import type { Caller, Host } from '../host'
 import { DocumentFiles } from './document-files'
 

@@ -1,4 +1,4 @@
-import { convertSource } from '../../workspace/model/import/convert-source'
+import { convertSource } from '../../openapi/import/convert-source'
 import { answering } from '../answering'
 import type { Host } from '../host'
 

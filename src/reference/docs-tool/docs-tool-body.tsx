@@ -1,6 +1,6 @@
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import { useActiveSpec } from '../../workspace/active-document/active-spec'
-import { LocalizedSpecleaf } from '../../workspace/preview/localized-specleaf'
+import { LocalizedSpecleaf } from '../translated/localized-specleaf'
 
 /** Reads the active document as documentation. */
 export default function DocsToolBody() {

@@ -1,4 +1,4 @@
-import { isSecretVariable, type Variable } from '../../workspace/model/variables'
+import { isSecretVariable, type Variable } from './variables'
 
 /** A variable as the text fields colour, explain and complete it. */
 export interface EditorVariable {

@@ -1,7 +1,7 @@
 import { newId } from '../../base/id'
 import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
-import type { AuthConfig } from '../auth/auth-config'
+import type { AuthConfig } from './auth/auth-config'
 import type { MessageGroup } from './message-group'
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'

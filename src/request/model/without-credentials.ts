@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { isSecretName } from '../../base/secret-name'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
-import { isSecretName } from '../../workspace/model/variables'
 import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
 
 // What goes to local storage lies there in the clear. Bodies, messages and scripts are kept as they are.

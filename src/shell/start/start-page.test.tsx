@@ -3,12 +3,12 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
+import { useDocumentStore } from '../../documents/use-document-store'
+import type { WorkspaceDocument } from '../../documents/workspace-document'
 import { useQualityStore } from '../../review/quality-store'
-import { useDocumentStore } from '../../workspace/documents/use-document-store'
-import type { WorkspaceDocument } from '../../workspace/documents/workspace-document'
 import { StartPage } from './start-page'
 
-vi.mock('../../workspace/documents/use-document-store', async () => {
+vi.mock('../../documents/use-document-store', async () => {
   const { create } = await import('zustand')
   return { useDocumentStore: create(() => ({})), bootstrapWorkspace: async () => {} }
 })

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
 import { useConversationStore } from '../../chat/conversation-store'
 import { useConversationTitle } from '../../chat/conversation-titles'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { IconButton } from '../../ui-kit/icon-button'
-import { useDocumentStore } from '../documents/use-document-store'
-import { useTroubleshootStore } from '../panels/troubleshoot-store'
 import type { RowPlace } from './document-row'
 
 interface ConversationRowProps extends RowPlace {

@@ -2,8 +2,8 @@ import { ChevronRight, Ellipsis, FileText, Pin } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { IconButton } from '../../ui-kit/icon-button'
-import { useDocumentStore } from '../documents/use-document-store'
 import type { OpenRowMenu } from './use-row-menu'
 
 /** What every row of the list gets for its place. */

@@ -1,9 +1,9 @@
 import { FilePlus2, Import, Route } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { openImportDialog } from '../../documents/import/open-import-dialog'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
-import { useDocumentStore } from '../documents/use-document-store'
-import { openImportDialog } from '../import/open-import-dialog'
 
 /** What an empty workspace begins with. */
 export function NoDocument() {

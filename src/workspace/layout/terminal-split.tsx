@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
+import { layoutSplitKeys } from '../../ui-kit/layout-split-keys'
 import { TerminalPlaceholder } from '../../ui-kit/placeholders'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { type PanelSizes, usePersistedSplit } from '../../ui-kit/use-persisted-split'
 import { MainTerminalComp } from '../page/main-terminal'
-import { useBottomPanelStore } from '../panels/bottom-panel-store'
-import { layoutSplitKeys } from '../split/layout-split-keys'
 import { ResizableSplit } from './resizable-split'
 
 const { storageKey, defaultSizes } = layoutSplitKeys.terminal

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { answered, type WorkspaceHost, workspaceHost } from '../documents/workspace-host'
+import { answered, type WorkspaceHost, workspaceHost } from '../../documents/workspace-host'
 
 type State = { tone: 'muted' | 'loading' | 'ready' } | { tone: 'error'; reason: string }
 

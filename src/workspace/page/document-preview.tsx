@@ -1,9 +1,9 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiChatHost } from '../../assistant/use-ai-chat-host'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
-import { useActiveSpec } from '../active-document/active-spec'
-import { useDocumentStore } from '../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
 import type { SpecPreview } from './use-spec-preview'
 

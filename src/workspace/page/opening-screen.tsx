@@ -1,10 +1,10 @@
 import { RotateCw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { Spinner } from '../../ui-kit/spinner'
-import { useDocumentStore } from '../documents/use-document-store'
 import './opening-screen.css'
 
 /** Fills the window until the active document is there, or says why it can't be. */

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nodeTab, type WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import type { SpecleafHandle } from '../../reference'
-import { nodeTab, type WorkspaceTab } from '../tabs/open-tabs'
 import { useSpecPreview } from './use-spec-preview'
 
 const selectOperation = vi.fn((_id: string) => true)

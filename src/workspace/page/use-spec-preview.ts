@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import type { WorkspaceTab } from '../../debugger/tabs/open-tabs'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import type { SpecleafHandle } from '../../reference'
-import { useActiveSpec } from '../active-document/active-spec'
-import type { WorkspaceTab } from '../tabs/open-tabs'
 import { useViewModeStore } from './view-mode-store'
 
 /** A document that the assistant proposes. */

@@ -7,11 +7,11 @@ import type { AiChatHostOptions } from '../../assistant/use-ai-chat-host'
 import { fingerprint } from '../../base/fingerprint'
 import type { ChatSession } from '../../chat/chat-session'
 import { deleteChatSession, getCachedChatSession, storeChatSession } from '../../chat/chat-sessions'
+import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { i18nReady } from '../../platform/texts-ready'
 import type { SpecleafProps } from '../../reference'
-import { useDocumentStore } from '../documents/use-document-store'
-import { useTroubleshootStore } from '../panels/troubleshoot-store'
-import { useWorkspaceTabs } from '../tabs/use-workspace-tabs'
 import { WorkspaceBody } from './workspace-body'
 
 const assistant = vi.hoisted(() => ({
@@ -36,7 +36,7 @@ vi.mock('../../editor', () => ({
   OpenApiSchemaEditor: () => null,
   PatchDiffPane: ({ summary }: { summary: string }) => <p>Changed: {summary}</p>,
 }))
-vi.mock('../preview/localized-specleaf', () => ({
+vi.mock('../../reference/translated/localized-specleaf', () => ({
   LocalizedSpecleaf: ({ input }: SpecleafProps) => (
     <pre>{typeof input === 'string' ? input : 'The document'}</pre>
   ),

@@ -2,9 +2,9 @@
 import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { i18nReady } from '../../platform/texts-ready'
 import type { SpecleafProps } from '../../reference'
-import { useDocumentStore } from '../documents/use-document-store'
 import { PreviewPane, type PreviewPaneProps } from './preview-pane'
 
 // A page without a layout can neither show the code editor nor scroll through documentation.
@@ -12,7 +12,7 @@ vi.mock('../../editor', () => ({
   OpenApiSchemaEditor: ({ value }: { value: string }) => <pre>{value}</pre>,
   PatchDiffPane: ({ summary }: { summary: string }) => <p>Changed: {summary}</p>,
 }))
-vi.mock('./localized-specleaf', () => ({
+vi.mock('../../reference/translated/localized-specleaf', () => ({
   LocalizedSpecleaf: ({ input, onEditOperation, editOperationLabel }: SpecleafProps) => (
     <button type="button" onClick={() => onEditOperation?.({ path: '/stock', method: 'notify' } as never)}>
       {editOperationLabel ?? JSON.stringify(input)}

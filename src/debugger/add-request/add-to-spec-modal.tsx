@@ -1,0 +1,255 @@
+import { type FormEvent, useDeferredValue, useId, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import type { OpenApiDocument, Server, Tag } from '../../openapi/document'
+import { HTTP_METHODS } from '../../openapi/method'
+import type { Protocol } from '../../openapi/operation-protocol'
+import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
+import { Button } from '../../ui-kit/button'
+import { Checkbox } from '../../ui-kit/checkbox'
+import { Modal } from '../../ui-kit/modal'
+import { NativeSelect } from '../../ui-kit/native-select'
+import { Notice } from '../../ui-kit/notice'
+import { TextInput } from '../../ui-kit/text-input'
+import { FolderPicker } from './folder-picker'
+import { folderTree } from './folder-tree'
+import { isRequestPath, normalPath } from './request-path'
+import './add-to-spec-modal.css'
+
+/** Where a quick request is to stand in the document. */
+export interface OperationChoice {
+  path: string
+  /** Lower case. */
+  method: string
+  title: string
+  /** Null for the root. */
+  folder: string | null
+  newFolders?: { name: string; parent?: string }[]
+  /** Replaces what stands at the path and method. */
+  overwrite: boolean
+  serverUrl?: string
+}
+
+export interface AddToSpecModalProps {
+  open: boolean
+  onClose: () => void
+  /** The dialog shows the message of a failure and stays open. */
+  onConfirm: (choice: OperationChoice) => void | Promise<void>
+  tags: Tag[]
+  servers: Server[]
+  initialPath: string
+  initialMethod: string
+  initialTitle?: string
+  /** Offered first; without it the dialog asks for no server. */
+  serverUrl?: string
+  protocol?: Protocol
+  exists?: boolean
+  checkExists?: (path: string, method: string) => boolean
+  /** The part of the document that the choice would make. Fails with a message for the user. */
+  buildPreview?: (choice: OperationChoice) => OpenApiDocument | undefined
+}
+
+/** Asks where in the document a quick request is to stand, and shows what it will be there. */
+export function AddToSpecModal({ open, ...props }: AddToSpecModalProps) {
+  const { initialMethod, initialPath, initialTitle, serverUrl } = props
+  if (!open) return null
+  return <Dialog key={JSON.stringify([initialMethod, initialPath, initialTitle, serverUrl])} {...props} />
+}
+
+const protocolNames: Partial<Record<Protocol, string>> = {
+  websocket: 'WebSocket',
+  grpc: 'gRPC',
+  graphql: 'GraphQL',
+}
+
+function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
+  const { tags, servers, protocol = 'http', onClose } = props
+  const { t } = useTranslation()
+  const form = useId()
+  const titleField = useRef<HTMLInputElement>(null)
+  const [title, setTitle] = useState(props.initialTitle ?? '')
+  const [method, setMethod] = useState(props.initialMethod.toLowerCase())
+  const [typedPath, setTypedPath] = useState(props.initialPath)
+  const [serverUrl, setServerUrl] = useState(props.serverUrl)
+  const [folder, setFolder] = useState<string | null>(null)
+  const [newFolders, setNewFolders] = useState<{ name: string; parent?: string }[]>([])
+  const [creatingIn, setCreatingIn] = useState<string | null>()
+  const [replaces, setReplaces] = useState(false)
+  const [error, setError] = useState('')
+  const [isSaving, setIsSaving] = useState(false)
+
+  const path = normalPath(typedPath)
+  const isValid = isRequestPath(path)
+  const exists = props.exists || (props.checkExists?.(path, method) ?? false)
+  const isCreating = creatingIn !== undefined
+  const canSave = isValid && !isSaving && !isCreating && (!exists || replaces)
+  const isHttp = protocol === 'http' || protocol === 'sse'
+
+  const choice: OperationChoice = {
+    folder,
+    path,
+    method,
+    title: title.trim(),
+    overwrite: exists,
+    ...(newFolders.length > 0 && { newFolders }),
+    ...(serverUrl && { serverUrl }),
+  }
+  const folders = useMemo(() => folderTree([...tags, ...newFolders]), [tags, newFolders])
+  const taken = useMemo(
+    () => new Set([...tags, ...newFolders].map(({ name }) => name ?? '')),
+    [tags, newFolders],
+  )
+
+  /** A consent or a complaint was about the place before. */
+  const movedTo = (change: () => void) => {
+    change()
+    setReplaces(false)
+    setError('')
+  }
+  async function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!canSave) return
+    setIsSaving(true)
+    setError('')
+    try {
+      await props.onConfirm(choice)
+    } catch (reason) {
+      setError(errorText(reason) || t('addToSpec.saveFailed'))
+    }
+    setIsSaving(false)
+  }
+
+  return (
+    <Modal
+      open
+      onClose={() => !isSaving && onClose()}
+      title={t('addToSpec.title')}
+      size="lg"
+      scroll={false}
+      closeOnInteractOutside={false}
+      closeOnEscape={!isSaving && !isCreating}
+      hideClose={isSaving}
+      initialFocusEl={() => titleField.current}
+      footer={
+        <>
+          <Button disabled={isSaving} onClick={onClose}>
+            {t('addToSpec.cancel')}
+          </Button>
+          <Button type="submit" form={form} variant={exists ? 'danger' : 'primary'} disabled={!canSave}>
+            {t(`addToSpec.${isSaving ? 'saving' : exists ? 'overwrite' : 'confirm'}`)}
+          </Button>
+        </>
+      }
+    >
+      <div className="kr-add-request">
+        <form id={form} onSubmit={(event) => void submit(event)}>
+          <fieldset disabled={isSaving}>
+            <label>
+              {t('addToSpec.titleLabel')}
+              <TextInput
+                ref={titleField}
+                value={title}
+                placeholder={t('addToSpec.titlePlaceholder')}
+                onChange={(event) => setTitle(event.target.value)}
+              />
+            </label>
+            <div className="kr-add-request-place">
+              {isHttp ? (
+                <label>
+                  {t('addToSpec.method')}
+                  <NativeSelect
+                    fluid
+                    value={method}
+                    onChange={(event) => movedTo(() => setMethod(event.target.value))}
+                  >
+                    {[...new Set([...HTTP_METHODS.map((name) => name.toLowerCase()), method])].map((name) => (
+                      <option key={name} value={name}>
+                        {name.toUpperCase()}
+                      </option>
+                    ))}
+                  </NativeSelect>
+                </label>
+              ) : (
+                <label>
+                  {t('addToSpec.protocol')}
+                  <TextInput readOnly value={protocolNames[protocol] ?? protocol.toUpperCase()} />
+                </label>
+              )}
+              <label>
+                {t(isHttp ? 'addToSpec.path' : 'addToSpec.documentPath')}
+                <TextInput
+                  className="kr-add-request-path"
+                  value={typedPath}
+                  placeholder="/resource"
+                  aria-invalid={!isValid}
+                  onChange={(event) => movedTo(() => setTypedPath(event.target.value))}
+                  onBlur={() => setTypedPath(path)}
+                />
+              </label>
+            </div>
+            {!isValid && <p className="kr-add-request-problem">{t('addToSpec.invalidPath')}</p>}
+            {exists && (
+              <Notice variant="warning">
+                {t('addToSpec.existsWarning')}
+                <label className="kr-add-request-consent">
+                  <Checkbox checked={replaces} onChange={(event) => setReplaces(event.target.checked)} />
+                  {t('addToSpec.replaceConfirm')}
+                </label>
+              </Notice>
+            )}
+            {error && <Notice variant="danger">{error}</Notice>}
+            {props.serverUrl && (
+              <label>
+                {t('addToSpec.serverUrl')}
+                <NativeSelect fluid value={serverUrl} onChange={(event) => setServerUrl(event.target.value)}>
+                  {[...new Set([props.serverUrl, ...servers.map(({ url }) => url)])]
+                    .filter((url) => url)
+                    .map((url) => (
+                      <option key={url}>{url}</option>
+                    ))}
+                </NativeSelect>
+              </label>
+            )}
+            <FolderPicker
+              folders={folders}
+              selected={folder}
+              onSelect={setFolder}
+              taken={taken}
+              creatingIn={creatingIn}
+              onCreatingChange={setCreatingIn}
+              onCreate={(name, parent) => {
+                setNewFolders([...newFolders, parent ? { name, parent } : { name }])
+                setFolder(name)
+              }}
+            />
+            <p>{t('addToSpec.resultHint')}</p>
+          </fieldset>
+        </form>
+        <Preview choice={choice} build={props.buildPreview} />
+      </div>
+    </Modal>
+  )
+}
+
+interface PreviewProps {
+  choice: OperationChoice
+  build: AddToSpecModalProps['buildPreview']
+}
+
+function Preview({ choice, build }: PreviewProps) {
+  // Typing goes first.
+  const json = useDeferredValue(previewText(choice, build))
+  return <SpecDefinitionPreview json={json} path={choice.path} method={choice.method} />
+}
+
+function previewText(choice: OperationChoice, build: PreviewProps['build']): string {
+  const { path, method, title, folder } = choice
+  try {
+    const preview = build?.(choice) ?? {
+      paths: { [path]: { [method]: { summary: title, tags: folder ? [folder] : [] } } },
+    }
+    return JSON.stringify(preview, null, 2)
+  } catch (error) {
+    return errorText(error)
+  }
+}

@@ -1,0 +1,92 @@
+import { isRecord } from '../../base/record'
+import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
+import { changeDocument } from '../../documents/active-document/edit-document'
+import type { OpenApiDocument } from '../../openapi/document'
+import { listInGroups } from '../../openapi/edit/folders'
+import { tidyOperation } from '../../openapi/edit/tidy-operation'
+import type { NavigationNode } from '../../openapi/navigation/node'
+import { getOperation, isMethodToken } from '../../openapi/path-item'
+import { writeDebugDraft } from '../../request/debug-drafts'
+import { getLiveRequest } from '../../request/live-requests'
+import { addOperationToDocument } from '../../request/model/add-operation'
+import { requestProtocols } from '../../request/model/request-protocols'
+import { requestToOperation } from '../../request/model/request-to-operation'
+import type { ScratchRequest } from '../../request/model/scratch-request'
+import { suggestOperationPath } from '../../request/model/suggest-operation-path'
+import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
+
+interface PromoteScratchDialogProps {
+  documentId: string
+  /** The quick request that is to join the document. */
+  scratchId: string
+  onClose: () => void
+  /** The request is now this operation. */
+  onPromoted: (node: NavigationNode | undefined) => void
+}
+
+export function PromoteScratchDialog({
+  documentId,
+  scratchId,
+  onClose,
+  onPromoted,
+}: PromoteScratchDialogProps) {
+  const document = useActiveSpec((state) => state.document)
+  const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
+  if (!scratch || !document) return null
+
+  const session = getLiveRequest(`scratch:${scratchId}`)
+  const serverId = session?.store.getState().serverId
+  const suggested = suggestOperationPath(scratch, session?.servers.find(({ id }) => id === serverId)?.url)
+  const servers = Array.isArray(document.servers) ? document.servers.filter(isRecord) : []
+  // A request that still has the address it was born with means the document's own server.
+  const ownUrl = scratch.request.url === requestProtocols[scratch.protocol].url && servers[0]?.url
+  if (suggested.serverUrl && typeof ownUrl === 'string' && URL.canParse(ownUrl)) {
+    suggested.serverUrl = ownUrl
+  }
+
+  const add = (target: OpenApiDocument, choice: OperationChoice) => {
+    const operation = operationFor(scratch, { serverUrl: suggested.serverUrl, ...choice })
+    const added = addOperationToDocument(target, { ...choice, folder: choice.folder ?? undefined, operation })
+    const grouped = choice.folder ? listInGroups(added, choice.folder) : added
+    return { operation, added: tidyOperation(grouped, choice) }
+  }
+
+  function confirm(choice: OperationChoice) {
+    const { path, method } = choice
+    changeDocument(documentId, (current) => {
+      const { operation, added } = add(current, choice)
+      // First, while the quick request still holds everything, should the storage refuse it.
+      writeDebugDraft(documentId, path, method, operation, true)
+      return added
+    })
+    useScratchRequestStore.getState().remove(scratchId)
+    const changed = getActiveSpec().document
+    onPromoted(changed ? findOperationNode(changed, choice) : undefined)
+  }
+
+  return (
+    <AddToSpecModal
+      open
+      onClose={onClose}
+      onConfirm={confirm}
+      tags={Array.isArray(document.tags) ? document.tags : []}
+      servers={servers}
+      initialPath={suggested.path}
+      initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
+      initialTitle={scratch.title}
+      serverUrl={suggested.serverUrl}
+      protocol={scratch.protocol}
+      checkExists={(path, method) => getOperation(document.paths?.[path], method) !== undefined}
+      buildPreview={(choice) => {
+        const { servers, paths } = add(document, choice).added
+        return { servers, paths: { [choice.path]: paths![choice.path]! } }
+      }}
+    />
+  )
+}
+
+function operationFor(scratch: ScratchRequest, choice: OperationChoice) {
+  const operation = requestToOperation(scratch, choice)
+  return choice.title ? { ...operation, summary: choice.title } : operation
+}

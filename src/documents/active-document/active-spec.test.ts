@@ -1,0 +1,61 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test, vi } from 'vitest'
+import { useDocumentStore } from '../use-document-store'
+import type { WorkspaceDocument } from '../workspace-document'
+import { getActiveSpec } from './active-spec'
+
+const readers = vi.hoisted(
+  () => [] as { read: ReturnType<typeof vi.fn>; show: (document: unknown, text: string) => void }[],
+)
+vi.mock('../../platform/spec-reader', () => ({
+  openSpecReader(show: (document: unknown, text: string) => void) {
+    readers.push({ read: vi.fn(), show })
+    return { read: readers.at(-1)!.read, close: () => {} }
+  },
+}))
+afterEach(() => void vi.useRealTimers())
+
+const document = (id: string, value: string): WorkspaceDocument => ({
+  ...{ id, value, name: id, path: null, hash: null, dirty: false, closed: false },
+})
+const open = (...documents: WorkspaceDocument[]) =>
+  useDocumentStore.setState({ documents, activeId: documents[0]!.id })
+
+test('the last state that could be read stays while somebody types', () => {
+  open(document('a', 'paths: {}'))
+  expect(getActiveSpec()).toMatchObject({ documentId: 'a', document: { paths: {} }, isBroken: false })
+  useDocumentStore.getState().update('a', 'paths: {')
+  expect(getActiveSpec()).toMatchObject({ document: { paths: {} }, isBroken: true })
+  open(document('b', '['))
+  expect(getActiveSpec()).toMatchObject({ documentId: 'b', document: null, isBroken: true })
+})
+
+test('a long text is read when the typing pauses, and a late answer is dropped', () => {
+  vi.useFakeTimers()
+  const long = (title: string) => `title: ${title}\nx: ${'x'.repeat(49_152)}`
+  open(document('long', long('a')))
+  vi.advanceTimersByTime(0)
+  const { read, show } = readers.at(-1)!
+  expect(read.mock.calls).toEqual([[long('a')]])
+  show({ title: 'a' }, long('a'))
+
+  for (const title of ['b', 'c']) {
+    useDocumentStore.getState().update('long', long(title))
+    vi.advanceTimersByTime(100)
+  }
+  expect(read).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(20)
+  expect(read.mock.calls.slice(1)).toEqual([[long('c')]])
+  show({ title: 'b' }, long('b'))
+  expect(getActiveSpec()).toMatchObject({ document: { title: 'a' }, isReading: true })
+  show({ title: 'c' }, long('c'))
+  expect(getActiveSpec()).toMatchObject({ document: { title: 'c' }, isReading: false })
+})
+
+test('a long document that was open before is there at once', async () => {
+  vi.resetModules()
+  const { useDocumentStore: store } = await import('../use-document-store')
+  store.setState({ documents: [document('a', `{"title": "${'x'.repeat(49_152)}"}`)], activeId: 'a' })
+  const spec = await import('./active-spec')
+  expect(spec.getActiveSpec()).toMatchObject({ documentId: 'a', document: { title: expect.any(String) } })
+})

@@ -1,0 +1,123 @@
+import { create } from 'zustand'
+import { isRecord } from '../../base/record'
+import { walkTree } from '../../base/tree'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { buildNavigationTree } from '../../openapi/navigation/build-navigation-tree'
+import type { NavigationNode, NavigationTree } from '../../openapi/navigation/node'
+import { readJsonSpec, readSpec, recallSpec, type SpecText } from '../../openapi/parse-spec'
+import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
+import { createFrozenSelector } from '../../ui-kit/keep-alive'
+import { useDocumentStore } from '../use-document-store'
+
+/** The document on the screen as all views read it: one parse serves them all. */
+export interface ActiveSpec {
+  documentId: string | null
+  /**
+   * Read-only. While somebody types, a text is often neither JSON nor YAML: this is then its last state that was. Null
+   * before there was any.
+   */
+  document: OpenApiDocument | null
+  /** The text as it stands can't be parsed. */
+  isBroken: boolean
+  /** A newer text is being read. */
+  isReading: boolean
+}
+
+const nothing = { document: null, isBroken: false, isReading: false }
+const store = create<ActiveSpec>()(() => ({ documentId: null, ...nothing }))
+
+export const getActiveSpec = store.getState
+/** Holds still in a view that is hidden. */
+export const useActiveSpec = createFrozenSelector(store)
+
+/** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
+const longText = 49_152
+const pause = 120
+
+let followedText: string | undefined
+/** What the active document was when it could last be read. */
+let lastSpec: SpecText | undefined
+let reader: SpecReader | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Keeps the parsed document in step with the text, for as long as the page lives. */
+function follow() {
+  const { documents, activeId } = useDocumentStore.getState()
+  const { value: text = '', loaded } = documents.find(({ id }) => id === activeId) ?? {}
+  const isOther = activeId !== getActiveSpec().documentId
+  if (loaded === false || (text === followedText && !isOther)) return
+  followedText = text
+  clearTimeout(timer)
+  if (isOther) {
+    store.setState({ documentId: activeId, ...nothing })
+    reader?.close()
+    reader = undefined
+    lastSpec = undefined
+  }
+  const isShort = text.length < longText
+  const spec = isShort
+    ? tryTo(() => readSpec(text))
+    : (recallSpec(text) ?? (isOther ? readAsJson(text) : undefined))
+  if (spec || isShort) return show(spec?.document, text)
+  store.setState({ isReading: true })
+  timer = setTimeout(openReader().read, isOther ? 0 : pause, text)
+}
+
+function show(document: unknown, text: string) {
+  // A newer text is on its way, or shown already.
+  if (text !== followedText) return
+  if (!isRecord(document)) return store.setState({ isBroken: true, isReading: false })
+  lastSpec = { text, document }
+  store.setState({ document, isBroken: false, isReading: false })
+  // People look at a document before they type.
+  if (text.length >= longText && !reader) timer = setTimeout(openReader, 1000)
+}
+
+function openReader(): SpecReader {
+  reader ??= openSpecReader(show, lastSpec)
+  return reader
+}
+
+useDocumentStore.subscribe(follow)
+follow()
+
+/** Taking over a whole document from the worker would hold up the page as long. */
+function readAsJson(text: string) {
+  return tryTo(() => readJsonSpec(text))
+}
+
+function tryTo<Result>(work: () => Result): Result | undefined {
+  try {
+    return work()
+  } catch {
+    return undefined
+  }
+}
+
+/** A document's operation as the navigators know it. */
+export function findOperationNode(
+  document: OpenApiDocument,
+  { path, method }: EndpointLocation,
+): NavigationNode | undefined {
+  for (const { node } of walkTree(navigationTreeOf(document).root.children ?? [])) {
+    const { metadata } = node
+    if (
+      metadata?.kind === 'operation' &&
+      metadata.path === path &&
+      metadata.method === method.toLowerCase()
+    ) {
+      return node
+    }
+  }
+  return undefined
+}
+
+const trees = new WeakMap<object, NavigationTree>()
+
+/** The navigation tree of a parsed document, schemas included; built once for all who ask. */
+export function navigationTreeOf(document: OpenApiDocument): NavigationTree {
+  const tree = trees.get(document) ?? buildNavigationTree(document)
+  trees.set(document, tree)
+  return tree
+}

@@ -1,0 +1,73 @@
+import { errorText } from '../../base/error-text'
+import { isRecord } from '../../base/record'
+import { flushEdits } from '../../editor/pending-edits'
+import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
+import { parseSpecCached } from '../../openapi/parse-spec'
+import { replaceOperationInText } from '../../openapi/replace-operation'
+import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { updateSpecText } from '../../openapi/update-spec'
+import { moveDebugDraft } from '../../request/debug-drafts'
+import { showErrorToast } from '../../ui-kit/app-toaster'
+import { useDocumentStore } from '../use-document-store'
+
+/** Replaces a document's text by what `change` makes of the newest one. */
+export function changeText(documentId: string, change: (text: string) => string): void {
+  flushEdits()
+  const { documents, update } = useDocumentStore.getState()
+  const document = documents.find(({ id }) => id === documentId)
+  if (!document) throw new Error('Create or open an API document before applying specification changes.')
+  update(documentId, change(document.value))
+}
+
+/** Changes a document by its content; what stays the same in it keeps its text. */
+export const changeDocument = (
+  documentId: string,
+  change: (document: OpenApiDocument) => OpenApiDocument,
+): void => changeText(documentId, (text) => updateSpecText(text, change(parse(text))))
+
+function parse(text: string): OpenApiDocument {
+  let document: unknown
+  try {
+    document = parseSpecCached(text)
+  } catch {
+    // The editor shows where the text is wrong.
+  }
+  if (!isRecord(document)) throw new Error(i18n.t('spec.cannotParse'))
+  return document
+}
+
+/** For edits that nobody waits for: a failure leaves the document alone and tells the user. */
+export function tryToChange(
+  documentId: string,
+  label: string,
+  change: (document: OpenApiDocument) => OpenApiDocument,
+): boolean {
+  try {
+    changeDocument(documentId, change)
+    return true
+  } catch (error) {
+    console.warn(`[spec] ${label} failed:`, error)
+    showErrorToast(i18n.t('workspace.editFailed'), errorText(error), 'document-edit')
+    return false
+  }
+}
+
+/** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
+export async function saveOperation(
+  documentId: string,
+  source: EndpointLocation,
+  operation: Operation,
+  target?: EndpointLocation,
+): Promise<boolean> {
+  if (target) {
+    changeDocument(documentId, (document) => moveOperation(document, source, target, operation))
+    moveDebugDraft(documentId, source, target)
+  } else {
+    const { path, method } = source
+    const stored = stripDebugRequest(operation)
+    changeText(documentId, (text) => replaceOperationInText(text, path, method, stored))
+  }
+  return useDocumentStore.getState().save(documentId)
+}

@@ -1,0 +1,202 @@
+import { newId } from '../base/id'
+import type { PageDatabase } from './page-database'
+import { cutIntoPieces, type TextPiece } from './text-pieces'
+import type { WorkspaceDocument } from './workspace-document'
+
+export interface OpenDocuments {
+  documents: WorkspaceDocument[]
+  activeId: string | null
+}
+
+/** Keeps what the user has not saved, so that it survives a crash. */
+export interface DocumentDrafts {
+  restore(): Promise<OpenDocuments>
+  /** Takes note of a change and writes soon. Looks at no text, so it may follow every key. */
+  keep(open: OpenDocuments): void
+  /** Writes what is pending; false when that failed. */
+  flush(): Promise<boolean>
+  /** Writes without waiting for a batch that is under way: the page is going. */
+  leave(): void
+}
+
+export interface DraftOptions {
+  database: PageDatabase
+  /** False for a text that is on the disk anyway. */
+  needsText(document: WorkspaceDocument): boolean
+  /** Whether another page of the application uses the same database. */
+  isShared(): Promise<boolean>
+  /** Told after each attempt to write. */
+  onWritten(success: boolean): void
+}
+
+/** With the time that writing a long text takes, a crash costs less than half a second of typing. */
+const paceMs = 250
+/** A longer text is stored while it is only shown, so that the first key has little to write. */
+const longText = 500_000
+/** Pieces in one batch: a long text goes in portions, so that neither typing nor other documents wait for it. */
+const portion = 32
+
+const documentKey = (id: string) => `document/${id}`
+const pieceKey = (key: string) => `piece/${key}`
+const listKey = 'list'
+
+type StoredDocument = Omit<WorkspaceDocument, 'value'> & { pieces: TextPiece[] }
+type StoredList = { ids: string[]; activeId: string | null }
+
+const bodyMissing =
+  'Document recovery body is missing. The empty placeholder cannot be saved. Restore the file from disk or a backup.'
+
+/**
+ * Each document is an entry of its own that names the pieces of its text, so two browser tabs don't overwrite each
+ * other's documents. A page reuses and removes only pieces that no other page can be using.
+ */
+export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
+  const { database, needsText, isShared, onWritten } = options
+  /** The record last stored of each document, and the text last cut into pieces. */
+  const kept = new Map<string, { document: WorkspaceDocument; text: string; pieces: TextPiece[] }>()
+  let latest: OpenDocuments | undefined
+  /** What is not known to be on the disk. A batch that failed goes along with the next one. */
+  const changes = new Map<string, unknown>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let lastWrite = 0
+  let writing = Promise.resolve(true)
+  /** Nothing is written before the stored drafts are known: it would take their places. */
+  let isRead = false
+
+  function collectChanges({ documents, activeId }: OpenDocuments) {
+    for (const document of documents) {
+      const { value, ...fields } = document
+      const old = kept.get(document.id)
+      if (old?.document === document) continue
+      let { text, pieces } = old ?? { text: '', pieces: [] }
+      const needed = needsText(document)
+      const isStored = (needed || value.length > longText) && !document.recoveryBodyMissing
+      if (isStored && value !== text) {
+        const cut = cutIntoPieces(value, { text, pieces }, newId)
+        for (const [key, part] of cut.fresh) changes.set(pieceKey(key), part)
+        removePieces(pieces, new Set(cut.pieces))
+        text = value
+        pieces = cut.pieces
+      }
+      const stored: StoredDocument = {
+        ...fields,
+        loaded: needed && fields.loaded !== false,
+        pieces: needed ? pieces : [],
+      }
+      changes.set(documentKey(document.id), stored)
+      kept.set(document.id, { document, text, pieces })
+    }
+    const ids = documents.map(({ id }) => id)
+    for (const [id, { pieces }] of kept) {
+      if (ids.includes(id)) continue
+      changes.set(documentKey(id), undefined)
+      removePieces(pieces)
+      kept.delete(id)
+    }
+    changes.set(listKey, { ids, activeId } satisfies StoredList)
+  }
+
+  function removePieces(pieces: TextPiece[], stillUsed?: Set<TextPiece>) {
+    for (const piece of pieces) if (!stillUsed?.has(piece)) changes.set(pieceKey(piece.key), undefined)
+  }
+
+  async function write(): Promise<boolean> {
+    clearTimeout(timer)
+    timer = undefined
+    lastWrite = Date.now()
+    for (;;) {
+      if (!isRead && latest) {
+        onWritten(false)
+        return false
+      }
+      if (latest) collectChanges(latest)
+      latest = undefined
+      if (changes.size === 0) return true
+      if (!(await writeBatch(nextBatch()))) return false
+    }
+  }
+
+  /** The newest pieces first; what names or replaces others waits until they are there. */
+  function nextBatch(): Map<string, unknown> {
+    const isNewPiece = ([key, value]: [string, unknown]) =>
+      value !== undefined && key.startsWith(pieceKey(''))
+    const later = new Set(
+      [...changes]
+        .filter(isNewPiece)
+        .slice(0, -portion)
+        .map(([key]) => key),
+    )
+    if (later.size === 0) return new Map(changes)
+    const mayGo = ([key, value]: [string, unknown]) => {
+      if (!key.startsWith(documentKey(''))) return value !== undefined && !later.has(key)
+      return (value as StoredDocument | undefined)?.pieces.every((piece) => !later.has(pieceKey(piece.key)))
+    }
+    return new Map([...changes].filter(mayGo))
+  }
+
+  async function writeBatch(batch: Map<string, unknown>): Promise<boolean> {
+    try {
+      await database.write(batch)
+    } catch (error) {
+      console.error('[documents] drafts could not be written:', error)
+      onWritten(false)
+      return false
+    }
+    for (const [key, value] of batch) if (changes.get(key) === value) changes.delete(key)
+    onWritten(true)
+    return true
+  }
+
+  function flush(): Promise<boolean> {
+    writing = writing.then(write)
+    return writing
+  }
+
+  return {
+    async restore() {
+      const shared = await isShared()
+      const keys = await database.keys()
+      const unused = new Set(keys.filter((key) => key.startsWith(pieceKey(''))))
+      const entries = await database.read(keys.filter((key) => key.startsWith(documentKey(''))))
+      const documents: WorkspaceDocument[] = []
+      for (const { pieces, ...fields } of entries as StoredDocument[]) {
+        const pieceKeys = pieces.map(({ key }) => pieceKey(key))
+        const parts = (await database.read(pieceKeys)) as (string | undefined)[]
+        for (const key of pieceKeys) unused.delete(key)
+        const text = parts.join('')
+        const document: WorkspaceDocument = parts.includes(undefined)
+          ? {
+              ...fields,
+              value: '',
+              loaded: false,
+              dirty: true,
+              recoveryBodyMissing: true,
+              error: bodyMissing,
+            }
+          : { ...fields, value: text, recoveryBodyMissing: undefined, error: undefined }
+        documents.push(document)
+        kept.set(document.id, shared ? { document, text: '', pieces: [] } : { document, text, pieces })
+      }
+      // Left behind by pages that are gone.
+      if (!shared) for (const key of unused) changes.set(key, undefined)
+
+      const [list] = await database.read([listKey])
+      const { ids = [], activeId = null } = (list ?? {}) as Partial<StoredList>
+      isRead = true
+      const place = ({ id }: WorkspaceDocument) => (ids.includes(id) ? ids.indexOf(id) : ids.length)
+      return { documents: documents.sort((a, b) => place(a) - place(b)), activeId }
+    },
+
+    keep(open) {
+      latest = open
+      timer ??= setTimeout(flush, Math.max(0, lastWrite + paceMs - Date.now()))
+    },
+    flush,
+    leave() {
+      if (!isRead) return
+      if (latest) collectChanges(latest)
+      latest = undefined
+      if (changes.size > 0) void writeBatch(new Map(changes))
+    },
+  }
+}

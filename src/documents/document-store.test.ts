@@ -1,0 +1,282 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import type { Answer } from '../bridge/answers'
+import type { DiskChange } from '../bridge/documents'
+import type { Services } from '../bridge/services'
+import type { OpenDocuments } from './document-drafts'
+import { createDocumentStore } from './document-store'
+import type { WorkspaceDocument } from './workspace-document'
+
+type Host = Services['workspaceApi']
+type SaveAsk = Parameters<Host['saveDocument']>[0]
+
+const pets: WorkspaceDocument = {
+  id: 'pets',
+  name: 'pets.yaml',
+  path: '/pets.yaml',
+  hash: 'h1',
+  value: 'one',
+  dirty: false,
+  closed: false,
+}
+const edited = { ...pets, value: 'mine', dirty: true }
+const unsaved = { ...pets, id: 'new', name: 'New', path: null, hash: null, value: 'new text', dirty: true }
+
+/** A store before its start, on a host that holds the given files. */
+function storeOn(files: Partial<WorkspaceDocument>[] | null, stored: WorkspaceDocument[] = []) {
+  const records = (files ?? []).map((file) => ({ ...pets, ...file }))
+  const find = (id: string) => records.find((record) => record.id === id)
+  const ok = async () => ({ success: true as const })
+  const host = {
+    listDocuments: vi.fn(async () => ({
+      success: true as const,
+      documents: records.map((record) => ({ ...record, value: '', loaded: false })),
+      activeId: records[0]?.id ?? null,
+    })),
+    loadDocument: vi.fn(async (id: string): Promise<Answer<{ document: WorkspaceDocument }>> => {
+      const document = find(id)
+      return document?.hash
+        ? { success: true, document }
+        : { success: false, code: 'missing', error: 'It is gone.' }
+    }),
+    createDocument: vi.fn(async ({ id = 'created' }: { id?: string }) => ({
+      success: true as const,
+      document: { id, name: '', value: '', path: null, hash: null },
+    })),
+    saveDocument: vi.fn(
+      async ({ id, value }: SaveAsk): Promise<Awaited<ReturnType<Host['saveDocument']>>> => ({
+        success: true,
+        document: { path: `/${id}.yaml`, hash: `hash of ${value}`, name: `${id}.yaml` },
+      }),
+    ),
+    removeDocument: vi.fn(ok),
+    selectDocument: vi.fn(ok),
+    updateBaseline: vi.fn(ok),
+  }
+  vi.stubGlobal('workspaceApi', files ? (host as unknown as Host) : undefined)
+  const open: OpenDocuments = { documents: stored, activeId: stored[0]?.id ?? null }
+  const store = createDocumentStore({
+    restore: async () => open,
+    keep: () => {},
+    flush: async () => true,
+    leave: () => {},
+  })
+  return {
+    host,
+    store,
+    state: store.getState,
+    document: (id = 'pets') => store.getState().documents.find((each) => each.id === id)!,
+  }
+}
+
+async function started(...given: Parameters<typeof storeOn>) {
+  const all = storeOn(...given)
+  await all.state().initialize()
+  return all
+}
+const change = (more: Partial<DiskChange>): DiskChange => ({
+  ...{ id: 'pets', path: '/pets.yaml', value: 'theirs', hash: 'h2', missing: false },
+  ...more,
+})
+
+test('typing back to the saved text makes a document clean, before and after a save', async () => {
+  const { state, document } = await started([{}])
+  state().update('pets', 'two')
+  expect(document()).toMatchObject({ value: 'two', dirty: true })
+  state().update('pets', 'one')
+  expect(document().dirty).toBe(false)
+  state().update('pets', 'two')
+  expect(await state().save('pets')).toBe(true)
+  expect(document()).toMatchObject({ dirty: false, hash: 'hash of two' })
+  state().update('pets', 'one')
+  expect(document().dirty).toBe(true)
+  state().update('pets', 'two')
+  expect(document().dirty).toBe(false)
+})
+
+test('saves of one document come one after the other, and equal ones are one', async () => {
+  const { state, host, document } = await started([{}])
+  const answers: (() => void)[] = []
+  host.saveDocument.mockImplementation(
+    ({ value }) =>
+      new Promise((resolve) => {
+        const document = { path: '/pets.yaml', hash: value, name: 'pets.yaml' }
+        answers.push(() => resolve({ success: true, document }))
+      }),
+  )
+  state().update('pets', 'two')
+  const saves = [state().save('pets'), state().save('pets')]
+  state().update('pets', 'three')
+  saves.push(state().save('pets'))
+  expect(answers).toHaveLength(1)
+  answers[0]!()
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  expect(document()).toMatchObject({ value: 'three', dirty: true, hash: 'two' })
+  answers[1]!()
+  expect(await Promise.all(saves)).toEqual([true, true, true])
+  expect(host.saveDocument.mock.calls.map(([{ value, hash }]) => [value, hash])).toEqual([
+    ['two', 'h1'],
+    ['three', 'two'],
+  ])
+})
+
+test.each<[string, Awaited<ReturnType<Host['saveDocument']>>, object]>([
+  ['a refusal', { success: false, error: 'Disk full' }, { error: 'Disk full', errorCode: 'save_failed' }],
+  ['a cancel', { success: true, canceled: true }, { error: null }],
+  ['a conflict', { success: true, conflict: change({}) }, { conflicts: [change({})] }],
+  [
+    'no hash',
+    { success: true },
+    { error: 'Save did not return a valid document. Your edits have been retained.' },
+  ],
+])('a save that ends in %s keeps the edits', async (_, answer, expected) => {
+  const { state, host, document } = await started([{}])
+  host.saveDocument.mockResolvedValue(answer)
+  state().update('pets', 'two')
+  expect(await state().save('pets')).toBe(false)
+  expect(state()).toMatchObject(expected)
+  expect(document()).toMatchObject({ value: 'two', dirty: true, hash: 'h1' })
+})
+
+test('the first save takes the name of the file that was chosen', async () => {
+  const { state, document } = await started([], [unsaved])
+  expect(await state().save('new')).toBe(true)
+  expect(document('new')).toMatchObject({ path: '/new.yaml', name: 'new.yaml', dirty: false })
+})
+
+test('a clean document follows the disk', async () => {
+  const { state, host, document } = await started([{}])
+  state().diskChanged(change({}))
+  expect(document()).toMatchObject({ value: 'theirs', hash: 'h2', dirty: false })
+  expect(state().conflicts).toEqual([])
+  expect(host.updateBaseline).toHaveBeenCalledWith({ id: 'pets', hash: 'h2', value: 'theirs' })
+})
+
+test.each([
+  [true, { value: 'newest', dirty: false, revision: 1 }],
+  [false, { value: 'mine', dirty: true }],
+])('an edited document raises one conflict; taking the disk: %s', async (takeDisk, expected) => {
+  const { state, host, document } = await started([{}])
+  state().update('pets', 'mine')
+  state().diskChanged(change({}))
+  state().diskChanged(change({ value: 'newest', hash: 'h3' }))
+  expect(state().conflicts).toHaveLength(1)
+  expect(await state().save('pets')).toBe(false)
+  expect(host.saveDocument).not.toHaveBeenCalled()
+
+  state().resolve('pets', takeDisk)
+  expect(state().conflicts).toEqual([])
+  expect(document()).toMatchObject({ ...expected, hash: 'h3' })
+  const { value } = document()
+  await state().save('pets')
+  expect(host.saveDocument).toHaveBeenCalledWith({ id: 'pets', value, hash: 'h3' })
+})
+
+test('a conflict ends by itself when the file comes back to where the edits began', async () => {
+  const { state } = await started([{}])
+  state().update('pets', 'mine')
+  state().diskChanged(change({ value: null, hash: null, missing: true }))
+  expect(state().conflicts).toHaveLength(1)
+  state().diskChanged(change({ value: 'one', hash: 'h1' }))
+  expect(state().conflicts).toEqual([])
+})
+
+test('a document without its text takes a change silently and is never written', async () => {
+  const { state, host, document } = await started([{}, { id: 'shop', path: '/shop.yaml', value: 'shop' }])
+  state().diskChanged(change({ id: 'shop' }))
+  expect(state().conflicts).toEqual([])
+  expect(document('shop')).toMatchObject({ loaded: false, hash: 'h2', dirty: false })
+  expect(await state().save('shop')).toBe(true)
+  expect(host.saveDocument).not.toHaveBeenCalled()
+})
+
+test('a start brings back unsaved edits, and shows what happened to their files meanwhile', async () => {
+  const lost = { ...edited, id: 'lost', path: '/lost.yaml' }
+  const { state, host, document } = await started(
+    [{ hash: 'h2', value: 'theirs' }, { id: 'lost', path: '/lost.yaml', hash: null }, { id: 'shop' }],
+    [edited, lost, { ...edited, id: 'shop' }, unsaved, { ...pets, id: 'closed long ago', closed: true }],
+  )
+  expect(state().documents.map(({ id, value, dirty }) => [id, value, dirty])).toEqual([
+    ['pets', 'mine', true],
+    ['lost', 'mine', true],
+    ['shop', 'mine', true],
+    ['new', 'new text', true],
+  ])
+  expect(state().conflicts.map(({ id, value, missing }) => [id, value, missing])).toEqual([
+    ['pets', 'theirs', false],
+    ['lost', null, true],
+  ])
+  expect(host.createDocument.mock.calls).toEqual([[{ id: 'new' }]])
+  expect(document().hash).toBe('h1')
+  expect(state().ready).toBe(true)
+})
+
+test('a draft that the host refuses is kept, and registered before its first save', async () => {
+  const { state, host, document } = storeOn([], [unsaved])
+  host.createDocument.mockRejectedValueOnce(new Error(''))
+  await state().initialize()
+  expect(document('new')).toMatchObject({ value: 'new text', recoveryPending: true })
+  expect(state().error).toBe('Draft recovery could not be registered. Your edits have been preserved.')
+  await state().save('new')
+  expect(host.createDocument).toHaveBeenCalledTimes(2)
+  expect(document('new')).toMatchObject({ dirty: false, path: '/new.yaml' })
+})
+
+test('a file that can not be read says why, and the next one opens', async () => {
+  const { state, document } = await started([{ hash: null }, { id: 'shop', value: 'shop' }])
+  expect(state()).toMatchObject({ ready: true, activeId: 'shop', error: 'Error: It is gone.' })
+  expect(document()).toMatchObject({ error: 'It is gone.', loaded: false })
+  expect(document('shop').value).toBe('shop')
+})
+
+test('the placeholder of a lost draft is never saved; the disk version replaces it', async () => {
+  const placeholder = { ...edited, value: '', loaded: false, recoveryBodyMissing: true, error: 'Lost.' }
+  const { state, host, document } = await started([{}], [placeholder])
+  expect(await state().save('pets')).toBe(false)
+  expect(state().error).toBe('Lost.')
+  expect(host.saveDocument).not.toHaveBeenCalled()
+  state().resolve('pets', true)
+  expect(document()).toMatchObject({ value: 'one', dirty: false, recoveryBodyMissing: undefined })
+})
+
+test('a slow choice never overtakes a later one', async () => {
+  const { state, host } = await started([{}, { id: 'slow' }, { id: 'quick' }])
+  let answer = () => {}
+  host.loadDocument.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = () => resolve({ success: true, document: { ...pets, id: 'slow' } })
+    }),
+  )
+  const slow = state().select('slow')
+  await state().select('quick')
+  answer()
+  await slow
+  expect(state().activeId).toBe('quick')
+})
+
+test('closing keeps a saved document and removes an unsaved one', async () => {
+  const { state, host, document } = await started([{}], [unsaved])
+  state().close('pets')
+  expect(document()).toMatchObject({ closed: true })
+  expect(state().activeId).toBe('new')
+  host.removeDocument.mockResolvedValueOnce({ success: false, code: 'not_found', error: '' } as never)
+  state().close('new')
+  await vi.waitFor(() => expect(state().documents).toHaveLength(1))
+  expect(host.removeDocument).toHaveBeenCalledWith('new')
+})
+
+test('without a host, documents are made here and files can not be opened by path', async () => {
+  const { state } = await started(null)
+  await state().create()
+  expect(await state().importText('Shop', 'shop')).toMatchObject({ ok: true })
+  expect(state().documents).toMatchObject([
+    {
+      name: 'Untitled API',
+      value: 'openapi: 3.2.0\ninfo:\n  title: Untitled API\n  version: 1.0.0\npaths: {}\n',
+      dirty: true,
+    },
+    { name: 'Shop', value: 'shop' },
+  ])
+  const error = 'Native file opening is unavailable.'
+  expect(await state().openPaths(['/a'])).toEqual({ failures: [{ path: '/a', error }] })
+})

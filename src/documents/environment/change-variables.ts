@@ -1,0 +1,57 @@
+import { newId } from '../../base/id'
+import type { EnvironmentProfile, Variable } from '../../request/model/variables'
+import { useVariablesStore } from '../variables/variables-store'
+import { parsePostmanEnvironment } from './postman-environment'
+
+// What the user does to environments and variables.
+
+const { getState, setState } = useVariablesStore
+
+export const changeVariable = (id: string, change: Partial<Variable>) =>
+  setState(({ variables }) => ({
+    variables: variables.map((variable) => (variable.id === id ? { ...variable, ...change } : variable)),
+  }))
+
+export const removeVariable = (id: string) =>
+  setState(({ variables }) => ({ variables: variables.filter((variable) => variable.id !== id) }))
+
+/** Answers the new variable's id. */
+export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string {
+  const variable: Variable = { id: newId(), name: '', value: '', ...place, enabled: true }
+  setState(({ variables }) => ({ variables: [...variables, variable] }))
+  return variable.id
+}
+
+export const changeEnvironment = (id: string, change: Partial<EnvironmentProfile>) =>
+  setState(({ servers }) => ({
+    servers: servers.map((server) => (server.id === id ? { ...server, ...change } : server)),
+  }))
+
+/** Answers the new environment's id. */
+export function addEnvironment(): string {
+  const environment: EnvironmentProfile = { id: newId(), name: '', url: '' }
+  setState(({ servers }) => ({ servers: [...servers, environment] }))
+  return environment.id
+}
+
+/** Adds what an environment file of Postman holds; fails for any other text. */
+export function importEnvironment(text: string): EnvironmentProfile {
+  const { environment, variables } = parsePostmanEnvironment(text)
+  setState((state) => ({
+    servers: [...state.servers, environment],
+    variables: [...state.variables, ...variables],
+  }))
+  return environment
+}
+
+/** With the variables that are bound to it. */
+export const removeEnvironment = (id: string) =>
+  setState(({ servers, variables, activeServerId }) => ({
+    servers: servers.filter((server) => server.id !== id),
+    variables: variables.filter(({ scope, serverId }) => scope !== 'environment' || serverId !== id),
+    activeServerId: activeServerId === id ? '' : activeServerId,
+  }))
+
+/** The active one is switched off by the same action. */
+export const toggleEnvironment = (id: string) =>
+  getState().setActiveServerId(getState().activeServerId === id ? '' : id)

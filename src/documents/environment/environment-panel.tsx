@@ -1,0 +1,127 @@
+import { FileDown, FileUp } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { downloadText } from '../../platform/files/download'
+import { serverRows } from '../../request/model/server-rows'
+import { Button } from '../../ui-kit/button'
+import { Notice } from '../../ui-kit/notice'
+import { useActiveSpec } from '../active-document/active-spec'
+import { useEnvironmentSaveState } from '../variables/environment-storage'
+import { useVariablesStore } from '../variables/variables-store'
+import { addEnvironment, importEnvironment } from './change-variables'
+import { DocumentServerDetail } from './document-server-detail'
+import { EnvironmentDetail } from './environment-detail'
+import { EnvironmentRail, type Selection } from './environment-rail'
+import { exportPostmanEnvironment, largestEnvironmentFile } from './postman-environment'
+import { SharedVariablesDetail } from './shared-variables-detail'
+import './environment-panel.css'
+
+/** The user's environments and variables, beside the servers of the open document. */
+export function EnvironmentPanel() {
+  const { t } = useTranslation()
+  const environments = useVariablesStore((state) => state.servers)
+  const servers = useActiveSpec((state) => state.document?.servers)
+  const documentServers = useMemo(() => serverRows(servers, 'doc-server-'), [servers])
+  const [chosen, setChosen] = useState<Selection>()
+  const [newestId, setNewestId] = useState<string>()
+  const [importFailed, setImportFailed] = useState(false)
+
+  const fallback: Selection = environments[0] ? { kind: 'env', id: environments[0].id } : { kind: 'shared' }
+  const find = (selection: Selection | undefined) => {
+    switch (selection?.kind) {
+      case 'env':
+        return environments.find(({ id }) => id === selection.id)
+      case 'doc':
+        return documentServers.find(({ id }) => id === selection.id)
+    }
+  }
+  // What was chosen may be gone.
+  const selection = chosen && (chosen.kind === 'shared' || find(chosen)) ? chosen : fallback
+  const selected = find(selection)
+  const environment = selection.kind === 'env' ? selected : undefined
+
+  async function importFile(file: File) {
+    setImportFailed(false)
+    try {
+      if (file.size > largestEnvironmentFile) throw new Error('The file is too large.')
+      const { id } = importEnvironment(await file.text())
+      setChosen({ kind: 'env', id })
+    } catch {
+      setImportFailed(true)
+    }
+  }
+  function exportFile() {
+    const text = exportPostmanEnvironment(environment!, useVariablesStore.getState().variables)
+    downloadText('environment.postman_environment.json', text, 'application/json')
+  }
+
+  return (
+    <div className="kr-environment-panel">
+      <EnvironmentStorageNotice />
+      <div className="kr-environment-tools">
+        <ImportButton onFile={importFile} />
+        <Button size="xs" leadingIcon={<FileDown />} disabled={!environment} onClick={exportFile}>
+          {t('environment.postman.export')}
+        </Button>
+        <span>{t('environment.postman.omitted')}</span>
+      </div>
+      {importFailed && <Notice variant="danger">{t('environment.postman.invalid')}</Notice>}
+      <div className="kr-environment-panes">
+        <EnvironmentRail
+          environments={environments}
+          documentServers={documentServers}
+          selection={selection}
+          onSelect={setChosen}
+          onAdd={() => {
+            const id = addEnvironment()
+            setNewestId(id)
+            setChosen({ kind: 'env', id })
+          }}
+        />
+        {environment && (
+          <EnvironmentDetail
+            key={environment.id}
+            environment={environment}
+            isNew={environment.id === newestId}
+          />
+        )}
+        {selection.kind === 'doc' && <DocumentServerDetail server={selected!} />}
+        {selection.kind === 'shared' && <SharedVariablesDetail />}
+      </div>
+    </div>
+  )
+}
+
+function EnvironmentStorageNotice() {
+  const { t } = useTranslation()
+  const hasFailed = useEnvironmentSaveState((state) => state.failed)
+  return (
+    <>
+      <p className="kr-environment-storage">{t('environment.sharedStorageHint')}</p>
+      {hasFailed && <Notice variant="danger">{t('environment.storageError')}</Notice>}
+    </>
+  )
+}
+
+function ImportButton({ onFile }: { onFile: (file: File) => void }) {
+  const { t } = useTranslation()
+  const picker = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <Button size="xs" leadingIcon={<FileUp />} onClick={() => picker.current!.click()}>
+        {t('environment.postman.import')}
+      </Button>
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        accept=".json,application/json"
+        onChange={({ target }) => {
+          const file = target.files?.[0]
+          target.value = ''
+          if (file) onFile(file)
+        }}
+      />
+    </>
+  )
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { Variable } from '../../request/model/variables'
+import { exportPostmanEnvironment, parsePostmanEnvironment } from './postman-environment'
+
+const variable = (name: string, value: string, more: Partial<Variable> = {}): Variable => ({
+  ...{ id: name, name, value, scope: 'environment', serverId: 'dev', enabled: true },
+  ...more,
+})
+
+test('an environment leaves without its secrets and comes back with everything else', () => {
+  const text = exportPostmanEnvironment({ id: 'dev', name: 'Dev', url: 'https://a.example/v1' }, [
+    variable('tenant', 'acme'),
+    variable('apiKey', 's3cret'),
+    variable('pin', '1234', { secret: true, enabled: false }),
+    variable('elsewhere', 'x', { serverId: 'other' }),
+    variable('global', 'x', { scope: 'globals', serverId: undefined }),
+  ])
+  expect(JSON.parse(text)).toEqual({
+    name: 'Dev',
+    _postman_variable_scope: 'environment',
+    values: [
+      { key: 'tenant', value: 'acme', enabled: true, type: 'default' },
+      { key: 'apiKey', value: '', enabled: true, type: 'secret' },
+      { key: 'pin', value: '', enabled: false, type: 'secret' },
+      { key: 'baseUrl', value: 'https://a.example/v1', enabled: true, type: 'default' },
+    ],
+  })
+  const { environment, variables } = parsePostmanEnvironment(text)
+  expect(environment).toMatchObject({ name: 'Dev', url: 'https://a.example/v1' })
+  expect(variables.map(({ name, secret, enabled }) => [name, secret, enabled])).toEqual([
+    ['tenant', false, true],
+    ['apiKey', true, true],
+    ['pin', true, false],
+    ['baseUrl', false, true],
+  ])
+  expect(variables.every(({ serverId }) => serverId === environment.id)).toBe(true)
+})
+
+test('an address with a password is not exported', () => {
+  const text = exportPostmanEnvironment({ id: 'dev', name: '', url: 'https://me:s3cret@a.example' }, [])
+  expect(JSON.parse(text).values).toEqual([])
+})
+
+const file = (values: unknown, more = {}) =>
+  JSON.stringify({ _postman_variable_scope: 'environment', values, ...more })
+test.each([
+  ['names that differ by blanks only', file([{ key: 'a' }, { key: ' a ' }])],
+  ['too many values', file(Array.from({ length: 2001 }, (_, index) => ({ key: `k${index}` })))],
+  ['a value that is no text', file([{ key: 'a', value: {} }])],
+  ['a value without a name', file([{ key: ' ', value: '1' }])],
+  ['a file of globals', file([], { _postman_variable_scope: 'globals' })],
+  ['no JSON', 'name: Dev'],
+])('%s are refused', (_, text) => expect(() => parsePostmanEnvironment(text)).toThrow())

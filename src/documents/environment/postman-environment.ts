@@ -1,0 +1,87 @@
+import { newId } from '../../base/id'
+import { isRecord } from '../../base/record'
+import { isSecretName } from '../../base/secret-name'
+import { type EnvironmentProfile, isSecretVariable, type Variable } from '../../request/model/variables'
+
+export const largestEnvironmentFile = 2_097_152
+const mostValues = 2000
+const longestName = 200
+
+const namesBaseUrl = (name: string): boolean => name === 'baseUrl' || name === 'base_url'
+
+/** An address that may be shown: without user name and password. */
+function isOpenUrl(text: string): boolean {
+  if (!URL.canParse(text)) return false
+  const { protocol, username, password } = new URL(text)
+  return /^https?:$/.test(protocol) && !username && !password
+}
+
+/** The text of a Postman environment file. Secrets stay out of it. */
+export function exportPostmanEnvironment(
+  environment: EnvironmentProfile,
+  variables: readonly Variable[],
+): string {
+  const own = variables.filter(
+    ({ scope, serverId }) => scope === 'environment' && serverId === environment.id,
+  )
+  const values = own.map((variable) => {
+    const isSecret = isSecretVariable(variable)
+    return {
+      key: variable.name,
+      value: isSecret ? '' : variable.value,
+      enabled: variable.enabled,
+      type: isSecret ? 'secret' : 'default',
+    }
+  })
+  if (!own.some(({ name }) => namesBaseUrl(name)) && isOpenUrl(environment.url)) {
+    values.push({ key: 'baseUrl', value: environment.url, enabled: true, type: 'default' })
+  }
+  return JSON.stringify({ name: environment.name, _postman_variable_scope: 'environment', values }, null, 2)
+}
+
+export const isPostmanEnvironment = (text: string): boolean =>
+  /^\s*\{/.test(text) && /"_postman_variable_scope"\s*:\s*"environment"/.test(text)
+
+/** A new environment with its variables; fails for anything but a sound environment file. */
+export function parsePostmanEnvironment(text: string): {
+  environment: EnvironmentProfile
+  variables: Variable[]
+} {
+  const file: unknown = text.length <= largestEnvironmentFile ? JSON.parse(text) : undefined
+  if (!isRecord(file) || file._postman_variable_scope !== 'environment')
+    throw new Error('No environment file.')
+  const { name, values } = file
+  if (!Array.isArray(values) || values.length > mostValues) throw new Error('No usable list of values.')
+
+  const id = newId()
+  const names = new Set<string>()
+  const variables = values.map((entry: unknown): Variable => {
+    const key = isRecord(entry) && typeof entry.key === 'string' ? entry.key.trim() : ''
+    if (!isRecord(entry) || !key || names.has(key)) throw new Error('Every value needs a name of its own.')
+    names.add(key)
+    const { value = '', enabled, type } = entry
+    if (!['string', 'number', 'boolean'].includes(typeof value))
+      throw new Error(`The value of ${key} is no text.`)
+    return {
+      id: newId(),
+      name: key,
+      value: String(value),
+      scope: 'environment',
+      serverId: id,
+      enabled: enabled !== false,
+      secret: type === 'secret' || isSecretName(key),
+    }
+  })
+  const url = variables.find(
+    (variable) =>
+      variable.enabled && !variable.secret && namesBaseUrl(variable.name) && isOpenUrl(variable.value),
+  )
+  return {
+    environment: {
+      id,
+      name: typeof name === 'string' ? name.slice(0, longestName) : 'Postman',
+      url: url?.value ?? '',
+    },
+    variables,
+  }
+}

@@ -1,0 +1,77 @@
+import { Plus } from 'lucide-react'
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
+import type { Variable } from '../../request/model/variables'
+import { Button } from '../../ui-kit/button'
+import { useVariablesStore } from '../variables/variables-store'
+import { addVariable } from './change-variables'
+import { VariableRow } from './variable-row'
+
+interface VariableGroupProps {
+  title: string
+  hint?: string
+  addLabel: string
+  /** What its variables have in common. */
+  place: Pick<Variable, 'scope' | 'serverId'>
+}
+
+export function VariableGroup({ title, hint, addLabel, place }: VariableGroupProps) {
+  const { t } = useTranslation()
+  const headingId = useId()
+  const [newestId, setNewestId] = useState<string>()
+  const isOwn = ({ scope, serverId }: Variable) =>
+    scope === place.scope && (scope !== 'environment' || (serverId || undefined) === place.serverId)
+  // Lists of ids stay the same while values are typed.
+  const ids = useVariablesStore(useShallow(({ variables }) => variables.filter(isOwn).map(({ id }) => id)))
+  const duplicates = useVariablesStore(useShallow(({ variables }) => duplicateIds(variables.filter(isOwn))))
+  const add = () => setNewestId(addVariable(place))
+
+  return (
+    <section className="kr-variable-group" aria-labelledby={headingId}>
+      <header>
+        <h4 id={headingId}>
+          {title} {ids.length > 0 && <span className="kr-variable-count">{ids.length}</span>}
+        </h4>
+        {hint && <p>{hint}</p>}
+        {ids.length > 0 && (
+          <Button size="xs" variant="ghost" leadingIcon={<Plus />} onClick={add}>
+            {addLabel}
+          </Button>
+        )}
+      </header>
+      {ids.length === 0 ? (
+        <button type="button" className="kr-variable-none" onClick={add} aria-label={addLabel}>
+          {t('environment.emptyVars')}
+        </button>
+      ) : (
+        <>
+          <div className="kr-variable-head" aria-hidden="true">
+            <span>{t('environment.columnOn')}</span>
+            <span>{t('environment.name')}</span>
+            <span>{t('environment.columnValue')}</span>
+          </div>
+          <ul aria-labelledby={headingId}>
+            {ids.map((id, index) => (
+              <VariableRow
+                key={id}
+                id={id}
+                isDuplicate={duplicates.includes(id)}
+                isNew={id === newestId}
+                onNext={index === ids.length - 1 ? add : undefined}
+              />
+            ))}
+          </ul>
+        </>
+      )}
+    </section>
+  )
+}
+
+/** Disabled namesakes are alternatives that the user keeps. */
+function duplicateIds(variables: readonly Variable[]): string[] {
+  const named = variables.filter(({ enabled, name }) => enabled && name.trim())
+  const counts = new Map<string, number>()
+  for (const { name } of named) counts.set(name.trim(), (counts.get(name.trim()) ?? 0) + 1)
+  return named.filter(({ name }) => counts.get(name.trim())! > 1).map(({ id }) => id)
+}

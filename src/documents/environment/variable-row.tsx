@@ -1,0 +1,99 @@
+import { Trash2 } from 'lucide-react'
+import { memo, type SyntheticEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isSecretName } from '../../base/secret-name'
+import { isSecretVariable } from '../../request/model/variables'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
+import { Checkbox } from '../../ui-kit/checkbox'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Switch } from '../../ui-kit/switch'
+import { useVariablesStore } from '../variables/variables-store'
+import { changeVariable, removeVariable } from './change-variables'
+import { DebouncedCommitInput } from './debounced-commit-input'
+
+interface VariableRowProps {
+  id: string
+  isDuplicate: boolean
+  /** It was added just now. */
+  isNew: boolean
+  /** On the last row: Enter goes on with another one. */
+  onNext?: () => void
+}
+
+/** Reads its own variable, so that typing a value redraws nothing else. */
+export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, onNext }: VariableRowProps) {
+  const { t } = useTranslation()
+  const variable = useVariablesStore(({ variables }) => variables.find((each) => each.id === id))
+  if (!variable) return null
+  const { name, value, enabled } = variable
+  const label = name.trim() || t('environment.variable')
+  const isSecret = isSecretVariable(variable)
+  const nameTells = isSecretName(name)
+  const remove = (event: SyntheticEvent) => {
+    // A key would go on to work in the field that gets the focus.
+    event.preventDefault()
+    const { currentTarget } = event
+    const group = currentTarget.closest('section')!
+    const row = currentTarget.closest('li')!
+    const neighbour = row.nextElementSibling ?? row.previousElementSibling
+    changeAndFocus(
+      () => removeVariable(id),
+      () => (neighbour ?? group).querySelector('.kr-text-input, .kr-variable-none'),
+    )
+  }
+  return (
+    <li className="kr-variable-row" data-off={!enabled || undefined}>
+      <Switch
+        size="xs"
+        checked={enabled}
+        label={t('environment.enableVariable', { label })}
+        onChange={(next) => changeVariable(id, { enabled: next })}
+      />
+      <DebouncedCommitInput
+        size="xs"
+        value={name}
+        autoFocus={isNew}
+        autoComplete="off"
+        aria-label={t('environment.variableName', { label })}
+        aria-invalid={isDuplicate}
+        placeholder={t('environment.variableNamePlaceholder')}
+        onCommit={(next) => changeVariable(id, { name: next })}
+      />
+      <DebouncedCommitInput
+        size="xs"
+        value={value}
+        type={isSecret ? 'password' : 'text'}
+        // Browsers fill in passwords of their own where they are merely told not to.
+        autoComplete={isSecret ? 'new-password' : 'off'}
+        aria-label={t('environment.variableValue', { label })}
+        placeholder={t('environment.valuePlaceholder')}
+        onCommit={(next) => changeVariable(id, { value: next })}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Enter') onNext?.()
+          else if (event.key === 'Backspace' && !event.currentTarget.value && !name) remove(event)
+        }}
+      />
+      <label className="kr-variable-secret" title={nameTells ? t('environment.secretByName') : undefined}>
+        <Checkbox
+          checked={isSecret}
+          disabled={nameTells}
+          aria-label={t('environment.secretVariable', { label })}
+          onChange={({ target }) => changeVariable(id, { secret: target.checked })}
+        />
+        {t('environment.secret')}
+      </label>
+      <IconButton
+        icon={<Trash2 />}
+        size="xs"
+        label={t('environment.deleteVariable', { label })}
+        onClick={remove}
+      />
+      {isDuplicate && (
+        <p role="alert" className="kr-variable-problem">
+          {t('environment.duplicateName')}
+        </p>
+      )}
+    </li>
+  )
+})

@@ -1,0 +1,158 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useNavigate } from 'react-router'
+import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { Modal } from '../../ui-kit/modal'
+import { Notice } from '../../ui-kit/notice'
+import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
+import { importFiles } from './import-files'
+import { useImportNoticeStore } from './import-notice-store'
+import { ImportSources } from './import-sources'
+import { failureText, importNotice } from './import-texts'
+import { ImportUrlForm } from './import-url-form'
+import { openImportEvent } from './open-import-dialog'
+import { type ErrorText, urlErrorText } from './url-error-text'
+import './import-dialog.css'
+
+/** Brings an API in, from a file, a text or a URL. The application's root holds one. */
+export function ImportDialogHost() {
+  const { t } = useTranslation()
+  const navigate = useNavigate()
+  const [mode, setMode] = useState<'closed' | 'sources' | 'url'>('closed')
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<ErrorText | null>(null)
+  const [url, setUrl] = useState('')
+  const download = useRef<AbortController>(null)
+  const body = useRef<HTMLDivElement>(null)
+  const field = () => body.current?.querySelector<HTMLElement>('textarea, input[type="url"]') ?? null
+  useLayoutEffect(() => {
+    // What is switched off meanwhile loses the focus.
+    if (isBusy || document.activeElement !== document.body) return
+    field()?.focus()
+  }, [isBusy])
+
+  const show = (next: 'sources' | 'url') => {
+    if (!isBusy) {
+      setError(null)
+      setMode(next)
+    }
+    return true
+  }
+  useShortcut('file.open', () => show('sources'))
+  useShortcut('file.openFromUrl', () => show('url'))
+  useEffect(() => {
+    const open = () => {
+      setError(null)
+      setMode('sources')
+    }
+    window.addEventListener(openImportEvent, open)
+    return () => window.removeEventListener(openImportEvent, open)
+  }, [])
+  useEffect(() => () => download.current?.abort(), [])
+
+  function close() {
+    // An import that has begun goes on to its end; only a download can be left.
+    if (isBusy && !download.current) return
+    download.current?.abort()
+    setMode('closed')
+  }
+
+  async function bringIn(file: File) {
+    const outcome = await importFiles([file])
+    if (outcome.failures.length > 0) {
+      const texts = outcome.failures.map((failure) => {
+        const text = failureText(failure, t)
+        return failure.name ? `${failure.name}: ${text}` : text
+      })
+      setError({ title: texts.join('；') })
+      return
+    }
+    const notice = importNotice(outcome, t)
+    if (notice) useImportNoticeStore.getState().report(notice)
+    setMode('closed')
+    void navigate('/spec')
+  }
+
+  async function importFile(file: File) {
+    if (isBusy) return
+    setBusy(true)
+    setError(null)
+    try {
+      await bringIn(file)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  async function importUrl(address: string) {
+    if (isBusy) return
+    const own = new AbortController()
+    download.current = own
+    setBusy(true)
+    setError(null)
+    let hasTimedOut = false
+    const timer = setTimeout(() => {
+      hasTimedOut = true
+      own.abort()
+    }, downloadTimeoutMs)
+    try {
+      const file = await downloadImportFile(address, own.signal)
+      clearTimeout(timer)
+      download.current = null
+      await bringIn(file)
+    } catch (failure) {
+      // Whoever closed the dialog wants to hear no more of it.
+      if (!own.signal.aborted || hasTimedOut) setError(urlErrorText(failure, t))
+    } finally {
+      clearTimeout(timer)
+      if (download.current === own) download.current = null
+      setBusy(false)
+    }
+  }
+
+  return (
+    <Modal
+      open={mode !== 'closed'}
+      onClose={close}
+      // Whoever has copied something pastes it at once.
+      initialFocusEl={field}
+      title={t(mode === 'url' ? 'shortcuts.actions.file.openFromUrl' : 'workspace.importWelcomeTitle')}
+    >
+      <div ref={body} className="kr-import-dialog" aria-busy={isBusy}>
+        {mode === 'url' ? (
+          <ImportUrlForm
+            url={url}
+            onChange={setUrl}
+            isBusy={isBusy}
+            onSubmit={() => importUrl(url)}
+            onCancel={close}
+          />
+        ) : (
+          <ImportSources
+            isBusy={isBusy}
+            onFile={importFile}
+            onUrl={(address) => {
+              show('url')
+              if (!address) return
+              setUrl(address)
+              void importUrl(address)
+            }}
+            onScan={() => {
+              setMode('closed')
+              useCodeScanDialogOpenStore.getState().setOpen(true)
+              void navigate('/spec')
+            }}
+          />
+        )}
+        {error && <ErrorNotice title={error.title}>{error.hint}</ErrorNotice>}
+      </div>
+    </Modal>
+  )
+}
+
+const ErrorNotice = ({ title, children }: { title: string; children: ReactNode }) => (
+  <Notice variant="danger" title={children ? title : undefined} className="kr-import-error">
+    {children ?? title}
+  </Notice>
+)

@@ -1,0 +1,82 @@
+import { errorText } from '../../base/error-text'
+import { importEnvironment } from '../environment/change-variables'
+import { isPostmanEnvironment } from '../environment/postman-environment'
+import { useDocumentStore } from '../use-document-store'
+import { convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
+import { detectImportFormat, type ImportFormat, MAX_IMPORT_BYTES, openablePathOf } from './import-format'
+
+export interface ImportFailure {
+  /** Of the file. */
+  name: string
+  /** "open": the file could not be opened where it lies. */
+  code: ImportErrorCode | 'open'
+  /** Why, as far as it is known. */
+  reason?: string
+}
+
+export interface ImportOutcome {
+  /** Names of the new documents and environments. */
+  imported: string[]
+  failures: ImportFailure[]
+  /** What the new documents can't hold. */
+  warnings: string[]
+}
+
+const enoughToTell = 65_536
+
+/** Brings files into the workspace, one after the other. The last one becomes the active document. Never fails. */
+export async function importFiles(files: readonly File[]): Promise<ImportOutcome> {
+  const outcome: ImportOutcome = { imported: [], failures: [], warnings: [] }
+  for (const file of files) {
+    const { name } = file
+    try {
+      // Lets the page show first that something is going on.
+      await new Promise((resolve) => setTimeout(resolve))
+      const { warnings, ...document } = await importFile(file)
+      outcome.imported.push(document.name)
+      outcome.warnings.push(...warnings)
+    } catch (error) {
+      const code =
+        error instanceof ImportFailed || error instanceof ImportSpecError ? error.code : 'unsupported'
+      const reason =
+        code === 'open' || code === 'convert' || code === 'validate' ? errorText(error) : undefined
+      outcome.failures.push({ name, code, ...(reason && { reason }) })
+    }
+  }
+  return outcome
+}
+
+class ImportFailed extends Error {
+  constructor(
+    readonly code: ImportFailure['code'],
+    message = '',
+  ) {
+    super(message)
+  }
+}
+
+async function importFile(file: File): Promise<{ name: string; warnings: string[] }> {
+  const { openPaths, importText } = useDocumentStore.getState()
+  const isLarge = file.size > MAX_IMPORT_BYTES
+  // A document that opens where it lies is read by the host and may have any size.
+  const text = await (isLarge ? file.slice(0, enoughToTell) : file).text()
+  const detected = isLarge ? { format: formatOfStart(text) } : detectImportFormat(file.name, text)
+  const path = openablePathOf(file, text, detected.format)
+  if (path) {
+    const [failure] = (await openPaths([path])).failures
+    if (failure) throw new ImportFailed('open', failure.error)
+    return { name: file.name, warnings: [] }
+  }
+  if (isLarge) throw new ImportFailed('too_large')
+  // Collections come with environments beside them.
+  if (detected.format === 'unknown' && isPostmanEnvironment(text)) {
+    return { name: importEnvironment(text).name, warnings: [] }
+  }
+  const { name, value, warnings } = await convertImport(file.name, text, detected)
+  const added = await importText(name, value)
+  if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
+  return { name, warnings }
+}
+
+const formatOfStart = (text: string): ImportFormat =>
+  /^\s*\{[^{}[\]]*"(?:openapi|swagger)"\s*:|^(?:openapi|swagger):/m.test(text) ? 'openapi' : 'unknown'

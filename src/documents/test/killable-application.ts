@@ -1,0 +1,85 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { vi } from 'vitest'
+import type { ToWindow } from '../../bridge/line'
+import { createServices, type WindowFacts } from '../../bridge/services'
+import { createDocumentDrafts } from '../document-drafts'
+import { createDocumentStore } from '../document-store'
+import type { crashingDatabase } from './crashing-database'
+
+/** Bundles the true host, so that a process of its own starts in a moment. Answers its script. */
+export async function buildHost(folder: string): Promise<string> {
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    publicDir: false,
+    ssr: { noExternal: true },
+    build: {
+      outDir: folder,
+      target: 'node20',
+      ssr: 'src/host/documents/test/document-host.ts',
+      rolldownOptions: { output: { entryFileNames: 'host.js' } },
+    },
+  })
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  return join(folder, 'host.js')
+}
+
+/** The true store on the true host; only the window and its database are played. */
+export async function openApplication(
+  hostScript: string,
+  home: string,
+  storage: ReturnType<typeof crashingDatabase>,
+) {
+  const host: ChildProcess = fork(hostScript, [home])
+  await once(host, 'message')
+  const waiting = new Map<number, (answer: unknown) => void>()
+  const listeners = new Map<string, (payload: unknown) => void>()
+  let lastId = 0
+  host.on('message', (message: ToWindow) => {
+    if ('event' in message) listeners.get(message.event)?.(message.payload)
+    else if ('answer' in message) waiting.get(message.id)?.(message.answer)
+  })
+  const services = createServices(
+    {
+      request: (channel, payload) =>
+        new Promise((resolve) => {
+          waiting.set(++lastId, resolve)
+          if (host.connected) host.send({ id: lastId, channel, payload }, () => {})
+        }),
+      notify: () => {},
+      listen: (event, callback) => {
+        listeners.set(event, callback)
+        return () => listeners.delete(event)
+      },
+    },
+    {} as WindowFacts,
+  )
+  vi.stubGlobal('window', services)
+
+  const { database, crash } = storage.connect()
+  const drafts = createDocumentDrafts({
+    database,
+    needsText: ({ path, dirty }) => !path || dirty,
+    isShared: async () => false,
+    onWritten: () => {},
+  })
+  const store = createDocumentStore(drafts)
+  await store.getState().initialize()
+  services.workspaceApi.onDocumentChanged((change) => store.getState().diskChanged(change))
+  return {
+    store,
+    flush: drafts.flush,
+    /** Both processes end in the middle of whatever they do. */
+    async kill() {
+      crash()
+      listeners.clear()
+      waiting.clear()
+      host.kill('SIGKILL')
+      await once(host, 'exit')
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import { commonEnd, commonStart } from '../base/common-ends'
+
+/** A stored part of a text. */
+export interface TextPiece {
+  key: string
+  length: number
+}
+
+/** Small enough to be written again for every edit, large enough to keep the list of a long text short. */
+const longestPiece = 32_768
+
+/**
+ * Cuts a text into pieces for storing. Pieces of the text stored before that lie outside the change stay as they
+ * are, so a key press in 13 MB writes a few thousand characters. `fresh` are those still to be written.
+ */
+export function cutIntoPieces(
+  text: string,
+  before: { text: string; pieces: TextPiece[] },
+  newKey: () => string,
+): { pieces: TextPiece[]; fresh: Map<string, string> } {
+  const same = commonStart(before.text, text)
+  let start = 0
+  let first = 0
+  // What is typed at the end of a piece goes into it: else every pause in typing would leave a piece of its own.
+  while (first < before.pieces.length && start + before.pieces[first]!.length < same) {
+    start += before.pieces[first++]!.length
+  }
+  const sameAtEnd = commonEnd(before.text, text, Math.min(before.text.length, text.length) - start)
+  let end = 0
+  let last = before.pieces.length
+  while (last > first && end + before.pieces[last - 1]!.length <= sameAtEnd) {
+    end += before.pieces[--last]!.length
+  }
+
+  const fresh = new Map<string, string>()
+  const changed: TextPiece[] = []
+  const middle = text.length - end - start
+  const length = Math.ceil(middle / Math.ceil(middle / longestPiece))
+  for (let at = start; at < start + middle; at += length) {
+    const part = text.slice(at, Math.min(at + length, start + middle))
+    const key = newKey()
+    fresh.set(key, part)
+    changed.push({ key, length: part.length })
+  }
+  return { pieces: [...before.pieces.slice(0, first), ...changed, ...before.pieces.slice(last)], fresh }
+}

@@ -1,0 +1,21 @@
+import { i18n } from '../locales/i18n'
+import { persistenceErrorEvent } from '../platform/persistence-error'
+import { documentDrafts } from './document-storage'
+import { createDocumentStore } from './document-store'
+
+export const useDocumentStore = createDocumentStore(documentDrafts)
+
+let started: Promise<void> | undefined
+
+/** Starts the document store once in the page's life and answers when it is ready. */
+export function bootstrapWorkspace(): Promise<void> {
+  if (started) return started
+  const { initialize, diskChanged } = useDocumentStore.getState()
+  started = initialize()
+  // Here and not on a screen: files change while other screens are shown, too.
+  window.workspaceApi?.onDocumentChanged?.((change) => void initialize().then(() => diskChanged(change)))
+  window.addEventListener(persistenceErrorEvent, () =>
+    useDocumentStore.setState({ error: i18n.t('workspace.persistenceFailed'), errorCode: null }),
+  )
+  return started
+}

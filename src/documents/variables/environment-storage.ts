@@ -1,0 +1,113 @@
+import { create } from 'zustand'
+import type { StateStorage } from 'zustand/middleware'
+import { errorText } from '../../base/error-text'
+import type { Services } from '../../bridge/services'
+import { isSecretVariable, type Variable } from '../../request/model/variables'
+
+/** True while the last read or write of the stored variables has failed. */
+export const useEnvironmentSaveState = create<{ failed: boolean }>()(() => ({ failed: false }))
+
+const setFailed = (failed: boolean) => {
+  if (useEnvironmentSaveState.getState().failed !== failed) useEnvironmentSaveState.setState({ failed })
+}
+
+const emptyRecord = '{"state":{"servers":[],"activeServerId":"","variables":[]},"version":0}'
+
+/** The host keeps the text, encrypted. Nothing is written before it could be read: that would replace it. */
+export function hostEnvironmentStorage(host: Services['environmentStorageApi']) {
+  let readable = false
+  let waiting: string | undefined
+  let writing = Promise.resolve()
+  let lastWriteFailed = false
+
+  const write = (text: string) => {
+    if (!readable) {
+      lastWriteFailed = true
+      return setFailed(true)
+    }
+    // Only the latest of the records that queue up behind a slow write matters.
+    waiting = text
+    writing = writing.then(async () => {
+      if (waiting === undefined) return
+      const value = waiting
+      waiting = undefined
+      const answer = await host
+        .write(value)
+        .catch((error) => ({ success: false as const, error: errorText(error) }))
+      lastWriteFailed = !answer.success
+      setFailed(lastWriteFailed)
+    })
+  }
+
+  const storage: StateStorage = {
+    async getItem(key) {
+      try {
+        const answer = await host.read()
+        if (!answer.success) throw new Error('Environment storage is locked')
+        let { value } = answer
+        if (value === null) {
+          // An early version kept the variables in the page.
+          value = localStorage.getItem(key)
+          if (value !== null && !(await host.write(value)).success) {
+            throw new Error('Environment migration failed')
+          }
+        }
+        localStorage.removeItem(key)
+        readable = true
+        setFailed(false)
+        return value
+      } catch (error) {
+        setFailed(true)
+        throw error
+      }
+    },
+    setItem: (_, text) => write(text),
+    removeItem(key) {
+      localStorage.removeItem(key)
+      write(emptyRecord)
+    },
+  }
+
+  return {
+    storage,
+    async flush() {
+      await writing
+      if (lastWriteFailed) throw new Error('Environment changes have not been saved.')
+    },
+  }
+}
+
+/** In a browser tab secrets live only as long as the page: the stored record holds them empty. */
+export const browserEnvironmentStorage: StateStorage = {
+  getItem(key) {
+    const text = localStorage.getItem(key)
+    if (text === null) return null
+    try {
+      const record = JSON.parse(text)
+      const { variables } = record.state as { variables: Variable[] }
+      const marked = variables.map((variable) => ({ ...variable, secret: isSecretVariable(variable) }))
+      const withVariables = (list: Variable[]) =>
+        JSON.stringify({ ...record, state: { ...record.state, variables: list } })
+      localStorage.setItem(key, withVariables(withoutSecrets(marked)))
+      return withVariables(marked)
+    } catch {
+      // The store starts empty and soon writes over this key.
+      localStorage.setItem(`${key}.unreadable`, text)
+      return null
+    }
+  },
+  setItem(key, text) {
+    try {
+      localStorage.setItem(key, text)
+      setFailed(false)
+    } catch {
+      setFailed(true)
+    }
+  },
+  removeItem: (key) => localStorage.removeItem(key),
+}
+
+export const withoutSecrets = (variables: Variable[]): Variable[] =>
+  variables.map((variable) =>
+    isSecretVariable(variable) ? { ...variable, secret: true, value: '' } : variable,
+  )

@@ -1,0 +1,54 @@
+import type { WorkspaceDocument as HostDocument } from '../bridge/documents'
+
+export type { DiskChange } from '../bridge/documents'
+
+export interface WorkspaceDocument extends HostDocument {
+  /** The text differs from what is on disk, or the document was never saved. */
+  dirty: boolean
+  /** Closed on the screen, kept in the list. */
+  closed: boolean
+  pinned?: boolean
+  /** Rises when the user takes the disk's text; views that must start anew then key themselves on it. */
+  revision?: number
+  /** The stored draft has lost its text: the record holds an empty placeholder that must never be saved. */
+  recoveryBodyMissing?: boolean
+  /** A restored draft that the host doesn't know yet. */
+  recoveryPending?: boolean
+}
+
+/** A host's record meets the one in the store: unsaved edits are never replaced. */
+export function mergeDocumentRecord(
+  incoming: HostDocument,
+  existing?: WorkspaceDocument,
+  reopen = false,
+): WorkspaceDocument {
+  if (!existing) return { closed: false, ...incoming, dirty: false }
+  const kept = existing.dirty ? existing : { dirty: false }
+  return {
+    ...incoming,
+    ...kept,
+    // An edited text is here, whether the host sent the disk's or not.
+    loaded: existing.dirty || incoming.loaded !== false,
+    error: existing.dirty ? existing.error : incoming.error,
+    name: existing.name,
+    pinned: existing.pinned,
+    revision: existing.revision,
+    closed: reopen ? false : existing.closed,
+  }
+}
+
+export function mergeOpenedDocuments(
+  current: WorkspaceDocument[],
+  opened: HostDocument[],
+): WorkspaceDocument[] {
+  const merged = [...current]
+  for (const record of opened) {
+    const index = merged.findIndex(({ id }) => id === record.id)
+    if (index < 0) merged.push(mergeDocumentRecord(record, undefined, true))
+    else merged[index] = mergeDocumentRecord(record, merged[index], true)
+  }
+  return merged
+}
+
+export const firstOpen = (documents: WorkspaceDocument[]): string | null =>
+  documents.find(({ closed }) => !closed)?.id ?? null

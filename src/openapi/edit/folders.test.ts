@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument } from '../document'
+import { parseSpecCached } from '../parse-spec'
+import { updateSpecText } from '../update-spec'
+import {
+  createFolder,
+  deleteFolder,
+  dragFolder,
+  dragOperation,
+  moveFolder,
+  moveOperationToFolder,
+  renameFolder,
+} from './folders'
+
+const edit = (text: string, step: (document: OpenApiDocument) => OpenApiDocument) =>
+  updateSpecText(text, step(parseSpecCached(text) as OpenApiDocument))
+
+const shop = `openapi: 3.2.0 # ours
+tags:
+  - name: pets # animals
+    description: Dogs & cats
+  - {name: dogs, parent: pets}
+paths:
+  /pets:
+    get: {tags: [pets], summary: List}
+    post:
+      tags:
+        - pets
+        - admin
+  /health:
+    get:
+      summary: Health
+webhooks:
+  sold:
+    post: {tags: [pets]}
+`
+
+test.each<[string, (document: OpenApiDocument) => OpenApiDocument, [string, string][]]>([
+  [
+    'a new folder',
+    (shop) => createFolder(shop, { name: ' cats ', parent: 'pets' }),
+    [
+      [
+        '  - {name: dogs, parent: pets}\n',
+        '  - {name: dogs, parent: pets}\n  - name: cats\n    parent: pets\n',
+      ],
+    ],
+  ],
+  [
+    'a new name, wherever it is used',
+    (shop) => renameFolder(shop, 'pets', 'animals'),
+    [
+      ['name: pets #', 'name: animals #'],
+      ['parent: pets', 'parent: animals'],
+      ['get: {tags: [pets]', 'get: {tags: [animals]'],
+      ['- pets\n', '- animals\n'],
+      ['post: {tags: [pets]', 'post: {tags: [animals]'],
+    ],
+  ],
+  ['the same name', (shop) => renameFolder(shop, 'pets', 'pets '), []],
+  [
+    'a new name for a folder without an entry',
+    (shop) => renameFolder(shop, 'admin', 'staff'),
+    [['- admin', '- staff']],
+  ],
+  [
+    'a deleted folder, whose requests and folders stay',
+    (shop) => deleteFolder(shop, 'pets'),
+    [
+      ['  - name: pets # animals\n    description: Dogs & cats\n', ''],
+      ['{name: dogs, parent: pets}', '{name: dogs}'],
+      ['{tags: [pets], summary: List}', '{summary: List}'],
+      ['        - pets\n', ''],
+      ['post: {tags: [pets]}', 'post: {}'],
+    ],
+  ],
+  [
+    'a request dragged between others',
+    (shop) =>
+      dragOperation(shop, {
+        ref: { path: '/health', method: 'GET' },
+        folder: 'pets',
+        orderedRefs: [
+          { path: '/health', method: 'get' },
+          { path: '/pets', method: 'get' },
+        ],
+        siblingOrder: [{ path: '/health', method: 'get' }, 'dogs', { path: '/pets', method: 'get' }],
+      }),
+    [
+      ['{name: dogs, parent: pets}\n', '{name: dogs, parent: pets, x-order: 1}\n  - name: admin\n'],
+      ['summary: List}', 'summary: List, x-order: 2}'],
+      ['summary: Health\n', 'summary: Health\n      tags:\n        - pets\n      x-order: 0\n'],
+    ],
+  ],
+  [
+    'a folder dragged to the root',
+    (shop) => dragFolder(shop, { name: 'dogs', parent: null, orderedNames: ['dogs', 'pets'] }),
+    [
+      ['description: Dogs & cats\n', 'description: Dogs & cats\n    x-order: 1\n'],
+      ['{name: dogs, parent: pets}\n', '{name: dogs, x-order: 0}\n  - name: admin\n'],
+    ],
+  ],
+])('%s changes its own lines only', (_, step, changes) => {
+  expect(edit(shop, step)).toBe(changes.reduce((text, [old, changed]) => text.replace(old, changed), shop))
+})
+
+test('a request that is put into a folder changes no other, and forgets its old place', () => {
+  const placed = shop.replace('summary: Health\n', 'summary: Health\n      x-order: 3\n')
+  const ref = { path: '/health', method: 'get' }
+  const text = edit(placed, (document) => dragOperation(document, { ref, folder: 'admin' }))
+  expect(text).toBe(
+    shop
+      .replace('parent: pets}\n', 'parent: pets}\n  - name: admin\n')
+      .replace('summary: Health\n', 'summary: Health\n      tags:\n        - admin\n'),
+  )
+})
+
+test('a request that is moved within its folder keeps its other folders', () => {
+  const ref = { path: '/pets', method: 'post' }
+  const text = edit(shop, (document) => dragOperation(document, { ref, folder: 'pets', orderedRefs: [ref] }))
+  expect(text).toContain('        - pets\n        - admin\n      x-order: 0\n')
+})
+
+test('folders of grouped tags stay in their groups', () => {
+  const groups = 'x-tagGroups:\n  - name: Shop\n    tags: [pets]\n  - name: Staff\n    tags: [admin]\n'
+  const renamed = edit(shop + groups, (document) => renameFolder(document, 'pets', 'animals'))
+  expect(renamed).toContain('tags: [animals]\n  - name: Staff')
+  const moved = edit(shop + groups, (document) =>
+    moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'cats'),
+  )
+  expect(moved).toContain('tags: [pets, cats]\n  - name: Staff')
+})
+
+test.each<[string, (document: OpenApiDocument) => OpenApiDocument]>([
+  ['Folder name is required.', (shop) => createFolder(shop, { name: ' ' })],
+  ['Folder "dogs" already exists.', (shop) => createFolder(shop, { name: 'dogs' })],
+  ['Parent folder "cats" does not exist.', (shop) => createFolder(shop, { name: 'a', parent: 'cats' })],
+  ['Folder "dogs" already exists.', (shop) => renameFolder(shop, 'pets', 'dogs')],
+  ['Folder "cats" does not exist.', (shop) => deleteFolder(shop, 'cats')],
+  ['Cannot move a folder into its own descendant.', (shop) => moveFolder(shop, 'pets', 'dogs')],
+  ['A folder cannot be its own parent.', (shop) => moveFolder(shop, 'pets', 'pets')],
+  [
+    'Operation no longer exists.',
+    (shop) => moveOperationToFolder(shop, { path: '/gone', method: 'get' }, 'pets'),
+  ],
+])('refuses: %s', (message, step) => {
+  expect(() => edit(shop, step)).toThrow(message)
+})

@@ -1,0 +1,287 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { type OpenApiDocument, type Operation, ownMember, setMember, type Tag } from '../document'
+import type { EndpointLocation } from '../move-operation'
+import { readText } from '../navigation/read-members'
+import { getOperation, listOperations, withOperation } from '../path-item'
+
+// A document's tags are its folders: an operation lies in those that it names, a tag's "parent" nests it, and
+// "x-order" is a place among the siblings. Each step answers a new document that shares what stays the same, or the
+// given one when nothing changes. Every failure has a message.
+
+/** A folder's name, or an operation. */
+export type Sibling = string | EndpointLocation
+
+export interface OperationDrag {
+  ref: EndpointLocation
+  /** Null for the root. */
+  folder: string | null
+  /** The folder's operations; without them all places stay as they are. */
+  orderedRefs?: EndpointLocation[]
+  /** Folders and operations of the new parent together, as they stand after the drag. */
+  siblingOrder?: Sibling[]
+}
+
+export interface FolderDrag {
+  name: string
+  parent: string | null
+  /** The parent's folders; without them all places stay as they are. */
+  orderedNames?: string[]
+  siblingOrder?: Sibling[]
+}
+
+export function createFolder(document: OpenApiDocument, folder: { name: string; parent?: string | null }) {
+  const name = folder.name.trim()
+  const parent = folder.parent?.trim()
+  if (!name) throw new Error('Folder name is required.')
+  if (isDeclared(document, name)) throw new Error(`Folder "${name}" already exists.`)
+  if (parent && !isDeclared(document, parent)) throw new Error(`Parent folder "${parent}" does not exist.`)
+  return { ...document, tags: [...tagsOf(document), parent ? { name, parent } : { name }] }
+}
+
+export function renameFolder(document: OpenApiDocument, oldName: string, newName: string): OpenApiDocument {
+  const from = oldName.trim()
+  const to = newName.trim()
+  if (!from) throw new Error('Folder to rename is required.')
+  if (!to) throw new Error('Folder name is required.')
+  if (from === to) return document
+  const known = folderNames(document)
+  if (!known.has(from)) throw new Error(`Folder "${from}" does not exist.`)
+  if (known.has(to)) throw new Error(`Folder "${to}" already exists.`)
+  const renamed = (name: unknown) => (readText(name) === from ? to : name)
+  const tags = mapTags(document, (tag) => {
+    const isChild = readText(tag.parent) === from
+    if (readText(tag.name) !== from) return isChild ? { ...tag, parent: to } : tag
+    return { ...tag, name: to }
+  })
+  return mapGroups(mapFilings(tags, renamed), (names) => mapList(names, renamed))
+}
+
+/** The requests in the folder stay: without another folder they lie at the root. */
+export function deleteFolder(document: OpenApiDocument, folder: string): OpenApiDocument {
+  const name = folder.trim()
+  if (!folderNames(document).has(name)) throw new Error(`Folder "${name}" does not exist.`)
+  const parent = findTag(document, name)?.parent
+  const kept = tagsOf(document).filter((tag) => readText(tag?.name) !== name)
+  const tags = kept.map((tag) => (readText(tag?.parent) === name ? withParent(tag, parent) : tag))
+  const isOther = (filed: unknown) => readText(filed) !== name
+  const emptied = mapFilings(document, (filed) => (isOther(filed) ? filed : undefined))
+  const result = Array.isArray(document.tags) ? { ...emptied, tags } : emptied
+  return mapGroups(result, (names) => (names.every(isOther) ? names : names.filter(isOther)))
+}
+
+export function moveFolder(document: OpenApiDocument, folder: string, newParent: string | null) {
+  const declared = declareTags(document)
+  const name = folder.trim()
+  const parent = newParent?.trim() || undefined
+  if (!findTag(declared, name)) throw new Error(`Folder "${name}" does not exist.`)
+  if (parent !== undefined) {
+    if (parent === name) throw new Error('A folder cannot be its own parent.')
+    if (!findTag(declared, parent)) throw new Error(`Parent folder "${parent}" does not exist.`)
+    const above = new Set<string>()
+    for (
+      let at: string | undefined = parent;
+      at && !above.has(at);
+      at = readText(findTag(declared, at)?.parent)
+    ) {
+      above.add(at)
+    }
+    if (above.has(name)) throw new Error('Cannot move a folder into its own descendant.')
+  }
+  return mapTags(declared, (tag) => {
+    const isMoved = readText(tag.name) === name && readText(tag.parent) !== parent
+    return isMoved ? withPlace(withParent(tag, parent), -1) : tag
+  })
+}
+
+/** The operation leaves every other folder, unless it lies in this one already. */
+export function moveOperationToFolder(
+  document: OpenApiDocument,
+  { path, method }: EndpointLocation,
+  folder: string | null,
+): OpenApiDocument {
+  const declared = declareTags(document)
+  const pathItem = ownMember(declared.paths, path)
+  const operation = getOperation(pathItem, method)
+  if (!isRecord(pathItem) || !isRecord(operation)) throw new Error('Operation no longer exists.')
+  const name = folder?.trim()
+  const before = filingsOf(operation)
+  if (name ? before.includes(name) : before.length === 0) return declared
+  // Its place among the former siblings means nothing here.
+  const { tags: _, ...loose } = withPlace(operation, -1)
+  const moved = name ? { ...withPlace(operation, -1), tags: [name] } : loose
+  const result = {
+    ...declared,
+    paths: { ...declared.paths, [path]: withOperation(pathItem, method, moved) },
+  }
+  if (!name) return result
+  if (!findTag(result, name)) result.tags = [...tagsOf(result), { name }]
+  return listInGroups(result, name, before)
+}
+
+/**
+ * Where a document groups its tags ("x-tagGroups"), a tag that no group lists is shown nowhere: it joins the group of
+ * the `companions`, else the last one.
+ */
+export function listInGroups(document: OpenApiDocument, name: string, companions: string[] = []) {
+  const lists: unknown[][] = []
+  mapGroups(document, (names) => {
+    lists.push(names)
+    return names
+  })
+  const holds = (names: unknown[], wanted: string[]) =>
+    names.some((each) => wanted.includes(readText(each) ?? ''))
+  if (lists.length === 0 || lists.some((names) => holds(names, [name]))) return document
+  const chosen = lists.find((names) => holds(names, companions)) ?? lists.at(-1)
+  return mapGroups(document, (names) => (names === chosen ? [...names, name] : names))
+}
+
+export function dragOperation(document: OpenApiDocument, drag: OperationDrag): OpenApiDocument {
+  const { ref, folder, orderedRefs, siblingOrder } = drag
+  const moved = moveOperationToFolder(document, ref, folder)
+  return orderSiblings(orderedRefs ? reorderOperations(moved, folder, orderedRefs) : moved, siblingOrder)
+}
+
+export function dragFolder(document: OpenApiDocument, drag: FolderDrag): OpenApiDocument {
+  const { name, parent, orderedNames, siblingOrder } = drag
+  const moved = moveFolder(document, name, parent)
+  return orderSiblings(orderedNames ? reorderFolders(moved, parent, orderedNames) : moved, siblingOrder)
+}
+
+/** Gives the folders of a parent their places; those that are not listed lose theirs. */
+export const reorderFolders = (document: OpenApiDocument, parent: string | null, orderedNames: string[]) =>
+  mapTags(declareTags(document), (tag) =>
+    (readText(tag.parent) ?? null) === (parent?.trim() || null)
+      ? withPlace(tag, orderedNames.indexOf(readText(tag.name)!))
+      : tag,
+  )
+
+/** Gives the operations of a folder their places; those that are not listed lose theirs. */
+export function reorderOperations(
+  document: OpenApiDocument,
+  folder: string | null,
+  ordered: EndpointLocation[],
+) {
+  const name = folder?.trim()
+  const isInFolder = (filings: string[]) => (name ? filings.includes(name) : filings.length === 0)
+  return mapOperations(document, ['paths'], (operation, ref) =>
+    isInFolder(filingsOf(operation)) ? withPlace(operation, ordered.findIndex(isSame(ref))) : operation,
+  )
+}
+
+function orderSiblings(document: OpenApiDocument, siblings: Sibling[] = []): OpenApiDocument {
+  const place = (entry: JsonObject, index: number) => (index < 0 ? entry : withPlace(entry, index))
+  const tags = mapTags(document, (tag) => place(tag, siblings.indexOf(readText(tag.name)!)))
+  return mapOperations(tags, ['paths'], (operation, ref) =>
+    place(
+      operation,
+      siblings.findIndex((sibling) => typeof sibling !== 'string' && isSame(ref)(sibling)),
+    ),
+  )
+}
+
+const isSame = (one: EndpointLocation) => (other: EndpointLocation) =>
+  one.path === other.path && one.method.toLowerCase() === other.method.toLowerCase()
+
+const tagsOf = ({ tags }: OpenApiDocument): Tag[] => (Array.isArray(tags) ? tags : [])
+const findTag = (document: OpenApiDocument, name: string) =>
+  tagsOf(document).find((tag) => readText(tag?.name) === name)
+const isDeclared = (document: OpenApiDocument, name: string) => findTag(document, name) !== undefined
+
+const filingsOf = ({ tags }: Operation): string[] =>
+  Array.isArray(tags) ? tags.flatMap((tag) => readText(tag) ?? []) : []
+
+/** Every folder that the navigator shows: tags may be used without an entry of their own. */
+function folderNames(document: OpenApiDocument): Set<string> {
+  const names = new Set(tagsOf(document).flatMap((tag) => readText(tag?.name) ?? []))
+  mapOperations(document, ['paths', 'webhooks'], (operation) => {
+    for (const name of filingsOf(operation)) names.add(name)
+    return operation
+  })
+  return names
+}
+
+/** Only tags with an entry can have a parent and a place. */
+function declareTags(document: OpenApiDocument): OpenApiDocument {
+  const missing = [...folderNames(document)].filter((name) => !isDeclared(document, name))
+  if (missing.length === 0) return document
+  return { ...document, tags: [...tagsOf(document), ...missing.map((name) => ({ name }))] }
+}
+
+const withParent = (tag: Tag, parent: string | undefined): Tag => withMember(tag, 'parent', parent)
+const withPlace = <Entry extends JsonObject>(entry: Entry, index: number): Entry =>
+  withMember(entry, 'x-order', index < 0 ? undefined : index)
+
+function withMember<Entry extends JsonObject>(entry: Entry, name: string, value: unknown): Entry {
+  if (entry[name] === value) return entry
+  const { [name]: _, ...rest } = entry
+  return value === undefined ? (rest as Entry) : { ...entry, [name]: value }
+}
+
+function mapList<Item>(list: Item[], change: (item: Item) => Item): Item[] {
+  const changed = list.map(change)
+  return changed.every((item, index) => item === list[index]) ? list : changed
+}
+
+function mapMembers<Value>(
+  record: Record<string, Value>,
+  change: (value: Value, name: string) => Value,
+): Record<string, Value> {
+  let result = record
+  for (const [name, value] of Object.entries(record)) {
+    const changed = change(value, name)
+    if (changed === value) continue
+    if (result === record) result = { ...record }
+    setMember(result, name, changed)
+  }
+  return result
+}
+
+function mapTags(document: OpenApiDocument, change: (tag: Tag) => Tag): OpenApiDocument {
+  const before = tagsOf(document)
+  const tags = mapList(before, (tag) => (isRecord(tag) ? change(tag) : tag))
+  return tags === before ? document : { ...document, tags }
+}
+
+function mapOperations(
+  document: OpenApiDocument,
+  sections: ('paths' | 'webhooks')[],
+  change: (operation: Operation, ref: EndpointLocation) => Operation,
+): OpenApiDocument {
+  let result = document
+  for (const section of sections) {
+    const items = document[section]
+    if (!isRecord(items)) continue
+    const changed = mapMembers(items, (pathItem, path) =>
+      listOperations(pathItem).reduce((item, [method, operation]) => {
+        const next = change(operation, { path, method })
+        return next === operation ? item : withOperation(item, method, next)
+      }, pathItem),
+    )
+    if (changed !== items) result = { ...result, [section]: changed }
+  }
+  return result
+}
+
+/** Changes the names in the operations' own lists of tags; undefined takes one out. */
+const mapFilings = (document: OpenApiDocument, change: (name: unknown) => unknown): OpenApiDocument =>
+  mapOperations(document, ['paths', 'webhooks'], (operation) => {
+    const { tags: before, ...loose } = operation
+    if (!Array.isArray(before)) return operation
+    const tags = before.map(change).filter((name) => name !== undefined) as string[]
+    if (tags.length === before.length && tags.every((name, index) => name === before[index])) return operation
+    return tags.length > 0 ? { ...operation, tags } : loose
+  })
+
+/** Changes the lists of tags in "x-tagGroups", nested groups included. */
+function mapGroups(document: OpenApiDocument, change: (names: unknown[]) => unknown[]): OpenApiDocument {
+  const mapGroup = (group: unknown): unknown => {
+    if (!isRecord(group)) return group
+    const tags = Array.isArray(group.tags) ? change(group.tags) : group.tags
+    const groups = Array.isArray(group.groups) ? mapList(group.groups, mapGroup) : group.groups
+    return tags === group.tags && groups === group.groups ? group : { ...group, tags, groups }
+  }
+  const before = document['x-tagGroups']
+  if (!Array.isArray(before)) return document
+  const after = mapList(before, mapGroup)
+  return after === before ? document : { ...document, 'x-tagGroups': after }
+}

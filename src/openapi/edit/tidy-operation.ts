@@ -1,0 +1,63 @@
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument, Operation, Parameter, Server } from '../document'
+import type { EndpointLocation } from '../move-operation'
+import { getOperation, withOperation } from '../path-item'
+
+const usualOrder = ['tags', 'summary', 'description', 'operationId', 'parameters', 'requestBody', 'responses']
+
+/**
+ * A new operation as a person would have written it: its members in the usual order, no empty lists, every variable of
+ * its path declared, and no server that the whole document has.
+ */
+export function tidyOperation(
+  document: OpenApiDocument,
+  { path, method }: EndpointLocation,
+): OpenApiDocument {
+  const { servers, ...rest } = getOperation(document.paths?.[path], method) ?? {}
+  const { document: base, isShared } = shareServer(document, servers)
+  const parameters = withPathParameters(path, rest.parameters, base.paths?.[path]?.parameters)
+  const operation = { ...rest, parameters, ...(!isShared && servers && { servers }) }
+  const pathItem = withOperation(base.paths?.[path], method, inUsualOrder(operation))
+  return { ...base, paths: { ...base.paths, [path]: pathItem } }
+}
+
+function withPathParameters(path: string, own: Parameter[] = [], shared: Parameter[] = []): Parameter[] {
+  const isDeclared = (name: string) =>
+    // What a reference leads to may be any of them.
+    [own, shared].flat().some((known) => known?.$ref || (known?.in === 'path' && known.name === name))
+  const missing = [...path.matchAll(/\{([^{}]+)\}/g)]
+    .map(([, name]) => name!)
+    .filter((name) => !isDeclared(name))
+  return [
+    ...missing.map((name) => ({ name, in: 'path', required: true, schema: { type: 'string' } })),
+    ...own,
+  ]
+}
+
+function inUsualOrder(operation: Operation): Operation {
+  const isEmpty = (name: string) =>
+    (name === 'tags' || name === 'parameters') &&
+    Array.isArray(operation[name]) &&
+    operation[name].length === 0
+  const names = new Set([...usualOrder.filter((name) => name in operation), ...Object.keys(operation)])
+  return Object.fromEntries(
+    [...names].filter((name) => !isEmpty(name)).map((name) => [name, operation[name]]),
+  )
+}
+
+/** The first operation's server becomes that of the document; no other operation relies on there being none. */
+function shareServer(document: OpenApiDocument, servers: Server[] = []) {
+  const [server, ...more] = servers
+  if (!server || more.length > 0) return { document, isShared: false }
+  const [shared] = Array.isArray(document.servers) ? document.servers : []
+  if (shared) return { document, isShared: isRecord(shared) && shared.url === server.url }
+  const operations = Object.values(document.paths ?? {}).flatMap((item) => Object.keys(item ?? {}))
+  if (operations.length > 1) return { document, isShared: false }
+  // Where people look for it: above the paths.
+  const entries = Object.entries(document).filter(([name]) => name !== 'servers')
+  const place = entries.findIndex(([name]) => name === 'info') + 1
+  return {
+    document: Object.fromEntries(entries.toSpliced(place, 0, ['servers', [server]])) as OpenApiDocument,
+    isShared: true,
+  }
+}

@@ -1,0 +1,160 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { isSecretName } from '../../base/secret-name'
+import { uniqueName } from '../../base/unique-name'
+import type { Example, MediaType, RequestBody } from '../document'
+import { joinUrl } from '../server-url'
+import type { PlacedRequest } from './build-document'
+import { asReference, openExample, openMarkup } from './credentials'
+import { expandVariables } from './expand-variables'
+import { groupBy } from './group-by'
+import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
+import { readPairs } from './read-address'
+import { readJson } from './read-json'
+import type { SourceBody, SourceFormField } from './source-api'
+import type { Warnings } from './warnings'
+
+const formType = 'application/x-www-form-urlencoded'
+const multipart = 'multipart/form-data'
+const file = { contentMediaType: 'application/octet-stream' }
+
+/** "text/XML; charset=utf-8" is text/xml. */
+export const mediaTypeOf = (header: string): string => header.split(';')[0]!.trim().toLowerCase()
+
+/** One way to fill a body of a media type. */
+export interface Sample {
+  label: string
+  mediaType: string
+  schema: JsonObject
+  /** Absent when there is nothing to show, as for a file. */
+  example?: unknown
+}
+
+/** The bodies of all requests of an operation. */
+export function bodyOf(
+  group: readonly PlacedRequest[],
+  variables: ReadonlyMap<string, string>,
+  warnings: Warnings,
+): { requestBody?: RequestBody; extensions?: JsonObject } {
+  const samples = group.flatMap(({ label, body, headers }) => {
+    if (!body) return []
+    const declared = headers.find(({ name, disabled }) => /^content-type$/i.test(name) && !disabled)?.value
+    const read = readBody(body, expandVariables(declared ?? '', variables), variables)
+    if (read.hasFile) warnings.add('Files are not part of a document and have to be chosen again', label)
+    return [{ label, mediaType: read.mediaType, schema: read.schema, example: read.example }]
+  })
+  if (samples.length === 0) return {}
+  return { requestBody: { content: contentOf(samples) }, extensions: graphqlOf(group) }
+}
+
+/** Samples by media type, each under the name of its request where there are several. */
+export function contentOf(samples: readonly Sample[]): Record<string, MediaType> {
+  const content: Record<string, MediaType> = {}
+  for (const [mediaType, uses] of groupBy(samples, (sample) => sample.mediaType)) {
+    const shown = uses.filter(({ example }) => example !== undefined)
+    content[mediaType] = {
+      schema: uses.map(({ schema }) => schema).reduce(mergeSchemas),
+      ...(shown.length === 1 && { example: shown[0]!.example }),
+      ...(shown.length > 1 && { examples: namedExamples(shown) }),
+    }
+  }
+  return content
+}
+
+function namedExamples(samples: readonly Sample[]): Record<string, Example> {
+  const examples = new Map<string, Example>()
+  for (const { label, example } of samples) {
+    const wanted = label.replace(/[^\w.-]+/g, '_').replace(/^_+|_+$/g, '') || 'example'
+    examples.set(
+      uniqueName(wanted, (name) => examples.has(name)),
+      { summary: label, value: example },
+    )
+  }
+  return Object.fromEntries(examples)
+}
+
+interface ReadBody extends Omit<Sample, 'label'> {
+  hasFile?: boolean
+}
+
+function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<string, string>): ReadBody {
+  const stated = mediaTypeOf(declared)
+  switch (body.kind) {
+    case 'file':
+      return { mediaType: stated || body.mediaType || 'application/octet-stream', schema: {}, hasFile: true }
+    case 'graphql': {
+      const { kind, ...content } = body
+      return sampleOf('application/json', content)
+    }
+    case 'form':
+      return readForm(body.mediaType, body.fields, variables)
+    case 'text': {
+      const text = expandVariables(body.text, variables)
+      const json = readJson(text)
+      const isStructure = isRecord(json?.value) || Array.isArray(json?.value)
+      const mediaType = stated || (isStructure ? 'application/json' : body.mediaType) || 'text/plain'
+      if (json && mediaType.includes('json')) return sampleOf(mediaType, json.value)
+      // A curl command that says nothing sends everything as a form, and people send JSON all the same.
+      if (json && isStructure && mediaType === formType) return sampleOf('application/json', json.value)
+      if (mediaType === formType && text.includes('=')) return readForm(formType, readPairs(text), variables)
+      const parts = mediaType === multipart ? readParts(text, declared) : undefined
+      if (parts) return readForm(multipart, parts, variables)
+      return { mediaType, schema: { type: 'string' }, example: openMarkup(text) }
+    }
+  }
+}
+
+const sampleOf = (mediaType: string, value: unknown): ReadBody => ({
+  mediaType,
+  schema: schemaOf(value),
+  example: openExample(value, asReference),
+})
+
+function readForm(
+  mediaType: string,
+  fields: readonly SourceFormField[],
+  variables: ReadonlyMap<string, string>,
+): ReadBody {
+  const values = new Map<string, unknown[]>()
+  const properties = new Map<string, JsonObject>()
+  for (const { name, value, description, disabled, isFile } of fields.filter((field) => field.name)) {
+    const text = expandVariables(value, variables)
+    const typed = isSecretName(name) ? text : typedValue(text)
+    const schema = { ...(isFile ? file : schemaOf(typed)), ...(description && { description }) }
+    const known = properties.get(name)
+    properties.set(name, known ? { type: 'array', items: mergeSchemas(itemOf(known), schema) } : schema)
+    if (!isFile && !disabled) values.set(name, [...(values.get(name) ?? []), typed])
+  }
+  const example = Object.fromEntries([...values].map(([name, all]) => [name, all.length > 1 ? all : all[0]]))
+  return {
+    mediaType,
+    schema: { type: 'object', properties: Object.fromEntries(properties) },
+    ...(values.size > 0 && { example: openExample(example, asReference) }),
+    hasFile: fields.some(({ isFile }) => isFile),
+  }
+}
+
+const itemOf = (schema: JsonObject): JsonObject => (isRecord(schema.items) ? schema.items : schema)
+
+/** The fields of a multipart text, as browsers copy it. */
+function readParts(text: string, mediaType: string): SourceFormField[] | undefined {
+  const boundary = /boundary=(?:"([^"]+)"|([^\s;]+))/i.exec(mediaType)
+  if (!boundary) return undefined
+  return text
+    .split(`--${boundary[1] ?? boundary[2]}`)
+    .slice(1, -1)
+    .flatMap((part) => {
+      const [, head = '', value = ''] = /^\r?\n([\s\S]*?)\r?\n\r?\n([\s\S]*?)\r?\n?$/.exec(part) ?? []
+      const name = /\bname="([^"]*)"/i.exec(head)?.[1]
+      return name === undefined ? [] : [{ name, value, isFile: /\bfilename=/i.test(head) }]
+    })
+}
+
+/** Lets the request open as what it is; JSON over HTTP would do, too. */
+function graphqlOf(group: readonly PlacedRequest[]): JsonObject | undefined {
+  const request = group.find(({ body }) => body?.kind === 'graphql')
+  if (request?.body?.kind !== 'graphql') return undefined
+  const { kind, ...content } = request.body
+  const { server, path } = request.address
+  const endpoint = server?.url ? joinUrl(server.url, path) : path
+  return { 'x-graphql': { endpoint, ...(openExample(content, asReference) as JsonObject) } }
+}

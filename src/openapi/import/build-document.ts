@@ -1,0 +1,165 @@
+import type { JsonObject } from '../../base/record'
+import { uniqueName } from '../../base/unique-name'
+import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../document'
+import { isMethodToken, setOperation } from '../path-item'
+import { bodyOf } from './build-body'
+import { type FoundParameter, parametersOf } from './build-parameters'
+import { responsesOf } from './build-responses'
+import { openText } from './credentials'
+import { groupBy } from './group-by'
+import { type Address, readAddress } from './read-address'
+import { readCredentials } from './read-credentials'
+import type { SourceApi, SourceAuth, SourceRequest } from './source-api'
+import type { Warnings } from './warnings'
+
+/** A request on its way into the document. */
+export interface PlacedRequest extends SourceRequest {
+  /** Names it among the others and in warnings. */
+  label: string
+  address: Address
+  parameters: FoundParameter[]
+  /** They go with the request together. */
+  proofs: SourceAuth[]
+}
+
+/** An OpenAPI 3.2 document with every request in it. Requests with the same method and path share an operation. */
+export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocument {
+  const requests = underSharedBases(api.requests.map((request) => place(request, api.variables, warnings)))
+  const main = mostFrequentServer(requests)
+  const schemes = new Map<string, JsonObject>()
+  const paths: Record<string, PathItem> = {}
+  // "/pets/{id}" and "/pets/{petId}" are the same place.
+  const places = groupBy(requests, ({ address }) => address.path.replace(/\{[^{}]*\}/g, '{}'))
+  for (const neighbours of places.values()) {
+    const { path } = neighbours[0]!.address
+    paths[path] = {}
+    for (const [method, group] of groupBy(neighbours, (request) => usableMethod(request, warnings))) {
+      setOperation(paths[path], method, operationOf(path, group, main, schemes, api, warnings))
+      if (group.length > 1) {
+        warnings.add('Requests with the same method and path share one operation', `${method} ${path}`)
+      }
+    }
+  }
+  return {
+    openapi: '3.2.0',
+    info: {
+      title: api.title,
+      ...(api.description && { description: openText(api.description) }),
+      version: api.version || '1.0.0',
+    },
+    ...(main && { servers: [main] }),
+    ...(api.tags.length > 0 && { tags: api.tags }),
+    paths,
+    ...(schemes.size > 0 && { components: { securitySchemes: Object.fromEntries(schemes) } }),
+  }
+}
+
+function place(
+  request: SourceRequest,
+  variables: ReadonlyMap<string, string>,
+  warnings: Warnings,
+): PlacedRequest {
+  const address = readAddress(request.url, variables, request.pathValues)
+  const label = request.name || `${request.method.toUpperCase()} ${address.path}`
+  for (const name of Object.keys(address.server?.variables ?? {})) {
+    warnings.add(
+      'Variables of server addresses have no value here: set a default, or choose an environment',
+      name,
+    )
+  }
+  const { parameters, proofs } = readCredentials(request, address)
+  if (proofs.length > 0) {
+    warnings.add('Credentials were left out; the document only says which kind a request needs', label)
+  }
+  return { ...request, label, address, parameters, proofs }
+}
+
+/** "https://a.b" with "/v1/pets" is the place that others call "{{baseUrl}}/pets". */
+function underSharedBases(requests: readonly PlacedRequest[]): PlacedRequest[] {
+  const servers = new Map(
+    requests.flatMap(({ address: { server } }) => (server ? [[server.url!, server]] : [])),
+  )
+  return requests.map((request) => {
+    const { server, path } = request.address
+    const whole = server && server.url + path
+    const base = [...servers.values()].find(
+      ({ url }) => server && url!.length > server.url!.length && whole!.startsWith(`${url}/`),
+    )
+    if (!base) return request
+    return { ...request, address: { ...request.address, server: base, path: whole!.slice(base.url!.length) } }
+  })
+}
+
+function usableMethod({ method, label }: PlacedRequest, warnings: Warnings): string {
+  if (isMethodToken(method)) return method.toUpperCase()
+  warnings.add('Unusable methods were replaced by GET', label)
+  return 'GET'
+}
+
+/** It stands for the whole document. */
+function mostFrequentServer(requests: readonly PlacedRequest[]): Server | undefined {
+  const servers = requests.flatMap(({ address: { server } }) => (server ? [server] : []))
+  const groups = [...groupBy(servers, ({ url }) => url).values()]
+  return groups.sort((a, b) => b.length - a.length)[0]?.[0]
+}
+
+function operationOf(
+  path: string,
+  group: readonly PlacedRequest[],
+  main: Server | undefined,
+  schemes: Map<string, JsonObject>,
+  { variables }: SourceApi,
+  warnings: Warnings,
+): Operation {
+  const [first] = group as [PlacedRequest]
+  const folders = unique(group.flatMap(({ folder }) => folder ?? []))
+  const servers = [
+    ...new Map(group.flatMap(({ address: { server } }) => (server ? [[server.url, server]] : []))).values(),
+  ]
+  const isElsewhere = servers.some(({ url }) => url !== main?.url)
+  const parameters = parametersOf(path, group, variables)
+  const { requestBody, extensions } = bodyOf(group, variables, warnings)
+  const description = group.length > 1 ? listOf(group) : first.description
+  const security = securityOf(group, schemes)
+  return {
+    ...(folders.length > 0 && { tags: folders }),
+    summary: openText(first.label),
+    ...(description && { description: openText(description) }),
+    ...(isElsewhere && { servers }),
+    ...(parameters.length > 0 && { parameters }),
+    ...(requestBody && { requestBody }),
+    responses: responsesOf(group) as Record<string, Response>,
+    ...(security && { security }),
+    ...extensions,
+  }
+}
+
+/** Every request stays findable by its name. */
+const listOf = (group: readonly PlacedRequest[]): string =>
+  group
+    .map(
+      ({ label, description }) =>
+        `- **${label}**${description ? `: ${description.replace(/\n/g, '\n  ')}` : ''}`,
+    )
+    .join('\n')
+
+function securityOf(group: readonly PlacedRequest[], schemes: Map<string, JsonObject>) {
+  const requirements = group.map(({ proofs }) =>
+    Object.fromEntries(proofs.map((proof) => [nameOf(proof, schemes), proof.scopes ?? []])),
+  )
+  const distinct = [
+    ...new Map(requirements.map((requirement) => [JSON.stringify(requirement), requirement])).values(),
+  ]
+  return distinct.some((requirement) => Object.keys(requirement).length > 0) ? distinct : undefined
+}
+
+/** The name of a scheme in the document, which gets it when it is new. */
+function nameOf({ name, scheme }: SourceAuth, schemes: Map<string, JsonObject>): string {
+  const isOther = (key: string) =>
+    schemes.has(key) && JSON.stringify(schemes.get(key)) !== JSON.stringify(scheme)
+  const key = uniqueName(name.replace(/[^\w.-]+/g, '_'), isOther)
+  schemes.set(key, scheme)
+  return key
+}
+
+const unique = <Item>(items: readonly Item[]): Item[] => [...new Set(items)]

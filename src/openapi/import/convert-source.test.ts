@@ -1,0 +1,202 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { isRecord } from '../../base/record'
+import type { Parameter } from '../document'
+import { listOperations } from '../path-item'
+import { convertSource } from './convert-source'
+import { writeOpenApi32 } from './write-openapi32'
+
+const fixture = (name: string) => readFileSync(join(import.meta.dirname, 'fixtures', name), 'utf8')
+
+test.each([
+  [
+    'postman' as const,
+    'shop.json',
+    'shop.yaml',
+    9,
+    [
+      'Scripts are not part of a document: Shop.',
+      'Credentials were left out; the document only says which kind a request needs: List orders, Add item, Upload, Replace, Find product and 2 more.',
+      'Variables of server addresses have no value here: set a default, or choose an environment: region.',
+      'Requests with the same method and path share one operation: POST /orders/{orderId}/items.',
+      'Files are not part of a document and have to be chosen again: Upload, Replace.',
+      'Define these variables in an environment before you send requests: count, password.',
+    ],
+  ],
+  [
+    'curl' as const,
+    'commands.sh',
+    'commands.yaml',
+    10,
+    [
+      'Credentials were left out; the document only says which kind a request needs: Add a pet, Find pets, POST /v1/pets/{id}/photo.',
+      'Files are not part of a document and have to be chosen again: POST /v1/pets/{id}/photo, PUT /backups/today, PUT /backups/older.',
+      'Define these variables in an environment before you send requests: password, command.',
+    ],
+  ],
+])('%s: %s becomes %s', async (kind, source, document, requestCount, warnings) => {
+  const text = fixture(source)
+  const converted = convertSource(kind, text)
+  const written = await writeOpenApi32(converted.document, text)
+  expect(written).toBe(fixture(document))
+  expect(written).not.toMatch(/(?:curl|collection)-secret/)
+  expect(converted).toMatchObject({ requestCount, warnings })
+})
+
+test('no request of a published collection is lost', async () => {
+  const text = fixture('express-skeleton.json')
+  const { document, requestCount } = convertSource('postman', text)
+  await writeOpenApi32(document, text)
+  const operations = Object.values(document.paths!).flatMap(listOperations)
+  const found = operations.map(([, operation]) => JSON.stringify([operation.summary, operation.description]))
+  const names: string[] = []
+  const visit = (items: unknown) => {
+    for (const item of Array.isArray(items) ? items.filter(isRecord) : []) {
+      if (item.request) names.push(String(item.name))
+      visit(item.item)
+    }
+  }
+  visit(JSON.parse(text).item)
+  expect(requestCount).toBe(names.length)
+  expect(names.filter((name) => !found.some((texts) => texts.includes(name)))).toEqual([])
+})
+
+test('other writers leave out, or write as texts, what Postman writes as objects', async () => {
+  const collection = {
+    info: {
+      name: 'Odd',
+      version: { major: 2 },
+      schema: 'https://schema.getpostman.com/json/collection/v2.0.0/',
+    },
+    auth: { type: 'basic', basic: { username: 'me', password: 's3cret' } },
+    variable: [{ key: 'piece', value: '/v1/{{tenant}}/' }],
+    item: [
+      { name: 'Text', request: 'localhost:3000/a?b' },
+      {
+        request: {
+          url: { protocol: 'https', host: ['a', 'example'], port: '81', path: ['x', { value: 'y' }] },
+        },
+      },
+      {
+        name: null,
+        request: { method: 'GET', url: null, header: null, body: null, description: null },
+        response: null,
+      },
+      {
+        name: 'Bad',
+        request: { method: 'no method', url: 'http://localhost:3000/a', body: { mode: 'new' } },
+      },
+      {
+        name: 'Typing errors',
+        request: {
+          url: 'http://localhost:3000/{{piece}}/{{id}/{{',
+          header: [{ key: 'Cookie', value: 'theme=dark; 5f2b' }],
+        },
+        response: [{ name: 'Gone', code: '404' }],
+      },
+      { name: 'Empty folder', item: [] },
+      null,
+    ],
+  }
+  const { document, requestCount, warnings } = convertSource('postman', JSON.stringify(collection))
+  await writeOpenApi32(document, '')
+  expect(requestCount).toBe(5)
+  expect(Object.keys(document.paths!)).toEqual(['/a', '/x/y', '/', '/v1/{tenant}/%7B{id}/%7B%7B'])
+  expect(document).toMatchObject({
+    info: { version: '2.0.0' },
+    servers: [{ url: 'http://localhost:3000' }],
+    paths: {
+      '/v1/{tenant}/%7B{id}/%7B%7B': {
+        get: {
+          parameters: [{ name: 'tenant' }, { name: 'id' }, { name: 'theme' }],
+          responses: { 404: { description: 'Gone' } },
+        },
+      },
+    },
+    components: { securitySchemes: { basicAuth: { type: 'http', scheme: 'basic' } } },
+  })
+  expect(warnings).toEqual(
+    expect.arrayContaining([
+      'Unusable methods were replaced by GET: Bad.',
+      'Bodies of the kind "new" were left out: Bad.',
+      'Requests with the same method and path share one operation: GET /a.',
+    ]),
+  )
+})
+
+const wanted = { path: '/pets', method: 'post', query: ['q'], example: { a: "it's", b: 'x y' } }
+
+test.each([
+  ['a Unix shell', String.raw`curl 'https://a.example/pets?q=1' --data-raw '{"a":"it'\''s","b":"x y"}'`],
+  [
+    'a Unix shell with escapes',
+    String.raw`curl 'https://a.example/pets?q=1' --data-raw $'{"a":"it\'s","b":"x\u0020y"}'`,
+  ],
+  ['double quotes', String.raw`curl "https://a.example/pets?q=1" -d "{\"a\":\"it's\",\"b\":\"x y\"}"`],
+  [
+    'the Windows prompt',
+    'curl ^"https://a.example/pets?q=1^" ^\r\n  --data-raw ^"^{^\\^"a^\\^":^\\^"it\'s^\\^",^\\^"b^\\^":^\\^"x y^\\^"^}^"',
+  ],
+  [
+    'an old Windows prompt',
+    'curl "https://a.example/pets?q=1" ^\n --data "{\\"a\\":\\"it\'s\\",\\"b\\":\\"x y\\"}"',
+  ],
+  ['PowerShell', 'curl.exe `\n  -d \'{"a":"it\\u0027s","b":"x y"}\' `\n "https://a.example/pets?q=1"'],
+  [
+    'a prompt, a path and joined options',
+    `$ /usr/bin/curl -sXPOST -d'{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1`,
+  ],
+  [
+    'PowerShell with escapes',
+    String.raw`curl.exe -d '{\"a\":\"it\u0027s\",\"b\":\"x y\"}' a.example/pets?q=1`,
+  ],
+  ['a Windows prompt with doubled quotes', 'curl -d "{""a"":""it\'s"",""b"":""x y""}" a.example/pets?q=1'],
+  ['a word processor', "curl –X POST “https://a.example/pets?q=1” —data ‘{“a”: “it's”, “b”: “x y”}’"],
+  [
+    'a web page that lost the line ends',
+    `me@host:~$ curl\u00a0a.example/pets?q=1 \\ \n> -X POST\n  -d '{"a":"it\\u0027s","b":"x y"}'`,
+  ],
+  ['another command', `ID=$(curl -d '{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1 | jq .id)`],
+])('the same request from %s', (_, command) => {
+  const { document } = convertSource('curl', command)
+  const [[path, pathItem]] = Object.entries(document.paths!) as [[string, unknown]]
+  const [[method, operation]] = listOperations(pathItem) as [ReturnType<typeof listOperations>[0]]
+  const query = (operation.parameters as Parameter[]).map(({ name }) => name)
+  const example = operation.requestBody?.content?.['application/json']?.example
+  expect({ path, method, query, example }).toEqual(wanted)
+})
+
+test('what browsers copy of an upload is a form again', () => {
+  const { document } = convertSource(
+    'curl',
+    String.raw`curl 'https://a.example/b' -H 'content-type: multipart/form-data; boundary=--xy' -H 'sec-fetch-mode: cors' -H 'accept-language: de,en;q=0.9' \
+      --data-raw $'----xy\r\nContent-Disposition: form-data; name="t"\r\n\r\n1\r\n----xy\r\nContent-Disposition: form-data; name="f"; filename="a.png"\r\n\r\n\r\n----xy--\r\n'`,
+  )
+  expect(document.paths).toMatchObject({
+    '/b': {
+      post: {
+        requestBody: {
+          content: {
+            'multipart/form-data': {
+              schema: {
+                type: 'object',
+                properties: { t: { type: 'integer' }, f: { contentMediaType: 'application/octet-stream' } },
+              },
+              example: { t: 1 },
+            },
+          },
+        },
+      },
+    },
+  })
+  expect(document.paths!['/b']!.post).not.toHaveProperty('parameters')
+})
+
+test.each([
+  ['curl', 'echo curl', 'No curl command with a URL was found.'],
+  ['postman', '{"info":{"name":"Empty"},"item":[]}', 'The collection holds no requests.'],
+  ['postman', `{"item":${'['.repeat(5)}`, /JSON/],
+] as const)('%s without a request is refused', (kind, text, message) => {
+  expect(() => convertSource(kind, text)).toThrow(message)
+})

@@ -1,0 +1,68 @@
+import { isRecord } from '../../base/record'
+import { isSecretName } from '../../base/secret-name'
+
+const keyName =
+  /^(?:key|sig|signature|code|jwt|auth|appid|app[-_]id)$|[-_](?:key|sig|signature)$|(?:access|app|auth|client|consumer|private|subscription)key$/i
+/** These go with a request without saying who sends it. */
+const harmless =
+  /(?:page|next|prev|continuation|sync|cursor|max|csrf|xsrf|device|push)[-_]?tokens?|(?:idempotency|sort|partition|primary|object|cache)[-_]?key/i
+
+/** Whether a value under this name must not get into a document. */
+export const isCredentialName = (name: string): boolean => isSecretName(name) || keyName.test(name)
+
+/** Whether whoever knows the value under this name may use the API. */
+export const isApiKeyName = (name: string): boolean => isCredentialName(name) && !harmless.test(name)
+
+/** Secrets that give themselves away: signed tokens, private keys, and the keys and bot addresses of large services. */
+const secretFormats =
+  /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?|-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?|\b(?:sk|rk|pk)_(?:live|test)_\w{8,}|\bsk-[\w-]{20,}|\bgh[pousr]_\w{20,}|\bgithub_pat_\w{20,}|\bglpat-[\w-]{16,}|\bxox[abeprs]-[\w-]{10,}|\bA(?:KIA|SIA)[A-Z\d]{16}\b|\bAIza[\w-]{30,}|\b(?:bot)?\d{6,}:[\w-]{30,}|\b(?:Bearer|Basic) [\w.~+/=-]{12,}/g
+
+const removed = '[redacted]'
+const onlyReferences = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i
+
+/** Names a variable and holds nothing else. */
+export const isReference = (value: string): boolean => onlyReferences.test(value)
+
+export const holdsSecretFormat = (text: string): boolean => text.search(secretFormats) >= 0
+
+/** A text for people, without the secrets that can be told from other words. */
+export const openText = (text: string): string =>
+  text
+    .replace(secretFormats, removed)
+    .replace(/\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'<>]+:[^\s/?#@"'<>]+@/gi, '$1')
+
+/**
+ * An example without secrets, at any depth.
+ *
+ * @param standIn what stands in place of the secret with this name
+ */
+export function openExample(value: unknown, standIn: (name: string) => string, name = ''): unknown {
+  if (Array.isArray(value)) return value.map((item) => openExample(item, standIn, name))
+  if (isRecord(value)) {
+    return Object.fromEntries(
+      Object.entries(value).map(([key, member]) => [key, openExample(member, standIn, key)]),
+    )
+  }
+  // "max_tokens" counts.
+  if (typeof value === 'number') return isSecretName(name) && !/tokens$/i.test(name) ? standIn(name) : value
+  if (typeof value !== 'string') return value
+  return isSecretName(name) && value && !isReference(value) ? standIn(name) : openText(value)
+}
+
+/** A request that is sent with this fails with a sentence that names what is missing. */
+export const asReference = (name: string): string => `{{${name.replace(/[{}]/g, '')}}}`
+export const asRemoved = (): string => removed
+
+/** The same for texts that are no JSON: elements and attributes of XML, pairs of name and value. */
+export const openMarkup = (text: string): string =>
+  openText(
+    text
+      .replace(/(<([\w:.-]+)[^<>]*>)([^<>]+)(?=<\/\2>)/g, (all, tag: string, name: string, value: string) =>
+        isSecretName(name) && !isReference(value) ? tag + removed : all,
+      )
+      .replace(
+        /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)/gi,
+        (all, name: string, sign: string, value: string) =>
+          isSecretName(name) && !value.includes('{{') ? `${name}${sign}${removed}` : all,
+      ),
+  )

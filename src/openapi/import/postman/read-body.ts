@@ -1,0 +1,56 @@
+import { isRecord } from '../../../base/record'
+import { readJson } from '../read-json'
+import type { SourceBody } from '../source-api'
+import type { Warnings } from '../warnings'
+import { fieldsOf, readField, recordsOf, textOf } from './read-fields'
+
+const languages: Record<string, string> = {
+  json: 'application/json',
+  xml: 'application/xml',
+  html: 'text/html',
+  javascript: 'application/javascript',
+  text: 'text/plain',
+}
+
+export function readBody(body: unknown, request: string, warnings: Warnings): SourceBody | undefined {
+  if (!isRecord(body) || body.disabled === true) return undefined
+  switch (body.mode) {
+    case undefined:
+      return undefined
+    case 'raw': {
+      const text = textOf(body.raw)
+      const raw = isRecord(body.options) && isRecord(body.options.raw) ? body.options.raw : {}
+      const mediaType = languages[textOf(raw.language)]
+      return /\S/.test(text) ? { kind: 'text', text, ...(mediaType && { mediaType }) } : undefined
+    }
+    case 'urlencoded':
+      return form('application/x-www-form-urlencoded', fieldsOf(body.urlencoded))
+    case 'formdata': {
+      const fields = recordsOf(body.formdata).map((field) => ({
+        ...readField(field),
+        isFile: field.type === 'file',
+      }))
+      return form('multipart/form-data', fields)
+    }
+    case 'file':
+      return { kind: 'file' }
+    case 'graphql': {
+      const { query, variables, operationName } = isRecord(body.graphql) ? body.graphql : {}
+      const read = typeof variables === 'string' ? readJson(variables)?.value : variables
+      return {
+        kind: 'graphql',
+        query: textOf(query),
+        ...(read !== undefined && read !== null && { variables: read }),
+        ...(operationName ? { operationName: textOf(operationName) } : {}),
+      }
+    }
+    default:
+      warnings.add(`Bodies of the kind "${textOf(body.mode)}" were left out`, request)
+      return undefined
+  }
+}
+
+const form = (
+  mediaType: string,
+  fields: Extract<SourceBody, { kind: 'form' }>['fields'],
+): SourceBody | undefined => (fields.length > 0 ? { kind: 'form', mediaType, fields } : undefined)

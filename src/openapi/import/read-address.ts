@@ -1,0 +1,125 @@
+import { uniqueName } from '../../base/unique-name'
+import type { Server } from '../document'
+import { holdsSecretFormat } from './credentials'
+import { expandVariables } from './expand-variables'
+import type { SourceField } from './source-api'
+
+export interface Address {
+  /** Absent for a URL that begins with its path. */
+  server?: Server
+  /** With {name} for what varies. */
+  path: string
+  /** A value for each {name} of the path, in their order. */
+  pathValues: SourceField[]
+  query: SourceField[]
+  /** The URL holds a user name or a password. */
+  hasUser: boolean
+}
+
+const leadingVariable = /^\{\{([^{}]+)\}\}(.*)$/s
+const scheme = /^(?:[a-z][a-z\d+.-]*|\{\{[^{}]+\}\}):\/\//i
+
+export function readAddress(
+  url: string,
+  variables: ReadonlyMap<string, string>,
+  given: readonly SourceField[] = [],
+): Address {
+  const [, target = '', query = ''] = /^([^?#]*)(?:\?([^#]*))?/.exec(url.trim())!
+  const { base, path } = splitBase(target, variables)
+  const expanded = expandVariables(base, variables).replace(/[?#].*$/s, '')
+  const withScheme =
+    expanded && !scheme.test(expanded) && !expanded.startsWith('{{') ? `http://${expanded}` : expanded
+  const open = withScheme.replace(/^([^/]*\/\/)[^/]*@/, '$1')
+  return {
+    ...(open && { server: serverAt(open.replace(/\/+$/, '')) }),
+    ...readPath(path, variables, given),
+    query: readPairs(query),
+    hasUser: open !== withScheme,
+  }
+}
+
+/** "{{baseUrl}}/pets" begins with a whole server, "{{host}}:80/pets" only with a piece of one. */
+function splitBase(target: string, variables: ReadonlyMap<string, string>): { base: string; path: string } {
+  const [, name, rest = ''] = leadingVariable.exec(target) ?? []
+  if (name !== undefined && (/^(?:\/(?!\/)|$)/.test(rest) || variables.get(name)?.endsWith('/'))) {
+    return { base: `{{${name}}}`, path: rest }
+  }
+  if (target.startsWith('/') && !target.startsWith('//')) return { base: '', path: target }
+  const start = scheme.exec(target)?.[0] ?? (target.startsWith('//') ? '//' : '')
+  const slash = target.indexOf('/', start.length)
+  return slash < 0 ? { base: target, path: '' } : { base: target.slice(0, slash), path: target.slice(slash) }
+}
+
+/** What a variable without a value stands for is up to whoever uses the document. */
+function serverAt(url: string): Server {
+  const variables: Server['variables'] = {}
+  const template = url.replace(/\{\{([^{}]+)\}\}/g, (reference, name: string) => {
+    const key = name.trim()
+    variables[key] = { default: url === reference ? 'http://localhost' : key }
+    return `{${key}}`
+  })
+  return Object.keys(variables).length > 0 ? { url: template, variables } : { url: template }
+}
+
+const uniqueId = /^(?:[\da-f]{24}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i
+
+/** ":id", "<id>", "{{id}}" and "{id}", or a brace that belongs to none of them */
+const templates = /^:([\w-]+)|^<([\w -]+)>$|\{\{([^{}]+)\}\}|\{([^{}]+)\}|[{}]/g
+
+function readPath(
+  text: string,
+  variables: ReadonlyMap<string, string>,
+  given: readonly SourceField[],
+): Pick<Address, 'path' | 'pathValues'> {
+  const pathValues: SourceField[] = []
+  const add = (wanted: string, value = '') => {
+    const isTaken = (name: string) => pathValues.some((field) => field.name === name)
+    const name = uniqueName(wanted.replace(/^\$|[{}]/g, '') || 'value', isTaken, '')
+    pathValues.push({ ...given.find((field) => field.name === wanted), name, value })
+    return `{${name}}`
+  }
+  const segments = withPieces(text, variables)
+    .split('/')
+    .map((segment, index, all) => {
+      if (holdsSecretFormat(segment)) return add('token')
+      // What follows a plural names one of many.
+      if (uniqueId.test(segment) || (/^\d+$/.test(segment) && /[a-z]s$/i.test(all[index - 1] ?? ''))) {
+        return add('id', segment)
+      }
+      const template = segment.replace(templates, (match, ...names: (string | undefined)[]) => {
+        const name = names.slice(0, 4).find(Boolean)?.trim()
+        if (name === undefined) return encodeURIComponent(match)
+        return add(name, given.find((field) => field.name === name)?.value ?? variables.get(name))
+      })
+      return template.replace(/[\s?#]/g, encodeURIComponent)
+    })
+  const path = segments.join('/')
+  return { path: path.startsWith('/') ? path : `/${path}`, pathValues }
+}
+
+/** A variable with a slash stands for a piece of the path, which may hold others. */
+const withPieces = (path: string, variables: ReadonlyMap<string, string>): string =>
+  path.replace(/\{\{([^{}]+)\}\}/g, (reference, name: string) =>
+    variables.get(name.trim())?.includes('/')
+      ? expandVariables(reference, variables).replace(/^\/|\/$/g, '')
+      : reference,
+  )
+
+/** The pairs of a query or of a form in its text form. */
+export const readPairs = (text: string): SourceField[] =>
+  text
+    .split('&')
+    .filter(Boolean)
+    .map((pair) => {
+      const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
+      return { name: decoded(name), value: decoded(value) }
+    })
+
+function decoded(text: string): string {
+  const spaced = text.replaceAll('+', ' ')
+  try {
+    return decodeURIComponent(spaced)
+  } catch {
+    return spaced
+  }
+}

@@ -1,0 +1,64 @@
+import type { JsonObject } from '../../base/record'
+
+// What curl commands and collections have in common. Texts may hold {{name}} references to variables.
+
+export interface SourceField {
+  name: string
+  value: string
+  description?: string
+  /** Kept by its owner but not sent. */
+  disabled?: boolean
+}
+
+export interface SourceFormField extends SourceField {
+  /** Sends a file: its value is only a path on somebody's disk. */
+  isFile?: boolean
+}
+
+export type SourceBody =
+  | { kind: 'text'; mediaType?: string; text: string }
+  | { kind: 'form'; mediaType: string; fields: SourceFormField[] }
+  | { kind: 'file'; mediaType?: string }
+  | { kind: 'graphql'; query: string; variables?: unknown; operationName?: string }
+
+export interface SourceResponse {
+  name: string
+  status?: number
+  headers: SourceField[]
+  text: string
+}
+
+/** How requests prove who they are, without what proves it. */
+export interface SourceAuth {
+  /** A name for the scheme in the document. */
+  name: string
+  scheme: JsonObject
+  scopes?: string[]
+}
+
+export interface SourceRequest {
+  /** As people know it. */
+  name?: string
+  description?: string
+  /** The tag of the folder that it lies in. */
+  folder?: string
+  method: string
+  url: string
+  pathValues?: SourceField[]
+  /** Instead of the query in `url`. */
+  query?: SourceField[]
+  headers: SourceField[]
+  body?: SourceBody
+  /** Null for a request that does without on purpose; absent when the source doesn't say. */
+  auth?: SourceAuth | null
+  responses: SourceResponse[]
+}
+
+export interface SourceApi {
+  title: string
+  description?: string
+  version?: string
+  tags: JsonObject[]
+  requests: SourceRequest[]
+  variables: Map<string, string>
+}

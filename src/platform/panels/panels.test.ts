@@ -1,0 +1,51 @@
+// @vitest-environment jsdom
+import { renderHook } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { useDocumentLocation } from '../../documents/use-document-location'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { useBottomPanelStore } from './bottom-panel-store'
+import { useTroubleshootStore } from './troubleshoot-store'
+
+test('work that was done clears itself, but no newer work', () => {
+  const assistant = useTroubleshootStore.getState
+  assistant().setOpen(false)
+  assistant().requestTroubleshoot('first')
+  const first = assistant().promptNonce
+  assistant().requestTroubleshoot('second')
+  assistant().consumePrompt(first)
+  expect(assistant()).toMatchObject({ open: true, prompt: 'second' })
+  assistant().consumePrompt(assistant().promptNonce)
+  expect(assistant().prompt).toBeNull()
+})
+
+test('a terminal opens in the folder of a saved document only', async () => {
+  const panel = useBottomPanelStore.getState
+  panel().setActiveTab('console')
+  const saved = {
+    id: 'saved',
+    name: '',
+    value: '',
+    path: '/my apis/a.yaml',
+    hash: '',
+    dirty: false,
+    closed: false,
+  }
+  useDocumentStore.setState({ documents: [saved, { ...saved, id: 'new', path: null }] })
+  const locateDocument = vi.fn(async () => ({ success: true, path: saved.path, dir: '/my apis' }))
+  const { result } = renderHook(useDocumentLocation)
+  expect(await result.current.openInTerminal('saved')).toBe(false)
+
+  vi.stubGlobal('workspaceApi', {
+    locateDocument,
+    revealDocument: async () => Promise.reject(new Error('late')),
+  })
+  expect(await result.current.openInTerminal('new')).toBe(false)
+  expect(await result.current.revealDocument('saved')).toBe(false)
+  expect(await result.current.openInTerminal('saved')).toBe(true)
+  expect(locateDocument.mock.calls).toEqual([['saved']])
+  expect(panel()).toMatchObject({
+    isCollapsed: false,
+    activeTab: 'terminal',
+    pendingCommand: { text: 'cd "/my apis"' },
+  })
+})

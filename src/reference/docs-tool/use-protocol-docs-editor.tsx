@@ -1,0 +1,53 @@
+import { lazy, type ReactNode, Suspense, useCallback, useState } from 'react'
+import { getActiveSpec } from '../../documents/active-document/active-spec'
+import { changeDocument } from '../../documents/active-document/edit-document'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { getOperation, withOperation } from '../../openapi/path-item'
+
+const ProtocolDocumentationEditor = lazy(() => import('./protocol-documentation-editor'))
+
+interface Edit extends EndpointLocation {
+  documentId: string
+  /** As it was when the editor opened. */
+  operation: Operation
+}
+
+/** Lets the user edit what an operation of the active document says about itself. */
+export function useProtocolDocsEditor(): { edit: (location: EndpointLocation) => void; editor: ReactNode } {
+  const [current, setCurrent] = useState<Edit | null>(null)
+
+  // The same for ever: the sections of a large document would all be drawn anew with it.
+  const edit = useCallback(({ path, method }: EndpointLocation) => {
+    const { documentId, document } = getActiveSpec()
+    const operation = document && getOperation(document.paths?.[path], method)
+    if (documentId && operation) setCurrent({ documentId, path, method, operation })
+  }, [])
+  return {
+    edit,
+    editor: current && (
+      <Suspense>
+        <ProtocolDocumentationEditor
+          key={`${current.documentId}:${current.method}:${current.path}`}
+          operation={current.operation}
+          onClose={() => setCurrent(null)}
+          onSave={async (updated) => write(current, updated)}
+        />
+      </Suspense>
+    ),
+  }
+}
+
+/** Fails when the operation is no longer what the user has seen: an edit must not undo another one. */
+function write({ documentId, path, method, operation }: Edit, updated: Operation) {
+  const refuse = () => new Error(i18n.t('protocolDocs.changed'))
+  if (useDocumentStore.getState().activeId !== documentId) throw refuse()
+  changeDocument(documentId, (document: OpenApiDocument) => {
+    const pathItem = document.paths?.[path]
+    const now = getOperation(pathItem, method)
+    if (JSON.stringify(now) !== JSON.stringify(operation)) throw refuse()
+    return { ...document, paths: { ...document.paths, [path]: withOperation(pathItem, method, updated) } }
+  })
+}

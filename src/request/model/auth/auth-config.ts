@@ -1,0 +1,71 @@
+import type { OAuth2Token } from '../../../bridge/protocols'
+
+export type AuthKind =
+  | 'none'
+  | 'bearer'
+  | 'basic'
+  | 'apikey'
+  | 'digest'
+  | 'oauth1'
+  | 'oauth2'
+  | 'jwt'
+  | 'hawk'
+  | 'aws4'
+  | 'ntlm'
+  | 'asap'
+  | 'edgegrid'
+
+/** The authentication of one request. Copied on every change. */
+export interface AuthConfig {
+  type: AuthKind
+  /** The fields of the kinds that only the desktop can apply. */
+  parameters?: Record<string, string | boolean>
+
+  /** Bearer. */
+  token?: string
+  /** Basic. */
+  username?: string
+  password?: string
+  /** API key: the name of the header or query parameter, its value and its place ("header" when absent). */
+  key?: string
+  value?: string
+  in?: string
+
+  oauth2?: OAuth2Config
+  /** The token in use. */
+  oauth2Token?: OAuth2Token
+  oauth2Tokens?: SavedOAuth2Token[]
+}
+
+export interface OAuth2Config {
+  grantType?: 'pkce' | 'authorization_code' | 'implicit' | 'password' | 'client_credentials'
+  callbackUrl?: string
+  authUrl?: string
+  tokenUrl?: string
+  /** The token URL when empty. */
+  refreshUrl?: string
+  clientId?: string
+  clientSecret?: string
+  username?: string
+  password?: string
+  scope?: string
+  tokenName?: string
+  clientAuthentication?: 'body' | 'basic'
+  useBrowser?: boolean
+  autoRefresh?: boolean
+  extraParameters?: OAuth2ExtraParameter[]
+}
+
+export interface OAuth2ExtraParameter {
+  name: string
+  value: string
+  stage: 'authorize' | 'token' | 'refresh'
+  in: 'body' | 'query' | 'header'
+}
+
+export interface SavedOAuth2Token extends OAuth2Token {
+  id: string
+  name: string
+  /** As it stood when the token was obtained, its variables unresolved. */
+  config: OAuth2Config
+}

@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest'
+import { i18n } from '../../../locales/i18n'
+import { PROTOCOLS } from '../../../openapi/operation-protocol'
+import { applyBrowserAuth } from './apply-browser-auth'
+import type { AuthConfig } from './auth-config'
+import { authTarget, readAuthField, setAuthTarget, writeAuthField } from './auth-fields'
+import {
+  authDescriptionKey,
+  authFieldLabelKey,
+  authGroupKey,
+  authLabelKey,
+  authTargetKey,
+} from './auth-text-keys'
+import {
+  AuthCapabilityTable,
+  authKindsForProtocol,
+  capabilityFor,
+  defaultAuthFor,
+  isDesktopAuthKind,
+} from './capability-table'
+import { sanitizeStoredAuth } from './stored-auth'
+
+const capabilityOf = (type: string) => AuthCapabilityTable.find((capability) => capability.type === type)!
+
+test('each protocol offers its kinds', () => {
+  const offered = PROTOCOLS.map((protocol) => [
+    protocol,
+    authKindsForProtocol(protocol)
+      .map(({ type }) => type)
+      .join(' '),
+  ])
+  const everywhere = 'none bearer basic apikey'
+  const all = `${everywhere} digest oauth1 oauth2 jwt hawk aws4 ntlm asap edgegrid`
+  const withOAuth2 = `${everywhere} oauth2`
+  expect(Object.fromEntries(offered)).toEqual({
+    ...{ http: all, sse: all, a2a: all, graphql: everywhere },
+    ...{ websocket: withOAuth2, grpc: withOAuth2, mcp: withOAuth2 },
+  })
+  expect(capabilityFor('digest', 'websocket').type).toBe('none')
+  expect(isDesktopAuthKind('unheard-of')).toBe(true)
+})
+
+test('everything that the table names has an English text', () => {
+  const keys = AuthCapabilityTable.flatMap(({ type, groups, target }) => [
+    authLabelKey(type),
+    authDescriptionKey(type),
+    ...(target.mode === 'field' ? target.options.map(authTargetKey) : []),
+    ...groups.flatMap(({ id, fields }) => [
+      authGroupKey(id),
+      ...fields.flatMap(({ key, placeholderKey, options = [] }) => [
+        authFieldLabelKey(type, key),
+        ...[placeholderKey, ...options.map(({ labelKey }) => labelKey)].filter((name) => name !== undefined),
+      ]),
+    ]),
+  ])
+  expect(keys.filter((key) => !i18n.exists(key))).toEqual([])
+})
+
+test('fields live at the top of the record, or in its parameters', () => {
+  const digest = writeAuthField(defaultAuthFor('digest'), capabilityOf('digest'), 'username', 'me')
+  expect(digest).toEqual({ type: 'digest', parameters: { username: 'me' } })
+  expect(readAuthField(digest, capabilityOf('digest'), 'username')).toBe('me')
+  const basic = writeAuthField({ type: 'basic' }, capabilityOf('basic'), 'username', 'me')
+  expect(basic).toEqual({ type: 'basic', username: 'me' })
+  expect(defaultAuthFor('aws4').parameters).toEqual({ region: 'us-east-1', service: 'execute-api' })
+})
+
+test.each([
+  [{ type: 'apikey' }, 'header'],
+  [{ type: 'apikey', in: 'query' }, 'query'],
+  [{ type: 'jwt', parameters: { addTokenTo: 'queryParams' } }, 'queryParam'],
+  [{ type: 'oauth2', parameters: { addTokenTo: '' } }, 'header'],
+  [{ type: 'bearer', in: 'query' }, 'header'],
+] as [AuthConfig, string][])('%j puts its credential into the %s', (auth, target) => {
+  const capability = capabilityOf(auth.type)
+  expect(authTarget(capability, auth)).toBe(target)
+  expect(authTarget(capability, setAuthTarget(auth, capability, target))).toBe(target)
+})
+
+test.each([
+  [{ type: 'none' }, { authorization: 'old' }, {}],
+  [{ type: 'bearer', token: 'abc' }, { Authorization: 'Bearer abc' }, {}],
+  [{ type: 'basic', username: 'Zoë', password: '€' }, { Authorization: 'Basic Wm/Dqzrigqw=' }, {}],
+  [{ type: 'basic' }, { Authorization: 'Basic Og==' }, {}],
+  [{ type: 'apikey', key: 'X-Key', value: 'k' }, { authorization: 'old', 'X-Key': 'k' }, {}],
+  [{ type: 'apikey', key: 'key', value: 'k', in: 'query' }, { authorization: 'old' }, { key: 'k' }],
+] as [AuthConfig, object, object][])('the page applies %j', (auth, headers, query) => {
+  const sent = [{ authorization: 'old' }, {}] as const
+  applyBrowserAuth(auth, ...sent, i18n.t)
+  expect(sent).toEqual([headers, query])
+})
+
+test.each([
+  [{ type: 'digest' }, 'desktop_required', 'Sending this authentication requires the desktop HTTP client.'],
+  [{ type: 'apikey', key: '  ' }, 'invalid_request', 'Enter an API key name.'],
+] as [AuthConfig, string, string][])('the page refuses %j', (auth, code, message) => {
+  expect(() => applyBrowserAuth(auth, {}, {}, i18n.t)).toThrow(expect.objectContaining({ code, message }))
+})
+
+test('only what is no secret may be written down', () => {
+  const secret = 's3cret'
+  const oauth2: AuthConfig = {
+    type: 'oauth2',
+    parameters: { accessToken: secret, headerPrefix: 'Bearer', addTokenTo: 'header' },
+    oauth2: {
+      clientId: 'me',
+      clientSecret: secret,
+      tokenUrl: `https://me:${secret}@a.example/token?key=${secret}#${secret}`,
+      authUrl: `javascript:${secret}`,
+      extraParameters: [{ name: 'key', value: secret, stage: 'token', in: 'body' }],
+    },
+    oauth2Token: { accessToken: secret },
+    oauth2Tokens: [{ id: '1', name: 'Old', accessToken: secret, config: {} }],
+  }
+  expect(sanitizeStoredAuth(oauth2)).toEqual({
+    type: 'oauth2',
+    parameters: { headerPrefix: 'Bearer', addTokenTo: 'header' },
+    oauth2: { clientId: 'me', tokenUrl: 'https://a.example/token' },
+  })
+  expect(sanitizeStoredAuth({ type: 'bearer', token: secret })).toEqual({ type: 'bearer' })
+  expect(sanitizeStoredAuth('bearer')).toEqual({ type: 'none' })
+
+  for (const { type, groups } of AuthCapabilityTable) {
+    const secrets = groups.flatMap(({ fields }) => fields.filter((field) => field.secret))
+    const parameters = Object.fromEntries(secrets.map(({ key }) => [key, secret]))
+    expect(sanitizeStoredAuth({ ...parameters, type, parameters })).toEqual({ type })
+  }
+})

@@ -1,0 +1,70 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import type { AuthConfig } from './auth-config'
+
+const openParameters = [
+  'username',
+  'realm',
+  'algorithm',
+  'signatureMethod',
+  'version',
+  'addParamsToHeader',
+  'includeBodyHash',
+  'isSecretBase64Encoded',
+  'headerPrefix',
+  'queryParamKey',
+  'addTokenTo',
+  'includePayloadHash',
+  'region',
+  'service',
+  'addAuthDataToQuery',
+  'domain',
+  'workstation',
+  'alg',
+  'maxBodySize',
+]
+const openOAuth2Fields = [
+  'grantType',
+  'clientId',
+  'scope',
+  'username',
+  'clientAuthentication',
+  'useBrowser',
+  'autoRefresh',
+  'tokenName',
+]
+const endpoints = ['authUrl', 'tokenUrl', 'refreshUrl', 'callbackUrl']
+
+/** What may be written down of an authentication record: everything that is no secret, and nothing unknown. */
+export function sanitizeStoredAuth(auth: unknown): AuthConfig {
+  if (!isRecord(auth)) return { type: 'none' }
+  const parameters = isRecord(auth.parameters)
+    ? pick(auth.parameters, openParameters, 'string', 'number', 'boolean')
+    : {}
+  const kept = {
+    type: (typeof auth.type === 'string' && auth.type) || 'none',
+    ...pick(auth, ['username', 'key', 'in'], 'string'),
+    ...(Object.keys(parameters).length > 0 && { parameters }),
+    ...(isRecord(auth.oauth2) && {
+      oauth2: { ...pick(auth.oauth2, openOAuth2Fields, 'string', 'boolean'), ...openEndpoints(auth.oauth2) },
+    }),
+  }
+  return kept as AuthConfig
+}
+
+const pick = (from: JsonObject, names: string[], ...types: string[]): JsonObject =>
+  Object.fromEntries(
+    names.filter((name) => types.includes(typeof from[name])).map((name) => [name, from[name]]),
+  )
+
+function openEndpoints(oauth2: JsonObject): JsonObject {
+  const open: JsonObject = {}
+  for (const name of endpoints) {
+    const text = oauth2[name]
+    if (typeof text !== 'string' || !URL.canParse(text)) continue
+    const url = new URL(text)
+    if (url.protocol !== 'http:' && url.protocol !== 'https:') continue
+    url.username = url.password = url.search = url.hash = ''
+    open[name] = url.href
+  }
+  return open
+}

@@ -1,0 +1,127 @@
+import { newId } from '../../base/id'
+import { isSecretName } from '../../base/secret-name'
+
+export type VariableScope = 'globals' | 'collection' | 'environment' | 'local'
+
+export interface Variable {
+  id: string
+  /** As typed; blanks around it don't count. */
+  name: string
+  value: string
+  scope: VariableScope
+  enabled: boolean
+  secret?: boolean
+  /** Binds an environment variable to one profile; without it the variable applies whatever profile is active. */
+  serverId?: string
+}
+
+/** An environment of the user's own, shared by all documents. */
+export interface EnvironmentProfile {
+  id: string
+  name: string
+  /** The base URL. */
+  url: string
+}
+
+/** What request scripts left behind: each entry may hold the whole map of a scope as it stood afterwards. */
+export interface ScriptScopes {
+  prerequest: readonly unknown[]
+  test: readonly unknown[]
+}
+
+const scriptScopes = ['environment', 'globals', 'collection', 'local'] as const
+
+export const isSecretVariable = ({ name, secret }: Pick<Variable, 'name' | 'secret'>): boolean =>
+  Boolean(secret) || isSecretName(name)
+
+/** The enabled variables of one scope by name; the later of two wins where both may exist. */
+export function scopeValues(variables: readonly Variable[], scope: VariableScope): Record<string, string> {
+  const seen = new Set<string>()
+  const values = new Map<string, string>()
+  for (const variable of variables) {
+    const name = variable.name.trim()
+    if (!variable.enabled || variable.scope !== scope || !name) continue
+    const identity = JSON.stringify([name, (scope === 'environment' && variable.serverId) || null])
+    if (seen.has(identity)) throw new Error(`Duplicate variable "${name}" in scope "${scope}".`)
+    seen.add(identity)
+    values.set(name, variable.value)
+  }
+  return Object.fromEntries(values)
+}
+
+/** What applies while a profile is active, bound variables last so that they win. */
+export function variablesForServer(variables: readonly Variable[], serverId: string): Variable[] {
+  const bound = (variable: Variable) => variable.scope === 'environment' && Boolean(variable.serverId)
+  return [
+    ...variables.filter((variable) => !bound(variable)),
+    ...variables.filter((variable) => bound(variable) && variable.serverId === serverId),
+  ]
+}
+
+/** Fills in every {{name}}. The name counts as written, blanks included. */
+export function substituteVariables(text: string, variables: readonly Variable[], baseUrl = ''): string {
+  const values = new Map([
+    ...Object.entries(scopeValues(variables, 'globals')),
+    ...Object.entries(scopeValues(variables, 'collection')),
+    ...Object.entries(scopeValues(variables, 'environment')),
+    ...(baseUrl ? [['baseUrl', baseUrl] as const] : []),
+    ...Object.entries(scopeValues(variables, 'local')),
+  ])
+  return text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
+    const value = values.get(name)
+    if (value === undefined) throw new Error(`Variable ${name} is not defined.`)
+    return value
+  })
+}
+
+/**
+ * The variables after a request's scripts have run. What the user changed while the request was under way stays as
+ * the user left it.
+ */
+export function withScriptScopes(
+  current: readonly Variable[],
+  report: ScriptScopes,
+  seenByScripts: readonly Variable[],
+  serverId = '',
+): Variable[] {
+  let variables = [...current]
+  for (const scope of scriptScopes) {
+    const left = lastMap([...report.prerequest, ...report.test], scope)
+    if (!left) continue
+    const seen = scopeValues(seenByScripts, scope)
+    for (const name of new Set([...Object.keys(seen), ...Object.keys(left)])) {
+      const before = own(seen, name)
+      const after = own(left, name)
+      if (after === before) continue
+      const namesakes = variablesForServer(variables, serverId).filter(
+        (variable) => variable.scope === scope && variable.name.trim() === name,
+      )
+      // A disabled namesake is an alternative that the user keeps: the scripts never saw it.
+      const target = namesakes.findLast((variable) => variable.enabled) ?? namesakes.at(-1)
+      if (target?.value !== before || target?.enabled === false) continue
+
+      variables = variables.filter((variable) => variable !== target)
+      if (after === undefined || after === null) continue
+      const boundTo = scope === 'environment' ? (target ? target.serverId : serverId) : undefined
+      variables.push({
+        id: target?.id ?? newId(),
+        name,
+        value: String(after),
+        scope,
+        enabled: true,
+        secret: Boolean(target?.secret) || isSecretName(name),
+        ...(boundTo && { serverId: boundTo }),
+      })
+    }
+  }
+  return variables
+}
+
+function lastMap(entries: readonly unknown[], scope: VariableScope): Record<string, unknown> | undefined {
+  const entry = entries.findLast((candidate) => isObject(own(candidate, scope)))
+  return own(entry, scope) as Record<string, unknown> | undefined
+}
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
+const own = (holder: unknown, name: string): unknown =>
+  isObject(holder) && Object.hasOwn(holder, name) ? (holder as Record<string, unknown>)[name] : undefined
