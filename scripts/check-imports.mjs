@@ -1,65 +1,83 @@
-// Holds the walls between the rooms: who may import whom.
+// Holds the order of the rooms: imports run downwards, and no files import each other in a circle.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 
 const root = resolve(import.meta.dirname, '../src')
 
-const pure = ['openapi', 'snippets', 'datamodel/core']
-const areas = [
+/** Lowest first: a room may import itself and what stands before it. CONTRIBUTING.md tells what each holds. */
+const order = [
+  'base',
+  'openapi',
+  'request/model',
+  'snippets',
+  'datamodel/core',
+  'bridge',
+  'locales',
+  'ui-kit',
+  'platform',
   'editor',
-  'workspace',
-  'request',
-  'debugger',
-  'reference',
-  'tools',
+  'documents',
+  'ai',
   'schema-designer',
+  'request',
+  'tools',
+  'codescan',
+  'reference',
+  'debugger',
   'datamodel',
   'review',
-  'codescan',
-  'assistant',
   'chat',
+  'assistant',
+  'workspace',
+  'shell',
 ]
-const below = ['base', ...pure, 'bridge', 'ui-kit', 'locales', 'platform']
-
-/** The rooms that each room may import, beside itself. */
-const allowed = {
-  base: [],
-  openapi: ['base'],
-  snippets: ['base', 'openapi'],
-  'datamodel/core': ['base', 'openapi', 'snippets'],
-  bridge: ['base'],
-  locales: ['base'],
-  'ui-kit': ['base', 'locales'],
-  platform: ['base', ...pure, 'bridge', 'locales', 'ui-kit'],
-  ...Object.fromEntries(areas.map((area) => [area, [...below, ...areas]])),
-  shell: [...below, ...areas],
-  // What the host shares with the page is data and rules, never a view.
-  host: ['base', ...pure, 'bridge', 'request/model', 'request/auth', 'workspace/model'],
-  desktop: ['base', 'host', 'bridge'],
+/** These stand beside the page. What they share with it is data and rules, never a view. */
+const beside = {
+  host: [...order.slice(0, order.indexOf('bridge') + 1)],
+  desktop: [...order.slice(0, order.indexOf('bridge') + 1), 'host'],
 }
-const rooms = Object.keys(allowed).sort((a, b) => b.length - a.length)
-const roomOf = (path) => rooms.find((room) => path === room || path.startsWith(`${room}/`))
-const isTest = (path) => /\.test\.tsx?$|(^|\/)test\//.test(path)
+const rooms = [...order, ...Object.keys(beside)].sort((a, b) => b.length - a.length)
+const roomOf = (path) => rooms.find((room) => path.startsWith(`${room}/`))
+const mayImport = (from, to) =>
+  from === to ||
+  (beside[from]?.includes(to) ?? (order.includes(to) && order.indexOf(to) < order.indexOf(from)))
 
+const files = readdirSync(root, { recursive: true })
+  .map((path) => path.split(sep).join('/'))
+  .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$|(^|\/)test\//.test(path))
+const known = new Set(files)
 const problems = []
-for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
-  if (!entry.isFile() || !/\.tsx?$/.test(entry.name)) continue
-  const file = join(entry.parentPath, entry.name)
-  const path = relative(root, file).split(sep).join('/')
-  const from = roomOf(path)
-  if (!from || isTest(path)) continue
-  for (const [, , target] of readFileSync(file, 'utf8').matchAll(
-    /(from|import)\s*\(?\s*['"](\.[^'"]+)['"]/g,
+/** What each file imports at once; what it loads on demand closes no circle. */
+const imports = new Map()
+
+for (const path of files) {
+  const file = join(root, path)
+  const own = []
+  for (const [, word, call, target] of readFileSync(file, 'utf8').matchAll(
+    /\b(from|import)\s*(\(?)\s*['"](\.[^'"]+)['"]/g,
   )) {
     const wanted = relative(root, resolve(dirname(file), target))
       .split(sep)
       .join('/')
-    const to = roomOf(wanted)
-    if (!to || to === from) continue
-    const open = allowed[from].some((room) => wanted === room || wanted.startsWith(`${room}/`))
-    if (!open) problems.push(`src/${path}: ${from}/ may not import ${to}/ (${target})`)
+    const [from, to] = [roomOf(path), roomOf(wanted)]
+    if (from && to && !mayImport(from, to)) {
+      problems.push(`src/${path}: ${from}/ may not import ${to}/ (${target})`)
+    }
+    const found = [`${wanted}.ts`, `${wanted}.tsx`, `${wanted}/index.ts`].find((name) => known.has(name))
+    if (found && !(word === 'import' && call)) own.push(found)
   }
+  imports.set(path, own)
 }
+
+const done = new Set()
+function follow(path, way) {
+  const start = way.indexOf(path)
+  if (start >= 0) problems.push(`A circle of imports: ${[...way.slice(start), path].join(' → ')}`)
+  if (start >= 0 || done.has(path)) return
+  for (const next of imports.get(path)) follow(next, [...way, path])
+  done.add(path)
+}
+for (const path of files) follow(path, [])
 
 for (const problem of problems) console.error(problem)
 process.exitCode = problems.length > 0 ? 1 : 0

@@ -1,37 +1,70 @@
-import type { ApplicationRequests, UpdateState, WindowState } from './application'
-import type { DiskChange, DocumentRequests } from './documents'
-import type { ProjectRequests } from './projects'
-import type { ProtocolRequests, SessionEvent } from './protocols'
-import type { QuestionRequests, ShellQuestion } from './questions'
+import type { Ask } from './invoker'
+import type { A2aEvents, A2aRequests } from './services/a2a'
+import type { AccountRequests } from './services/account'
+import type { AiRequests } from './services/ai'
+import type { AppSettingsRequests } from './services/app-settings'
+import type { AutoUpdateEvents, AutoUpdateRequests } from './services/auto-update'
+import type { ChatSessionsEvents, ChatSessionsRequests } from './services/chat-sessions'
+import type { CloudHostingRequests } from './services/cloud-hosting'
+import type { CodeScanEvents, CodeScanRequests } from './services/code-scan'
+import type { ConfeditRequests } from './services/confedit'
+import type { DatabaseRequests } from './services/database'
+import type { DesktopEvents, DesktopRequests } from './services/desktop'
+import type { DevMcpRequests } from './services/dev-mcp'
+import type { EnvironmentStorageRequests } from './services/environment-storage'
+import type { ImportRequests } from './services/import'
+import type { MockEvents, MockRequests } from './services/mock'
+import type { OAuth2Requests } from './services/oauth2'
+import type { ProtocolRequests } from './services/protocol'
+import type { QualityEvents, QualityRequests } from './services/quality'
+import type { ScenarioEvents, ScenarioRequests } from './services/scenario'
+import type { SessionEvents, SessionRequests } from './services/session'
+import type { ShellEvents, ShellRequests } from './services/shell'
+import type { StdioPolicyRequests } from './services/stdio-policy'
+import type { TerminalEvents, TerminalRequests } from './services/terminal'
+import type { WorkspaceEvents, WorkspaceRequests } from './services/workspace'
 
 /** Every request that the window can make of the host: what it sends and what it is answered. */
 export interface Requests
-  extends DocumentRequests,
-    ApplicationRequests,
+  extends A2aRequests,
+    AccountRequests,
+    AiRequests,
+    AppSettingsRequests,
+    AutoUpdateRequests,
+    ChatSessionsRequests,
+    CloudHostingRequests,
+    CodeScanRequests,
+    ConfeditRequests,
+    DatabaseRequests,
+    DesktopRequests,
+    DevMcpRequests,
+    EnvironmentStorageRequests,
+    ImportRequests,
+    MockRequests,
+    OAuth2Requests,
     ProtocolRequests,
-    ProjectRequests,
-    QuestionRequests {}
+    QualityRequests,
+    ScenarioRequests,
+    SessionRequests,
+    ShellRequests,
+    StdioPolicyRequests,
+    TerminalRequests,
+    WorkspaceRequests {}
 
 /** Every event that the host sends, with its one payload. */
-export interface Events {
-  'workspace:document-changed': DiskChange
-  'window:state-changed': WindowState
-  'auto-update:state-changed': UpdateState
-  'session:event': SessionEvent
-  'a2a:event': { callId: string; data: unknown }
-  'mock:changed': undefined
-  'terminal:data': { data: string }
-  'terminal:exit': { code?: number; signal?: string | number }
-  'scenario:event': { jobId: string; event: unknown }
-  'quality:workspace-changed': { root: string }
-  'quality:scan-progress': { phase: string; completed: number; total: number | null }
-  'quality:verification-progress': unknown
-  'code-scan:progress': { phase: string; detail?: string }
-  /** A question that the page shows to the user in the application's own look. */
-  'shell:ask': ShellQuestion
-  /** Asks a window to write what is pending; it answers with "chat-sessions:flushed" and the same token. */
-  'chat-sessions:prepare-quit': { token: string }
-}
+export interface Events
+  extends A2aEvents,
+    AutoUpdateEvents,
+    ChatSessionsEvents,
+    CodeScanEvents,
+    DesktopEvents,
+    MockEvents,
+    QualityEvents,
+    ScenarioEvents,
+    SessionEvents,
+    ShellEvents,
+    TerminalEvents,
+    WorkspaceEvents {}
 
 /** What a window tells the host without waiting for an answer. */
 export interface Notices {
@@ -43,6 +76,6 @@ export interface Notices {
 
 export type RequestChannel = keyof Requests
 export type EventChannel = keyof Events
-export type Payload<C extends RequestChannel> = Parameters<Requests[C]>[0]
+export type Payload<C extends RequestChannel> = Ask<Requests, C>
 export type Reply<C extends RequestChannel> = ReturnType<Requests[C]>
 export type NoticeChannel = keyof Notices

@@ -1,45 +1,41 @@
-import type { EventChannel, Events, Payload, Reply, RequestChannel } from './contract'
 import type { Line } from './line'
 
-const minutes = (count: number) => count * 60_000
+/** The requests of a service by channel: what the page sends, and what it is answered. */
+type Calls<Requests> = { [C in keyof Requests]: (ask: never) => unknown }
 
-/** These wait for a person to choose or confirm. */
-const waitsForPerson = new Set([
-  'app-settings:pick-file',
-  'protocol:select-proto',
-  'quality:choose',
-  'quality:write-tests',
-  'quality:apply-remediation',
-  'quality:revert-remediation',
-])
+/** What a request of a service sends. */
+export type Ask<Requests extends Calls<Requests>, C extends keyof Requests> = Parameters<Requests[C]>[0]
+
+export const minutes = (count: number) => count * 60_000
+
+/** For requests that wait for a person to choose or confirm. */
+export const waitsForPerson = minutes(30)
 /** A user may allow a request ten minutes, and a run of several minutes is ordinary. */
-const runsLong = new Set([
-  'quality:run-check',
-  'quality:run-checks',
-  'protocol:send',
-  'session:send',
-  'session:finish',
-  'a2a:send',
-  'scenario:run',
-])
+export const runsLong = minutes(35)
 
-function timeoutOf(channel: string): number {
-  if (channel.startsWith('code-scan:') || channel.startsWith('ai:chat')) return minutes(35)
-  if (channel.startsWith('cloud-hosting:')) return minutes(11)
-  if (/dialog|select-folder|open-documents|save-document/.test(channel) || waitsForPerson.has(channel)) {
-    return minutes(30)
-  }
-  return runsLong.has(channel) ? minutes(35) : minutes(2)
-}
+/** Turns the one argument of an operation into the payload `{ [name]: argument }`. */
+export const field =
+  <Name extends string>(name: Name) =>
+  <Value>(value: Value) =>
+    ({ [name]: value }) as Record<Name, Value>
+export const same = <Value>(value: Value) => value
 
-/** Builds the operations of the service objects. */
-export function operationsOver(line: Line) {
+/**
+ * Builds the operations of one service.
+ *
+ * @param patience how long its requests may take, all of them or some; the others get two minutes
+ */
+export function operationsOver<Requests extends Calls<Requests>, Events extends object = object>(
+  line: Line,
+  patience: number | Partial<Record<keyof Requests, number>> = {},
+) {
   /** A request: `toPayload` turns the operation's arguments into the one value that travels. */
-  function invoker<C extends RequestChannel, Args extends unknown[] = []>(
+  function invoker<C extends keyof Requests & string, Args extends unknown[] = []>(
     channel: C,
-    toPayload?: (...args: Args) => Payload<C>,
+    toPayload?: (...args: Args) => Ask<Requests, C>,
   ) {
-    return (...args: Args): Promise<Reply<C>> =>
+    const limit = typeof patience === 'number' ? patience : (patience[channel] ?? minutes(2))
+    return (...args: Args): Promise<ReturnType<Requests[C]>> =>
       new Promise((resolve, reject) => {
         const timer = setTimeout(
           () =>
@@ -48,18 +44,18 @@ export function operationsOver(line: Line) {
                 `Operation timed out (${channel}). It may still be running. Your unsaved edits are retained; check the result before retrying.`,
               ),
             ),
-          timeoutOf(channel),
+          limit,
         )
         // Sent after the calling code yields, so that a payload that can't be built rejects and never throws.
         Promise.resolve()
           .then(() => line.request(channel, toPayload?.(...args)))
-          .then((answer) => resolve(answer as Reply<C>), reject)
+          .then((answer) => resolve(answer as ReturnType<Requests[C]>), reject)
           .finally(() => clearTimeout(timer))
       })
   }
 
   /** An event: answers the function that ends the subscription. */
-  function subscriber<C extends EventChannel>(channel: C) {
+  function subscriber<C extends keyof Events & string>(channel: C) {
     return (callback: (payload: Events[C]) => void): (() => void) =>
       line.listen(channel, (payload) => callback(payload as Events[C]))
   }

@@ -1,7 +1,7 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
 import { learnFilePaths } from './file-paths'
 import { answerQuitRequests } from './quit'
-import { createOAuth2, createServices } from './services'
+import { createServices } from './services'
 import { lineOver } from './socket-line'
 
 const { platform = '', arguments: given = '' } = document.currentScript?.dataset ?? {}
@@ -27,7 +27,6 @@ if (!chatStorage) {
 const publish = (name: string, value: unknown) =>
   Object.defineProperty(window, name, { value, enumerable: true })
 for (const [name, service] of Object.entries(services)) publish(name, Object.freeze(service))
-publish('oauth2Api', createOAuth2(line))
 
 window.addEventListener('resize', () => line.notify('window:resized'))
 // When the system closes the window nobody can be asked any more: what is pending goes out now.

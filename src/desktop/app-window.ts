@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
-import type { WindowState } from '../bridge/application'
+import type { WindowState } from '../bridge/services/desktop'
 import { hostname } from './page-server'
 import type { Session } from './session'
 

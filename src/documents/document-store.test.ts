@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
 import type { Answer } from '../bridge/answers'
-import type { DiskChange } from '../bridge/documents'
 import type { Services } from '../bridge/services'
+import type { DiskChange } from '../bridge/services/workspace'
 import type { OpenDocuments } from './document-drafts'
 import { createDocumentStore } from './document-store'
 import type { WorkspaceDocument } from './workspace-document'

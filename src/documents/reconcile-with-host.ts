@@ -1,5 +1,5 @@
 import { granted } from '../bridge/answers'
-import type { WorkspaceDocument as HostDocument } from '../bridge/documents'
+import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 import type { OpenDocuments } from './document-drafts'
 import { type DiskChange, mergeDocumentRecord, type WorkspaceDocument } from './workspace-document'
 import { answered, type WorkspaceHost } from './workspace-host'

@@ -1,6 +1,6 @@
-import type { WorkspaceDocument as HostDocument } from '../bridge/documents'
+import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 
-export type { DiskChange } from '../bridge/documents'
+export type { DiskChange } from '../bridge/services/workspace'
 
 export interface WorkspaceDocument extends HostDocument {
   /** The text differs from what is on disk, or the document was never saved. */

@@ -10,7 +10,7 @@ import type {
   RequestChannel,
 } from '../bridge/contract'
 import type { FromWindow, ToWindow } from '../bridge/line'
-import type { Question } from '../bridge/questions'
+import type { Question } from '../bridge/services/shell'
 import type { Shell } from './shell'
 
 /** The window that made a request. */

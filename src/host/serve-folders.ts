@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorText } from '../base/error-text'
 import type { Failure } from '../bridge/answers'
-import type { FolderEntry, FolderListing } from '../bridge/questions'
+import type { FolderEntry, FolderListing } from '../bridge/services/shell'
 import type { Host } from './host'
 
 /** What a file chooser shows of the disk. */

@@ -1,4 +1,4 @@
-import type { WindowState } from '../bridge/application'
+import type { WindowState } from '../bridge/services/desktop'
 
 /** What the host needs of the program that shows its windows. */
 export interface Shell {

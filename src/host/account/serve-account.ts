@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/record'
-import type { AccountSummary } from '../../bridge/application'
+import type { AccountSummary } from '../../bridge/services/account'
 import { answering } from '../answering'
 import type { Host } from '../host'
 

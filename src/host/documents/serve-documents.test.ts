@@ -12,7 +12,7 @@ import {
 } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { DiskChange } from '../../bridge/documents'
+import type { DiskChange } from '../../bridge/services/workspace'
 import { hostForTests } from '../test/host-for-tests'
 import { serveDocuments } from './serve-documents'
 

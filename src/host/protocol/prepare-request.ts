@@ -1,4 +1,4 @@
-import type { ProtocolSendOptions } from '../../bridge/protocols'
+import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { joinUrl } from '../../openapi/server-url'
 import type { HttpRequest } from './http/request'
 

@@ -1,5 +1,5 @@
 import type { CookieJar } from 'tough-cookie'
-import type { ProtocolSendOptions, TransportOptions } from '../../bridge/protocols'
+import type { ProtocolSendOptions, TransportOptions } from '../../bridge/services/protocol'
 import type { Host } from '../host'
 import { readSettings } from '../settings/serve-settings'
 import { failureText } from './http/failure-text'

@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/record'
-import type { UpdateChannel } from '../../bridge/application'
+import type { UpdateChannel } from '../../bridge/services/auto-update'
 
 /** What a feed says about the newest version of a channel. */
 export interface Release {

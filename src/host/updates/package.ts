@@ -4,7 +4,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import type { UpdateState } from '../../bridge/application'
+import type { UpdateState } from '../../bridge/services/auto-update'
 import { type Release, signedText } from './feed'
 
 export type Progress = NonNullable<UpdateState['progress']>

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorText } from '../../base/error-text'
-import type { UpdateState } from '../../bridge/application'
+import type { UpdateState } from '../../bridge/services/auto-update'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { release } from '../../../scripts/release.mjs'
-import type { UpdateState } from '../../bridge/application'
+import type { UpdateState } from '../../bridge/services/auto-update'
 import { isNewer } from './feed'
 import { Updater } from './updater'
 

@@ -1,7 +1,7 @@
 import { ExternalLink, LogOut, RefreshCw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { onOfficialSite } from '../../base/web-addresses'
-import type { AccountSummary } from '../../bridge/application'
+import type { AccountSummary } from '../../bridge/services/account'
 import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
 import { openExternal } from '../open-external'

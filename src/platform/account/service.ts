@@ -1,5 +1,5 @@
 import { granted } from '../../bridge/answers'
-import type { AccountSummary } from '../../bridge/application'
+import type { AccountSummary } from '../../bridge/services/account'
 
 /** There is no hosted AI service behind this installation, so there is nothing to retry. */
 export class NoServiceError extends Error {}

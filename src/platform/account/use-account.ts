@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { AccountSummary } from '../../bridge/application'
+import type { AccountSummary } from '../../bridge/services/account'
 import { NoServiceError, readAccount, signOut } from './service'
 
 const refreshEveryMs = 60_000

@@ -1,4 +1,4 @@
-import type { RunnerOptions, TransportOptions } from '../../bridge/protocols'
+import type { RunnerOptions, TransportOptions } from '../../bridge/services/protocol'
 import type { AppSettings, ProtocolVersion } from './app-settings'
 import { applySettingsPatch, type PublicSettings, toPublicSettings } from './settings-patch'
 import { useAppSettingsStore } from './settings-store'

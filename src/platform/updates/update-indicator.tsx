@@ -1,6 +1,6 @@
 import { Download, RotateCw, TriangleAlert, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import type { UpdateState } from '../../bridge/application'
+import type { UpdateState } from '../../bridge/services/auto-update'
 import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
 import { Spinner } from '../../ui-kit/spinner'

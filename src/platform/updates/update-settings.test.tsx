@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { UpdateAnswer, UpdateState } from '../../bridge/application'
+import type { UpdateAnswer, UpdateState } from '../../bridge/services/auto-update'
 import '../../locales/i18n'
 import { UpdateIndicator } from './update-indicator'
 import { UpdateSettings } from './update-settings'

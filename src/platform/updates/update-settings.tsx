@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { UpdateChannel } from '../../bridge/application'
+import type { UpdateChannel } from '../../bridge/services/auto-update'
 import { Button } from '../../ui-kit/button'
 import { Select } from '../../ui-kit/select'
 import { SettingsRow, SettingsToggle } from '../settings/forms/settings-controls'

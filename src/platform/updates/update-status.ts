@@ -1,4 +1,4 @@
-import type { UpdateState } from '../../bridge/application'
+import type { UpdateState } from '../../bridge/services/auto-update'
 
 /** The words for what is happening; a quiet updater has none. */
 export const statusKeys: Partial<Record<UpdateState['status'], string>> = {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../base/error-text'
-import type { UpdateAnswer, UpdateChannel, UpdateState } from '../../bridge/application'
+import type { UpdateAnswer, UpdateChannel, UpdateState } from '../../bridge/services/auto-update'
 
 type Api = NonNullable<Window['autoUpdateApi']>
 

@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FolderEntry, FolderListing, ShellQuestion } from '../../bridge/questions'
+import type { FolderEntry, FolderListing, ShellQuestion } from '../../bridge/services/shell'
 import { formatBytes } from '../../platform/updates/amounts'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'

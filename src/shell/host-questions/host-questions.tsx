@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { ShellQuestion } from '../../bridge/questions'
+import type { ShellQuestion } from '../../bridge/services/shell'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { FileChooser } from './file-chooser'

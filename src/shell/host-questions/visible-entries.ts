@@ -1,4 +1,4 @@
-import type { FolderEntry } from '../../bridge/questions'
+import type { FolderEntry } from '../../bridge/services/shell'
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ShellQuestion } from '../../bridge/questions'
+import type { ShellQuestion } from '../../bridge/services/shell'
 
 /** What the host asks of the user, oldest first. */
 export const useWaitingQuestions = create<readonly ShellQuestion[]>(() => [])

@@ -1,5 +1,3 @@
-import type { OAuth2Token } from '../../../bridge/protocols'
-
 export type AuthKind =
   | 'none'
   | 'bearer'
@@ -35,6 +33,16 @@ export interface AuthConfig {
   /** The token in use. */
   oauth2Token?: OAuth2Token
   oauth2Tokens?: SavedOAuth2Token[]
+}
+
+export interface OAuth2Token {
+  accessToken: string
+  tokenType?: string
+  refreshToken?: string
+  /** Milliseconds since the epoch. */
+  expiresAt?: number
+  scope?: string
+  [field: string]: unknown
 }
 
 export interface OAuth2Config {

@@ -1,4 +1,6 @@
-import type { Answer } from './answers'
+import type { Answer } from '../answers'
+import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
+import type { Line } from '../line'
 
 export interface WorkspaceDocument {
   id: string
@@ -39,7 +41,7 @@ export interface StorageInfo {
   totalBytes: number
 }
 
-export interface DocumentRequests {
+export interface WorkspaceRequests {
   'workspace:list-documents': (ask: { lazy: true }) => Answer<{
     documents: WorkspaceDocument[]
     activeId: string | null
@@ -79,4 +81,43 @@ export interface DocumentRequests {
   'workspace:locate-document': (ask: { id: string }) => Answer<{ path: string; dir: string }>
   'workspace:reveal-document': (ask: { id: string }) => Answer
   'workspace:get-storage-info': () => Answer<StorageInfo>
+}
+
+export interface WorkspaceEvents {
+  'workspace:document-changed': DiskChange
+}
+
+export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: unknown }) => string) {
+  const { invoker, subscriber } = operationsOver<WorkspaceRequests, WorkspaceEvents>(line, {
+    'workspace:open-documents': waitsForPerson,
+    'workspace:save-document': waitsForPerson,
+  })
+  return {
+    listDocuments: invoker('workspace:list-documents', () => ({ lazy: true })),
+    loadDocument: invoker('workspace:load-document', field('id')<string>),
+    createDocument: invoker('workspace:create-document', same<{ title?: string; id?: string }>),
+    openDocuments: invoker('workspace:open-documents'),
+    openPaths: invoker('workspace:open-paths', (paths: string | string[]) => ({
+      paths: Array.isArray(paths) ? paths : [paths],
+    })),
+    importDocument: invoker(
+      'workspace:import-document',
+      same<Ask<WorkspaceRequests, 'workspace:import-document'>>,
+    ),
+    saveDocument: invoker('workspace:save-document', same<Ask<WorkspaceRequests, 'workspace:save-document'>>),
+    removeDocument: invoker('workspace:remove-document', field('id')<string>),
+    updateBaseline: invoker(
+      'workspace:update-baseline',
+      same<Ask<WorkspaceRequests, 'workspace:update-baseline'>>,
+    ),
+    selectDocument: invoker('workspace:select-document', field('id')<string>),
+    getPathForFile,
+    onDocumentChanged: subscriber('workspace:document-changed'),
+    getFilePath: invoker('workspace:get-file-path'),
+    revealFile: invoker('workspace:reveal-file'),
+    getWorkspaceSpec: invoker('workspace:get-workspace-spec'),
+    locateDocument: invoker('workspace:locate-document', field('id')<string>),
+    revealDocument: invoker('workspace:reveal-document', field('id')<string>),
+    getStorageInfo: invoker('workspace:get-storage-info'),
+  }
 }

@@ -1,5 +1,7 @@
-import type { Answer } from './answers'
-import type { FileFilter } from './application'
+import type { Answer } from '../answers'
+import { operationsOver } from '../invoker'
+import type { Line } from '../line'
+import type { FileFilter } from './app-settings'
 
 /** What the host wants to know of the person at the window. */
 export type Question =
@@ -27,7 +29,7 @@ export interface FolderListing {
   places: { name: string; path: string }[]
 }
 
-export interface QuestionRequests {
+export interface ShellRequests {
   /** The chosen paths (an empty list for an accepted confirmation), or null when the user cancelled. */
   'shell:answer': (ask: { id: string; paths: string[] | null }) => void
   /** Without a path: the folder where people start. */
@@ -35,4 +37,22 @@ export interface QuestionRequests {
   'shell:create-folder': (ask: { parent: string; name: string }) => Answer<{ path: string }>
   /** The real paths of files that the user dropped or picked, by the ticket under which the window keeps them. */
   'shell:file-paths': (ask: { ticket: string; count: number }) => string[]
+}
+
+export interface ShellEvents {
+  /** A question that the page shows to the user in the application's own look. */
+  'shell:ask': ShellQuestion
+}
+
+export function shellApi(line: Line) {
+  const { invoker, subscriber } = operationsOver<ShellRequests, ShellEvents>(line)
+  return {
+    onAsk: subscriber('shell:ask'),
+    answer: invoker('shell:answer', (questionId: string, paths: string[] | null) => ({
+      id: questionId,
+      paths,
+    })),
+    listFolder: invoker('shell:list-folder', (path?: string) => ({ path })),
+    createFolder: invoker('shell:create-folder', (parent: string, name: string) => ({ parent, name })),
+  }
 }

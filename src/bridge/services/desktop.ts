@@ -1,0 +1,33 @@
+import { operationsOver } from '../invoker'
+import type { Line } from '../line'
+
+export interface WindowState {
+  maximized: boolean
+  fullscreen: boolean
+}
+
+export interface DesktopRequests {
+  'system:get-locale': () => string
+  'window:state': () => WindowState
+  'window:minimize': () => void
+  'window:toggle-maximize': () => void
+  'window:close': () => void
+}
+
+export interface DesktopEvents {
+  'window:state-changed': WindowState
+}
+
+export function desktopApi(line: Line, window: { platform: string; isPackaged: boolean }) {
+  const { invoker, subscriber } = operationsOver<DesktopRequests, DesktopEvents>(line)
+  return {
+    platform: window.platform,
+    isPackaged: window.isPackaged,
+    getLocale: invoker('system:get-locale'),
+    getWindowState: invoker('window:state'),
+    minimize: invoker('window:minimize'),
+    toggleMaximize: invoker('window:toggle-maximize'),
+    close: invoker('window:close'),
+    onWindowState: subscriber('window:state-changed'),
+  }
+}

@@ -1,0 +1,18 @@
+import type { Answer, Opaque } from '../answers'
+import { operationsOver } from '../invoker'
+import type { Line } from '../line'
+
+export interface ImportRequests {
+  'import:convert': (ask: { kind: 'curl' | 'postman'; text: string }) => Answer<{
+    document: Opaque
+    requestCount: number
+    warnings: string[]
+  }>
+}
+
+export function importApi(line: Line) {
+  const { invoker } = operationsOver<ImportRequests>(line)
+  return {
+    convert: invoker('import:convert', (kind: 'curl' | 'postman', text: string) => ({ kind, text })),
+  }
+}

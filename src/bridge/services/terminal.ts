@@ -1,0 +1,33 @@
+import { field, operationsOver, same } from '../invoker'
+import type { Line } from '../line'
+
+export interface TerminalStart {
+  started: boolean
+  error?: string
+}
+
+export interface TerminalRequests {
+  'terminal:start': (ask: { cwd?: string }) => TerminalStart
+  'terminal:write': (ask: { data: string }) => void
+  'terminal:resize': (ask: { cols: number; rows: number }) => void
+  'terminal:restart': (ask: { cwd?: string }) => TerminalStart
+  'terminal:interrupt': () => void
+}
+
+export interface TerminalEvents {
+  'terminal:data': { data: string }
+  'terminal:exit': { code?: number; signal?: string | number }
+}
+
+export function terminalApi(line: Line) {
+  const { invoker, subscriber } = operationsOver<TerminalRequests, TerminalEvents>(line)
+  return {
+    start: invoker('terminal:start', same<{ cwd?: string }>),
+    write: invoker('terminal:write', field('data')<string>),
+    resize: invoker('terminal:resize', (cols: number, rows: number) => ({ cols, rows })),
+    restart: invoker('terminal:restart', same<{ cwd?: string }>),
+    interrupt: invoker('terminal:interrupt'),
+    onData: subscriber('terminal:data'),
+    onExit: subscriber('terminal:exit'),
+  }
+}
