@@ -1,13 +1,14 @@
 import type { RefObject } from 'react'
 import type { ChatMessage } from '../chat/chat-session'
+import type { PlannedEndpoint } from '../chat/plan-progress'
 import type { ChatSessionState } from '../chat/use-chat-session'
 import type { TabActions } from '../debugger/tabs/use-workspace-tabs'
+import type { AppliedDiff } from '../documents/active-document/document-revisions'
 import type { SpecRevisionTracker } from '../documents/active-document/spec-revision'
 import { i18n } from '../locales/i18n'
 import type { OpenApiDocument } from '../openapi/document'
 import { showErrorToast } from '../ui-kit/app-toaster'
-import type { SpecPreview } from '../workspace/page/use-spec-preview'
-import type { AppliedDiff } from './document-revisions'
+import type { AssistantStage } from './assistant-stage'
 
 /** What the assistant gets of the page: the document, the conversation about it, and the views beside it. */
 export interface AiChatHostOptions {
@@ -22,13 +23,8 @@ export interface AiChatHostOptions {
   parsedDoc: OpenApiDocument | null
   revision: SpecRevisionTracker
   session: ChatSessionState
-  preview: SpecPreview
+  preview: AssistantStage
   tabs: TabActions
-}
-
-export interface PlannedEndpoint {
-  method: string
-  path: string
 }
 
 /** What the page needs of the assistant. */

@@ -1,5 +1,5 @@
-import type { DocumentRevision } from '../assistant/document-revisions'
 import { isRecord, type JsonObject } from '../base/record'
+import type { DocumentRevision } from '../documents/active-document/document-revisions'
 
 /** A part of an answer with a look of its own. */
 export interface ChatCard {

@@ -1,6 +1,7 @@
-import type { AiChatHost, PlannedEndpoint } from '../assistant/use-ai-chat-host'
-import type { OpenApiDocument } from '../openapi/document'
-import { getOperation } from '../openapi/path-item'
+export interface PlannedEndpoint {
+  method: string
+  path: string
+}
 
 /** How far the assistant has come, and how the user can push it on. */
 export interface PlanProgress {
@@ -17,24 +18,3 @@ export interface PlanProgress {
   onContinue: () => void
   onRetry: () => void
 }
-
-export const planProgress = (host: AiChatHost, document: OpenApiDocument | null): PlanProgress => ({
-  busy: host.chatLoading || host.scenarioFlow.busy,
-  chatLoading: host.chatLoading,
-  status: host.aiStatus,
-  error: host.aiError,
-  plan: host.plan.map((endpoint) => ({ ...endpoint, done: isImplemented(document, endpoint) })),
-  hasPending: host.pendingPatches.current.size > 0,
-  hasQuestions: host.questions.current.size > 0,
-  hasLastRequest: host.lastRequest.current !== '',
-  onPause: host.stopDesign,
-  onRegenerate: () =>
-    host.handleChatSend(
-      'Regenerate the pending proposal against the current document. Correct the rejected structural issues and preserve my manual edits.',
-    ),
-  onContinue: () => host.runAI('Review the current API plan and continue with the next missing step.'),
-  onRetry: () => host.runAI(host.lastRequest.current),
-})
-
-const isImplemented = (document: OpenApiDocument | null, { path, method }: PlannedEndpoint): boolean =>
-  Object.keys(getOperation(document?.paths?.[path], method)?.responses ?? {}).length > 0

@@ -1,41 +1,13 @@
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from '../ui-kit/class-names'
+import type { CodeEditorProps } from './code-editor-props'
 import './code-editor.css'
 import type { EditorMode } from './engine/editor-mode'
-import type { JsonSchema } from './engine/schema/json-schema'
-import type { editor } from './monaco/monaco'
 import { addScriptApiTypings } from './monaco/script-api'
 import { PlainFace } from './plain-face'
 import { SchemaEditor } from './schema-editor/schema-editor'
 import { useCodeEditorOptions } from './use-code-editor-options'
-
-export interface CodeEditorProps {
-  /** "javascript" stands for request scripts. */
-  mode?: EditorMode | 'text' | 'xml' | 'ndjson'
-  /** A language of the code editor component; wins over `mode` and does without schema help. */
-  language?: string
-  value: string
-  /** Called for the user's edits only; a long text comes once the typing pauses (see `flushEdits`). */
-  onChange?: (text: string) => void
-  readOnly?: boolean
-  /** Keep the object while it means the same schema. */
-  schema?: JsonSchema
-  snippets?: string[]
-  /** Offers the request-script API. */
-  scriptApi?: boolean
-  /** Caption in the bar above the text. */
-  label?: string
-  className?: string
-  ariaLabel?: string
-  height?: number | string
-  framed?: boolean
-  invalid?: boolean
-  contextMenu?: boolean
-  fontSize?: number
-  lineNumbers?: boolean
-  onMount?: (instance: editor.IStandaloneCodeEditor) => void
-}
 
 const isSchemaMode = (mode: CodeEditorProps['mode']): mode is EditorMode =>
   mode === 'json' || mode === 'yaml' || mode === 'javascript'

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { EditorPlaceholder } from '../ui-kit/placeholders'
-import type { CodeEditorProps } from './code-editor'
+import type { CodeEditorProps } from './code-editor-props'
 import { CodeEditor } from './lazy-views'
 
 interface LazyCodeEditorProps extends CodeEditorProps {

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { CodeEditorProps } from './code-editor'
+import type { CodeEditorProps } from './code-editor-props'
 import { commonOptions, type TextEditorOptions } from './monaco/options'
 
 /** What both faces of the code editor make of its properties. */

@@ -20,7 +20,13 @@ function pageOf(load: () => Promise<ComponentType>) {
 }
 
 export const StartPage = pageOf(async () => (await import('./start/start-page')).StartPage)
-export const QualityPage = pageOf(async () => (await import('../review/quality-page')).QualityPage)
+export const QualityPage = pageOf(async () => {
+  const [{ QualityPage }, { HomeSidebar }] = await Promise.all([
+    import('../review/quality-page'),
+    import('../workspace/home-sidebar'),
+  ])
+  return () => <QualityPage sidebar={<HomeSidebar />} />
+})
 export const WorkspacePage = pageOf(async () => (await import('../workspace')).WorkspacePage)
 
 /** The workspace page picks its tool by the path. */

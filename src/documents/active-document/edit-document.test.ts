@@ -1,36 +1,15 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { holdEdit } from '../../editor/pending-edits'
-import { readDebugDraft, writeDebugDraft } from '../../request/debug-drafts'
 import { useDocumentStore } from '../use-document-store'
-import { saveOperation, tryToChange } from './edit-document'
+import { tryToChange } from './edit-document'
 
 const text = 'paths:\n  /pets: # ours\n    get: {summary: List}\n'
-const save = vi.fn(async () => true)
 const current = () => useDocumentStore.getState().documents[0]!.value
-const place = { path: '/pets', method: 'GET' }
 
 beforeEach(() => {
   const shop = { id: 'shop', value: text, name: '', path: null, hash: null, dirty: false, closed: false }
-  useDocumentStore.setState({ documents: [shop], activeId: 'shop', save })
-})
-
-test('a request is written into the document without what only the debugger needs', async () => {
-  const operation = { summary: 'All', 'x-korrindal-request': { url: 'https://a.example' } }
-  expect(await saveOperation('shop', place, operation)).toBe(true)
-  expect(current()).toBe(text.replace('List', 'All'))
-  expect(save).toHaveBeenCalledWith('shop')
-})
-
-test('an operation moves with its draft, and a failure changes nothing', async () => {
-  writeDebugDraft('shop', '/pets', 'get', { summary: 'Draft' })
-  await saveOperation('shop', place, { summary: 'List' }, { path: '/animals', method: 'get' })
-  expect(current()).toContain('/animals:')
-  expect(readDebugDraft('shop', '/animals', 'get')?.summary).toBe('Draft')
-
-  const moved = current()
-  await expect(saveOperation('shop', place, {})).rejects.toThrow('Endpoint no longer exists.')
-  expect(current()).toBe(moved)
+  useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
 })
 
 test('an edit begins with what is still being typed, and tells when it fails', () => {

@@ -2,13 +2,9 @@ import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
 import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
-import type { OpenApiDocument, Operation } from '../../openapi/document'
-import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
+import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
-import { replaceOperationInText } from '../../openapi/replace-operation'
-import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { updateSpecText } from '../../openapi/update-spec'
-import { moveDebugDraft } from '../../request/debug-drafts'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { useDocumentStore } from '../use-document-store'
 
@@ -52,22 +48,4 @@ export function tryToChange(
     showErrorToast(i18n.t('workspace.editFailed'), errorText(error), 'document-edit')
     return false
   }
-}
-
-/** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
-export async function saveOperation(
-  documentId: string,
-  source: EndpointLocation,
-  operation: Operation,
-  target?: EndpointLocation,
-): Promise<boolean> {
-  if (target) {
-    changeDocument(documentId, (document) => moveOperation(document, source, target, operation))
-    moveDebugDraft(documentId, source, target)
-  } else {
-    const { path, method } = source
-    const stored = stripDebugRequest(operation)
-    changeText(documentId, (text) => replaceOperationInText(text, path, method, stored))
-  }
-  return useDocumentStore.getState().save(documentId)
 }

@@ -1,5 +1,5 @@
-import type { DocumentRevision } from '../../assistant/document-revisions'
 import { fingerprint } from '../../base/fingerprint'
+import type { DocumentRevision } from './document-revisions'
 
 /** Tells which state of a document something was made for. */
 export interface SpecRevision {

@@ -3,24 +3,15 @@ import { uniqueName } from '../../base/unique-name'
 import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../document'
 import { isMethodToken, setOperation } from '../path-item'
 import { bodyOf } from './build-body'
-import { type FoundParameter, parametersOf } from './build-parameters'
+import { parametersOf } from './build-parameters'
 import { responsesOf } from './build-responses'
 import { openText } from './credentials'
 import { groupBy } from './group-by'
-import { type Address, readAddress } from './read-address'
+import type { PlacedRequest } from './placed-request'
+import { readAddress } from './read-address'
 import { readCredentials } from './read-credentials'
 import type { SourceApi, SourceAuth, SourceRequest } from './source-api'
 import type { Warnings } from './warnings'
-
-/** A request on its way into the document. */
-export interface PlacedRequest extends SourceRequest {
-  /** Names it among the others and in warnings. */
-  label: string
-  address: Address
-  parameters: FoundParameter[]
-  /** They go with the request together. */
-  proofs: SourceAuth[]
-}
 
 /** An OpenAPI 3.2 document with every request in it. Requests with the same method and path share an operation. */
 export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocument {

@@ -1,14 +1,9 @@
 import type { Parameter } from '../document'
-import type { PlacedRequest } from './build-document'
 import { openText } from './credentials'
 import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
 import { schemaOfAll, typedValue } from './infer-schema'
-import type { SourceField } from './source-api'
-
-export interface FoundParameter extends SourceField {
-  in: string
-}
+import type { FoundParameter, PlacedRequest } from './placed-request'
 
 /** The parameters of all requests of an operation, with their values as examples. */
 export function parametersOf(

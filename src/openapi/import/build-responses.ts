@@ -1,9 +1,9 @@
 import type { Response } from '../document'
 import { contentOf, mediaTypeOf, type Sample } from './build-body'
-import type { PlacedRequest } from './build-document'
 import { asRemoved, isCredentialName, openExample, openMarkup, openText } from './credentials'
 import { groupBy } from './group-by'
 import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
+import type { PlacedRequest } from './placed-request'
 import { readJson } from './read-json'
 import type { SourceResponse } from './source-api'
 

@@ -1,5 +1,5 @@
-import type { FoundParameter } from './build-parameters'
 import { isApiKeyName, isCredentialName } from './credentials'
+import type { FoundParameter } from './placed-request'
 import type { Address } from './read-address'
 import type { SourceAuth, SourceField, SourceRequest } from './source-api'
 

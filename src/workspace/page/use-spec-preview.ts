@@ -1,27 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import type { ProposedDocument, ShownDiff } from '../../assistant/assistant-stage'
 import type { WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import type { SpecleafHandle } from '../../reference'
 import { useViewModeStore } from './view-mode-store'
-
-/** A document that the assistant proposes. */
-export interface ProposedDocument {
-  cardId: string
-  summary: string
-  yaml: string
-  /** What the proposal changes, as "METHOD /path". */
-  affectedRefs: string[]
-}
-
-/** An applied change that is looked at. */
-export interface ShownDiff {
-  cardId: string
-  summary: string
-  base: string
-  result: string
-}
 
 const pause = 80
 const attempts = 15

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
 import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-docs-editor'
+import { defaultViewerOptions } from '../../reference/translated/default-viewer-options'
 import { DocumentSettings } from '../../reference/translated/document-settings'
 import { LocalizedSpecleaf } from '../../reference/translated/localized-specleaf'
 import { Button } from '../../ui-kit/button'
@@ -58,13 +59,6 @@ export interface PreviewPaneProps {
   onOperationChange?: (operation: ReferenceOperation) => void
   onSwitchToYaml: () => void
   previewRef?: Ref<SpecleafHandle>
-}
-
-/** The viewer has no bar of its own here. */
-export const defaultViewerOptions: SpecleafProps['header'] = {
-  showThemeToggle: false,
-  showSettings: false,
-  title: '',
 }
 
 type DocumentProps = Pick<SpecleafProps, 'defaultOperationId' | 'onEditOperation' | 'editOperationLabel'>

@@ -1,6 +1,6 @@
 import { collectionStyle } from './events'
 import type { MappingNode, SequenceNode, YamlDocument, YamlNode } from './nodes'
-import type { PresenterOptions } from './write'
+import type { PresenterOptions } from './presenter-options'
 import { writeScalar } from './write-scalar'
 
 /** A longer key needs a "?" before it, and some readers want one before a collection. */

@@ -1,25 +1,9 @@
 import { type ScalarStyle, scalarStyle } from './events'
 import type { ScalarNode } from './nodes'
+import type { ScalarStyleContext, ScalarStyleRule } from './presenter-options'
 import { resolvePlain, type YamlSchema } from './tag-types'
-import type { PresenterOptions } from './write'
 
 const { plain, singleQuoted, doubleQuoted, literal, folded } = scalarStyle
-
-/** One scalar that is being written; the rules change `style` in turn. */
-export interface ScalarStyleContext {
-  presenterOptions: PresenterOptions
-  node: ScalarNode
-  isKey: boolean
-  /** Inside a flow collection, where no block text can stand. */
-  flowOnly: boolean
-  style: ScalarStyle
-  /** Bit n is set when style n can write the text. */
-  allowedStylesMask: number
-  /** The column at which the content of a block text starts. */
-  shiftOfContent: number
-}
-
-export type ScalarStyleRule = (context: ScalarStyleContext) => void
 
 const allows = ({ allowedStylesMask }: ScalarStyleContext, style: ScalarStyle): boolean =>
   (allowedStylesMask & (1 << style)) !== 0

@@ -1,8 +1,8 @@
 import { scalarStyle } from './events'
 import type { BlockText, ScalarNode } from './nodes'
-import { allowedStyles, type ScalarStyleContext, usableWidth } from './scalar-style'
+import type { PresenterOptions, ScalarStyleContext } from './presenter-options'
+import { allowedStyles, usableWidth } from './scalar-style'
 import { escapes } from './scalar-text'
-import type { PresenterOptions } from './write'
 
 interface ScalarPlace {
   isKey?: boolean

@@ -1,32 +1,10 @@
 import { collectionStyle } from './events'
 import { type MappingNode, skipChildren, visit, type YamlDocument } from './nodes'
 import { present } from './present'
+import type { PresenterOptions } from './presenter-options'
 import { type RepresentOptions, represent } from './represent'
-import { type ScalarStyleRule, scalarStyleRules } from './scalar-style'
-import { extendedSchema, type YamlSchema } from './tag-types'
-
-export interface PresenterOptions {
-  /** Decides whether a plain text would read back as something else. */
-  schema: YamlSchema
-  /** Spaces per nesting level. */
-  indent: number
-  /** Lists stand at the column of the key that holds them. */
-  seqNoIndent: boolean
-  /** A collection in a list begins on the line of its "-". */
-  seqInlineFirst: boolean
-  /** -1: never fold. */
-  lineWidth: number
-  flowBracketPadding: boolean
-  flowSkipCommaSpace: boolean
-  /** Also quotes the keys: `{a:1}` would be one text. */
-  flowSkipColonSpace: boolean
-  quoteFlowKeys: boolean
-  /** Any other value prefers double quotes. */
-  quoteStyle: 'single' | 'double'
-  forceQuotes: boolean
-  scalarStyleRules: ScalarStyleRule[]
-  tagBeforeAnchor: boolean
-}
+import { scalarStyleRules } from './scalar-style'
+import { extendedSchema } from './tag-types'
 
 export interface DumpOptions extends PresenterOptions, RepresentOptions {
   /** Collections this deep are written in brackets; the root has depth 0, -1 means never. */

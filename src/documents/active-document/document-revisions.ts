@@ -1,4 +1,4 @@
-import type { JsonObject } from '../base/record'
+import type { JsonObject } from '../../base/record'
 
 /** One step of a document that the assistant had a part in, oldest first in every list. */
 export interface DocumentRevision {

@@ -1,0 +1,25 @@
+import { changeDocument, changeText } from '../documents/active-document/edit-document'
+import { useDocumentStore } from '../documents/use-document-store'
+import type { Operation } from '../openapi/document'
+import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
+import { replaceOperationInText } from '../openapi/replace-operation'
+import { stripDebugRequest } from '../openapi/strip-debug-request'
+import { moveDebugDraft } from '../request/debug-drafts'
+
+/** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
+export async function saveOperation(
+  documentId: string,
+  source: EndpointLocation,
+  operation: Operation,
+  target?: EndpointLocation,
+): Promise<boolean> {
+  if (target) {
+    changeDocument(documentId, (document) => moveOperation(document, source, target, operation))
+    moveDebugDraft(documentId, source, target)
+  } else {
+    const { path, method } = source
+    const stored = stripDebugRequest(operation)
+    changeText(documentId, (text) => replaceOperationInText(text, path, method, stored))
+  }
+  return useDocumentStore.getState().save(documentId)
+}

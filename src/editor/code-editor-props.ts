@@ -1,0 +1,30 @@
+import type { EditorMode } from './engine/editor-mode'
+import type { JsonSchema } from './engine/schema/json-schema'
+import type { editor } from './monaco/monaco'
+
+export interface CodeEditorProps {
+  /** "javascript" stands for request scripts. */
+  mode?: EditorMode | 'text' | 'xml' | 'ndjson'
+  /** A language of the code editor component; wins over `mode` and does without schema help. */
+  language?: string
+  value: string
+  /** Called for the user's edits only; a long text comes once the typing pauses (see `flushEdits`). */
+  onChange?: (text: string) => void
+  readOnly?: boolean
+  /** Keep the object while it means the same schema. */
+  schema?: JsonSchema
+  snippets?: string[]
+  /** Offers the request-script API. */
+  scriptApi?: boolean
+  /** Caption in the bar above the text. */
+  label?: string
+  className?: string
+  ariaLabel?: string
+  height?: number | string
+  framed?: boolean
+  invalid?: boolean
+  contextMenu?: boolean
+  fontSize?: number
+  lineNumbers?: boolean
+  onMount?: (instance: editor.IStandaloneCodeEditor) => void
+}
