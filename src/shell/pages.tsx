@@ -1,5 +1,6 @@
 import { type ComponentType, lazy, useState } from 'react'
 import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
+import { toolPages } from '../workspace/tool-pages'
 
 /**
  * A page whose code loads on demand. Code that has already arrived shows at once: behind a placeholder React would
@@ -30,7 +31,7 @@ export const QualityPage = pageOf(async () => {
 export const WorkspacePage = pageOf(async () => (await import('../workspace')).WorkspacePage)
 
 /** The workspace page picks its tool by the path. */
-export const workspacePaths = ['/spec', '/docs', '/test', '/mcp', '/mock', '/environment', '/models']
+export const workspacePaths = ['/spec', '/environment', ...toolPages.map(({ path }) => path)]
 
 /** Fetches code ahead of its use. A failure shows when the page is opened. */
 const fetchAhead = (load: () => Promise<unknown>) => load().catch(() => {})

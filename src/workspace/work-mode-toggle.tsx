@@ -1,18 +1,10 @@
-import {
-  Bot,
-  Database,
-  FileText,
-  FlaskConical,
-  House,
-  MessagesSquare,
-  ScanSearch,
-  Server,
-} from 'lucide-react'
+import { House, MessagesSquare, ScanSearch } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
 import { useTroubleshootStore } from '../platform/panels/troubleshoot-store'
 import { useRunningMockCount } from './running-mocks'
+import { toolPages } from './tool-pages'
 import './work-mode-toggle.css'
 
 interface Place {
@@ -33,19 +25,14 @@ const modes: Place[] = [
   { path: '/', icon: <House />, labelKey: 'start.home', hintKey: 'start.home' },
 ]
 
-const tool = (key: string, path: string, icon: ReactNode): Place => ({
-  path,
-  icon,
-  labelKey: `shell.tools.${key}.label`,
-  hintKey: `shell.tools.${key}.hint`,
-})
-const tools = [
-  tool('mcp', '/mcp', <Bot />),
-  tool('test', '/test', <FlaskConical />),
-  tool('docs', '/docs', <FileText />),
-  tool('mock', '/mock', <Server />),
-  tool('dataModel', '/models', <Database />),
-]
+const tools = toolPages.map(
+  ({ path, name, icon }): Place => ({
+    path,
+    icon,
+    labelKey: `shell.tools.${name}.label`,
+    hintKey: `shell.tools.${name}.hint`,
+  }),
+)
 
 export interface WorkModeToggleProps {
   /** Shows the icons alone. */

@@ -1,11 +1,20 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { useNavigate } from 'react-router'
-import { createStore, useStore } from 'zustand'
+import { createStore, type StoreApi, useStore } from 'zustand'
 import { getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import * as edit from './open-tabs'
 import { readTabs, storeTabs } from './stored-tabs'
+
+/** By document: its tabs stay open while another one is worked on. */
+const stores = new Map<string, StoreApi<edit.OpenTabs>>()
+
+function tabsOf(documentId: string) {
+  const store = stores.get(documentId) ?? createStore(() => readTabs(documentId))
+  stores.set(documentId, store)
+  return store
+}
 
 /**
  * The open tabs of one document. Selecting a tab of another tool shows that tool.
@@ -14,8 +23,7 @@ import { readTabs, storeTabs } from './stored-tabs'
  */
 export function useWorkspaceTabs(documentId: string, mode: string) {
   const navigate = useNavigate()
-  // A store and not a state: of several actions in one event, each builds on the one before.
-  const [store] = useState(() => createStore(() => readTabs(documentId)))
+  const store = tabsOf(documentId)
   const open = useStore(store)
 
   const change = (step: (open: edit.OpenTabs) => edit.OpenTabs) => {

@@ -5,7 +5,7 @@ import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
-import { TOOL_DRAWER_ROUTES } from '../page/tool-drawer-routes'
+import { toolPages } from '../tool-pages'
 
 /** The tools that lie over the workspace. Each stays as it was left until the workspace goes. */
 export function ToolDrawerHost() {
@@ -14,24 +14,27 @@ export function ToolDrawerHost() {
   const navigate = useNavigate()
   const [visited, setVisited] = useState<string[]>([])
 
-  const current = TOOL_DRAWER_ROUTES.find(({ path }) => pathname.startsWith(path))?.path
+  const current = toolPages.find(({ path, Body }) => Body && pathname.startsWith(path))?.path
   if (current && !visited.includes(current)) setVisited([...visited, current])
 
-  return TOOL_DRAWER_ROUTES.filter(({ path }) => visited.includes(path)).map(({ path, titleKey, Body }) => (
-    // What a mock server reports is of no use while nobody looks.
-    <KeepAlive key={path} visible={path === current} suspendEffects={path === '/mock'}>
-      <ToolDrawer
-        open
-        immediate
-        hideHeader
-        fill
-        title={t(`shell.drawer.${titleKey}`)}
-        onClose={() => void navigate('/spec')}
-      >
-        <ChunkErrorBoundary scope={`tool-drawer${path}`} loading={<ToolPlaceholder />}>
-          <Body />
-        </ChunkErrorBoundary>
-      </ToolDrawer>
-    </KeepAlive>
-  ))
+  return toolPages.map(
+    ({ path, name, Body, restsWhileHidden }) =>
+      Body &&
+      visited.includes(path) && (
+        <KeepAlive key={path} visible={path === current} suspendEffects={restsWhileHidden}>
+          <ToolDrawer
+            open
+            immediate
+            hideHeader
+            fill
+            title={t(`shell.drawer.${name}`)}
+            onClose={() => void navigate('/spec')}
+          >
+            <ChunkErrorBoundary scope={`tool-drawer${path}`} loading={<ToolPlaceholder />}>
+              <Body />
+            </ChunkErrorBoundary>
+          </ToolDrawer>
+        </KeepAlive>
+      ),
+  )
 }

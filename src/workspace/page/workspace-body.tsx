@@ -14,6 +14,7 @@ import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
 import { Workbench } from '../../ui-kit/workbench'
 import { NoDocument } from '../layout/no-document'
+import { toolPages } from '../tool-pages'
 import { DocumentPreview } from './document-preview'
 import { useConversation } from './use-conversation'
 import { useSpecPreview } from './use-spec-preview'
@@ -27,15 +28,12 @@ interface WorkspaceBodyProps {
   onDelete: (node: ExplorerNode) => void
 }
 
-/** The tools that cover the document. */
-const coveringModes = ['test', 'docs', 'mcp', 'mock', 'models']
-
 /** The assistant's column and the document beside it. */
 export function WorkspaceBody(props: WorkspaceBodyProps) {
   const { documentId, conversationId, mode, tabs, collapseButton, onDelete } = props
   const { t } = useTranslation()
   const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name)
-  const isCovered = coveringModes.includes(mode)
+  const isCovered = toolPages.some(({ path }) => path === `/${mode}`)
 
   const preview = useSpecPreview(isCovered, tabs.activeTab)
   const { contextOpen, setContextOpen, shownOp } = preview

@@ -58,7 +58,7 @@ export function WorkspacePage() {
         >
           {(collapseButton) => (
             <WorkspaceView
-              key={`${documentId}:${revision}:${conversationId}`}
+              key={`${documentId}:${revision}`}
               documentId={documentId}
               conversationId={conversationId}
               collapseButton={collapseButton}

@@ -88,6 +88,8 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
         />
       )}
       <WorkspaceBody
+        // Another conversation gets its own; requests under way, tabs and tools go on.
+        key={conversationId}
         {...requests}
         conversationId={conversationId}
         mode={mode}

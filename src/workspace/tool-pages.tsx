@@ -1,0 +1,38 @@
+import { Bot, Database, FileText, FlaskConical, Server } from 'lucide-react'
+import { type ComponentType, lazy, type ReactNode } from 'react'
+
+export interface ToolPage {
+  path: string
+  /** Names its texts: "shell.tools.<name>" in the sidebar, "shell.drawer.<name>" as the drawer's title. */
+  name: string
+  icon: ReactNode
+  /** Slides over the workspace; the debugger alone has a place of its own there. */
+  Body?: ComponentType
+  /** What it reports is of no use while nobody looks. */
+  restsWhileHidden?: true
+}
+
+/** The tools around a document: routes, sidebar and drawer all read this table. */
+export const toolPages: ToolPage[] = [
+  { path: '/mcp', name: 'mcp', icon: <Bot />, Body: lazy(() => import('../tools/mcp-tool-body')) },
+  { path: '/test', name: 'test', icon: <FlaskConical /> },
+  {
+    path: '/docs',
+    name: 'docs',
+    icon: <FileText />,
+    Body: lazy(() => import('../reference/docs-tool/docs-tool-body')),
+  },
+  {
+    path: '/mock',
+    name: 'mock',
+    icon: <Server />,
+    Body: lazy(() => import('../tools/mock-tool-body')),
+    restsWhileHidden: true,
+  },
+  {
+    path: '/models',
+    name: 'dataModel',
+    icon: <Database />,
+    Body: lazy(() => import('../datamodel/data-model-tool-body')),
+  },
+]
