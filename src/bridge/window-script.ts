@@ -26,7 +26,9 @@ if (!chatStorage) {
 
 const publish = (name: string, value: unknown) =>
   Object.defineProperty(window, name, { value, enumerable: true })
-for (const [name, service] of Object.entries(services)) publish(name, Object.freeze(service))
+for (const [name, service] of Object.entries(services)) {
+  publish(name, name === 'oauth2Api' ? service : Object.freeze(service))
+}
 
 window.addEventListener('resize', () => line.notify('window:resized'))
 // When the system closes the window nobody can be asked any more: what is pending goes out now.
