@@ -1,0 +1,11 @@
+/** The answer to a request that has exactly one. */
+export interface DebugResponse {
+  /** Absent where the protocol knows none. */
+  status?: number
+  statusText?: string
+  /** Names as the server wrote them; a repeated header has a list. */
+  headers: Record<string, string | string[]>
+  /** As it arrived: size, numbers and layout are read from this text, never from a parsed value. */
+  body: string
+  durationMs?: number
+}

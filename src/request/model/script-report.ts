@@ -1,0 +1,35 @@
+/** What the scripts of one request did. */
+export interface ScriptReport {
+  /** False when a script threw or an assertion failed. */
+  passed: boolean
+  prerequest: ScriptRun[]
+  test: ScriptRun[]
+  assertions: ScriptAssertion[]
+  console: ScriptOutput[]
+}
+
+export interface ScriptRun {
+  /** Names the script for a person. */
+  target?: string
+  /** It threw. */
+  error?: { message: string }
+  /** The variables after the script, all of the scope; a scope that it did not get is absent. */
+  environment?: Record<string, string>
+  globals?: Record<string, string>
+  collection?: Record<string, string>
+  local?: Record<string, string>
+}
+
+export interface ScriptAssertion {
+  name: string
+  passed: boolean
+  skipped?: boolean
+  error?: { message: string }
+}
+
+/** One call of the script's console. */
+export interface ScriptOutput {
+  at: number
+  level: 'log' | 'info' | 'debug' | 'warn' | 'error'
+  messages: unknown[]
+}

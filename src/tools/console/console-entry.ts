@@ -1,0 +1,72 @@
+import { newId } from '../../base/id'
+import { isRecord } from '../../base/record'
+import type { ScriptOutput } from '../../request/model/script-report'
+import { boundEntry } from './bound-entry'
+
+/** One line of the application's console. */
+export interface ConsoleEntry {
+  id: string
+  at: number
+  level: ScriptOutput['level']
+  kind: 'script' | 'request-error'
+  /** What the script printed, or the one error message. */
+  messages: unknown[]
+  source?: ConsoleSource
+}
+
+/** The request that printed it. */
+export interface ConsoleSource {
+  label?: string
+  method?: string
+  /** With its query. */
+  path?: string
+}
+
+export const mostConsoleEntries = 5000
+
+const levels: readonly unknown[] = ['log', 'info', 'debug', 'warn', 'error'] satisfies ScriptOutput['level'][]
+
+/** @param output the console calls of a request's scripts, as the host reports them */
+export function consoleEntriesFromScript(
+  output: unknown,
+  source?: ConsoleSource,
+  now = Date.now(),
+): ConsoleEntry[] {
+  if (!Array.isArray(output)) return []
+  return output.map((item: unknown) => {
+    const { at, level, messages } = (isRecord(item) ? item : {}) as Partial<ScriptOutput>
+    return {
+      id: newId('console-'),
+      at: Number.isFinite(at) ? at! : now,
+      level: levels.includes(level) ? level! : 'log',
+      kind: 'script',
+      messages: Array.isArray(messages) ? messages : [],
+      source,
+    }
+  })
+}
+
+export const consoleRequestErrorEntry = (message: string, source?: ConsoleSource): ConsoleEntry => ({
+  id: newId('console-'),
+  at: Date.now(),
+  level: 'error',
+  kind: 'request-error',
+  messages: [message],
+  source,
+})
+
+/** The newest entries that fit, each cut to a size that a list can hold thousands of. One always fits. */
+export function boundConsoleEntries(
+  entries: readonly ConsoleEntry[],
+  budget = 2 * 1024 * 1024,
+): ConsoleEntry[] {
+  const kept: ConsoleEntry[] = []
+  let left = budget
+  for (const entry of entries.slice(-mostConsoleEntries).reverse()) {
+    const { bounded, size } = boundEntry(entry)
+    left -= size
+    if (left < 0 && kept.length > 0) break
+    kept.push(bounded)
+  }
+  return kept.reverse()
+}
