@@ -2,6 +2,9 @@ import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
+import { sharedApp } from './shared-app'
+
+const app = sharedApp('/spec')
 
 async function openWorkspace(home?: string) {
   const app = await openApp({ home })
@@ -60,7 +63,7 @@ test('a sidebar that is dragged too narrow becomes a rail; it and the bottom pan
 })
 
 test('sixty documents are at hand by keyboard, and only those in view are in the page', async () => {
-  const { page, quit } = await openWorkspace()
+  const { page } = app
   const documents = await documentStoreOf(page)
   for (let number = 1; number <= 60; number++) {
     await documents.call('importText', `service-${number}.yaml`, `openapi: 3.2.0\ninfo: {title: ${number}}\n`)
@@ -94,11 +97,10 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
   await page.waitForFunction(() => !document.querySelector('[role="dialog"]'))
   expect((await names())[0]).toBe('service-2.yaml')
   await page.waitForFunction(() => document.activeElement?.textContent === 'service-2.yaml •')
-  await quit()
 })
 
 test('tools stay as they were left, and the bottom panel while documents change', async () => {
-  const { page, quit } = await openWorkspace()
+  const { page } = app
   const documents = await documentStoreOf(page)
   for (const name of ['a', 'b']) {
     const text = `openapi: 3.2.0\ninfo: {title: ${name}, version: "1"}\npaths: {/${name}: {get: {}}}\n`
@@ -116,11 +118,10 @@ test('tools stay as they were left, and the bottom panel while documents change'
   await click(page, 'a.yaml •')
   await page.waitForFunction(() => document.querySelector('.kr-title-bar')?.textContent?.startsWith('a.yaml'))
   expect(await panel!.evaluate((element) => element.checkVisibility())).toBe(true)
-  await quit()
 })
 
 test('a document is found as it was left: its operation, its text and the undo steps', async () => {
-  const { page, quit } = await openWorkspace()
+  const { page } = app
   const documents = await documentStoreOf(page)
   const paths = Array.from({ length: 30 }, (_, index) => `  /${index}: {get: {summary: Thing ${index}}}\n`)
   for (const name of ['a', 'b']) {
@@ -157,5 +158,4 @@ test('a document is found as it was left: its operation, its text and the undo s
   await page.keyboard.press('z')
   await page.keyboard.up('Control')
   await expect.poll(text).not.toContain('typed')
-  await quit()
 })

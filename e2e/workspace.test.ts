@@ -5,6 +5,9 @@ import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
+import { sharedApp } from './shared-app'
+
+const app = sharedApp('/spec')
 
 const click = (page: Page, name: string, role = '') =>
   page.locator(`::-p-aria([name="${name}"]${role && `[role="${role}"]`})`).click()
@@ -95,11 +98,7 @@ tags:
 `
 
 test('a new API is designed, saved and found again, and its file reads as if written by hand', async () => {
-  const { page, home, quit } = await openApp()
-  await page.setViewport({ width: 1280, height: 800 })
-  await page.evaluate(() => {
-    location.hash = '#/spec'
-  })
+  const { page, home } = app
   await page.waitForSelector('::-p-text(New specification)')
   await chord(page, 'Control', 'n')
   await addRequest(page, ['List pets', 'get', '/pets', 'Pets'])
@@ -139,7 +138,6 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   ).toEqual(['List pets', 'Buy a pet', 'List orders'])
   await click(page, 'Expand all')
   expect(await explorer(page)).toEqual(tree)
-  await quit()
 })
 
 /** Presses Tab until the control with that name has the focus. */
@@ -171,15 +169,11 @@ async function findings(page: Page): Promise<string[]> {
 }
 
 test('whoever uses no pointer designs an API as well', async () => {
-  const { page, quit } = await openApp()
+  const { page } = app
   const { keyboard } = page
   const press = async (...keys: KeyInput[]) => {
     for (const key of keys) await keyboard.press(key)
   }
-  await page.setViewport({ width: 1280, height: 800 })
-  await page.evaluate(() => {
-    location.hash = '#/spec'
-  })
   await page.waitForSelector('::-p-text(New specification)')
   await chord(page, 'Control', 'n')
   await page.waitForSelector('.kr-explorer')
@@ -221,25 +215,20 @@ test('whoever uses no pointer designs an API as well', async () => {
   await press('Enter')
   await page.waitForSelector('.kre-oas-content')
   expect(await findings(page)).toEqual([])
-  await quit()
 })
 
 test("a quick request joins a document on the document's own server", async () => {
-  const { page, quit } = await openApp()
+  const { page } = app
   const documents = await documentStoreOf(page)
   await documents.call(
     'importText',
     'shop.yaml',
     written.replace('http://localhost:8080', 'https://shop.test/v1'),
   )
-  await page.evaluate(() => {
-    location.hash = '#/spec'
-  })
   await addRequest(page, ['Sell a pet', 'post', '/sales', 'Sales'])
   const text = async () => (await documents.state()).documents[0]!.value
   await expect.poll(text).toContain('Sell a pet')
   expect(await text()).not.toContain('localhost')
-  await quit()
 })
 
 test('a restart brings back the tool, its tabs and the way the document was shown', async () => {

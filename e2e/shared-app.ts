@@ -1,0 +1,40 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, beforeEach } from 'vitest'
+import { type App, openApp } from './app'
+
+/**
+ * One running application for the tests of a file, where starting and quitting is not their subject. Each test finds
+ * it as a new user would: without documents and without anything remembered.
+ */
+export function sharedApp(path = '/'): Pick<App, 'page' | 'home'> {
+  let app: App
+  beforeAll(async () => {
+    app = await openApp()
+  })
+  beforeEach(() => beginAnew(app.page, path))
+  afterAll(() => app?.quit())
+  return {
+    get page() {
+      return app.page
+    },
+    get home() {
+      return app.home
+    },
+  }
+}
+
+async function beginAnew(page: Page, path: string): Promise<void> {
+  await page.evaluate(async () => {
+    const { documents = [] } = await window.workspaceApi!.listDocuments()
+    for (const { id } of documents) await window.workspaceApi!.removeDocument(id)
+  })
+  // What the old page still writes as it goes must not be there for the new one.
+  const { origin } = new URL(page.url())
+  await page.goto(`${origin}/nothing`)
+  const session = await page.createCDPSession()
+  await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })
+  await session.detach()
+  await page.goto(`${origin}/#${path}`)
+  await page.setViewport({ width: 1280, height: 800 })
+  await page.waitForFunction(() => document.querySelector('#root > *'))
+}
