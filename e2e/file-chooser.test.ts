@@ -1,10 +1,11 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openApp } from './app'
+import { sharedApp } from './shared-app'
+
+const app = sharedApp()
 
 test('files are opened, saved and replaced in the file chooser, by keyboard alone', async () => {
-  const app = await openApp()
   const folder = join(app.home, 'apis')
   mkdirSync(join(folder, 'more'), { recursive: true })
   for (const name of ['a.yaml', 'b.yaml', 'old.yaml', 'notes.txt'])
@@ -53,16 +54,13 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   expect(await page.$('.kr-file-chooser [role="alert"]')).toBeNull()
   await keyboard.press('Escape')
   await left
-  await app.quit()
 })
 
 test('a question that comes before the first screen stands is shown with it', async () => {
-  const app = await openApp()
   const { page } = app
   await page.evaluateOnNewDocument(() => {
     document.addEventListener('DOMContentLoaded', () => void window.workspaceApi!.openDocuments())
   })
   await page.reload()
   await page.waitForSelector('[role="listbox"]')
-  await app.quit()
 })
