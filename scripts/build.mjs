@@ -24,8 +24,31 @@ function sources() {
     .join('\n')
 }
 
+/** The program of the process that sends requests. */
+export async function buildEngine(outDir = join(root, 'build/engine')) {
+  const { build: bundle } = await import('vite')
+  await bundle({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
+    ssr: { noExternal: true },
+    build: {
+      outDir,
+      emptyOutDir: true,
+      target: 'node20',
+      ssr: 'src/host/protocol/engine/main.ts',
+      rolldownOptions: {
+        // Only who changes the library that runs scripts needs these.
+        external: ['browserify', 'terser'],
+        output: { entryFileNames: 'main.js' },
+      },
+    },
+  })
+}
+
 /** `parts` names what to build; a development server builds no page. */
-export async function build(parts = ['page', 'window', 'host']) {
+export async function build(parts = ['page', 'window', 'host', 'engine']) {
   const wanted = `${parts}\n${sources()}`
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Building…')
@@ -34,6 +57,7 @@ export async function build(parts = ['page', 'window', 'host']) {
   const { build: bundle } = await import('vite')
   const common = { configFile: false, root, logLevel: 'warn', publicDir: false }
   const made = {
+    engine: () => buildEngine(),
     page: () => bundle({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>
       bundle({

@@ -1,4 +1,5 @@
-import type { Answer, Opaque, TextMap } from '../answers'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
+import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 import type { SessionEvent } from './session'
@@ -34,60 +35,99 @@ export interface RunnerOptions {
 export interface ProtocolSendOptions {
   /** An OpenAPI 3.2 document that holds only the one operation. */
   spec: Opaque
+  /** The path as it goes out, percent-encoded; or a template that `values.path` fills. */
   target: { path: string; method: string }
   scripts?: { before?: string; after?: string }
+  /** Of the environment. Each scope as a whole: what it lacks is unknown to the request. */
   variables?: TextMap
   collectionVariables?: TextMap
   globals?: TextMap
   localVariables?: TextMap
+  /** What {{baseUrl}} stands for. In none of the scopes: scripts would leave it there as a variable. */
+  baseUrl?: string
+  /** The origin of the URL. */
   serverUrl?: string
+  /** Their texts may hold {{name}}, unless no scope of variables is given. */
   values?: {
-    path?: TextMap
+    path?: Record<string, unknown>
     query?: Record<string, unknown>
-    /** The whole query as one text. */
-    querystring?: string
-    header?: TextMap
-    cookie?: TextMap
+    /** The whole query, as one text or under the name of its parameter. */
+    querystring?: string | Record<string, unknown>
+    header?: Record<string, unknown>
+    cookie?: Record<string, unknown>
+    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file. */
     body?: unknown
   }
+  /** `session:close` with it ends the request. */
   sessionId: string
+  /** 0 waits for ever. */
   timeoutMs?: number
+  /** The same for an event stream. */
   maxStreamMs?: number
   maxEvents?: number
+  /** In bytes, unpacked. */
   maxResponseSize?: number
-  auth?: Opaque
+  auth?: AuthConfig
   runner?: RunnerOptions
+  /** The user's settings apply where it is missing. */
   transport?: TransportOptions
 }
 
+/** What one script did. Each scope holds all its variables as they stood afterwards. */
+export interface ScriptEntry {
+  target: 'prerequest' | 'test'
+  error?: { message: string }
+  environment?: TextMap
+  globals?: TextMap
+  collection?: TextMap
+  local?: TextMap
+}
+
+export interface ScriptConsoleItem {
+  /** Milliseconds since the epoch. */
+  at: number
+  level: 'log' | 'info' | 'debug' | 'warn' | 'error'
+  messages: unknown[]
+}
+
 export interface ScriptReport {
-  prerequest: unknown[]
-  test: unknown[]
-  assertions: { name: string; passed: boolean; skipped?: boolean; error?: { message: string } }[]
+  prerequest: ScriptEntry[]
+  test: ScriptEntry[]
+  assertions: { name: string; passed: boolean; skipped: boolean; error?: { message: string } }[]
+  /** False when a script has thrown or an assertion failed. */
   passed: boolean
-  console: unknown[]
+  console: ScriptConsoleItem[]
 }
 
 export interface ProtocolResponse {
   status: number
-  statusText?: string
+  statusText: string
+  /** Repeated ones as a list. */
   headers: Record<string, string | string[]>
-  body: unknown
-  [field: string]: unknown
+  body: string
+  /** Where redirects have led. */
+  url: string
+  durationMs: number
 }
 
 export interface ProtocolSendResult {
-  warnings?: string[]
-  events?: SessionEvent[]
-  result: {
-    response?: ProtocolResponse
-    scripts?: ScriptReport
-    error?: { code?: string; message: string }
-  }
+  warnings: string[]
+  /** The newest of an event stream, which have been sent as they came too; none for any other answer. */
+  events: SessionEvent[]
+  result: { response: ProtocolResponse; scripts?: ScriptReport; error?: undefined }
 }
 
+/** A request that got no answer. Some readers look for the error in the result, others beside it. */
+export interface ProtocolSendFailure extends Failure {
+  warnings?: undefined
+  events?: undefined
+  result: { error: { code?: string; message: string }; response?: undefined; scripts?: undefined }
+}
+
+export type ProtocolSendAnswer = Extract<Answer<ProtocolSendResult>, { success: true }> | ProtocolSendFailure
+
 export interface ProtocolRequests {
-  'protocol:send': (ask: ProtocolSendOptions) => Answer<ProtocolSendResult>
+  'protocol:send': (ask: ProtocolSendOptions) => ProtocolSendAnswer
   'protocol:discover': (ask: Opaque) => Answer<{ discovery: Opaque }>
   'protocol:select-proto': (ask: { directory: boolean; title: string }) => Answer<{
     protoPaths?: string[]

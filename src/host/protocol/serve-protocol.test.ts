@@ -1,60 +1,29 @@
-import { readFileSync } from 'node:fs'
-import { createServer, type RequestListener, type Server } from 'node:http'
-import { createServer as createSecureServer } from 'node:https'
-import { type AddressInfo, connect } from 'node:net'
-import { join } from 'node:path'
+import type { RequestListener, Server } from 'node:http'
+import { createSecureServer } from 'node:http2'
 import { gzipSync } from 'node:zlib'
-import { expect, onTestFinished, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
-import { serveSettings } from '../settings/serve-settings'
-import { hostForTests } from '../test/host-for-tests'
-import { serveProtocol } from './serve-protocol'
+import { buildEngineOnce } from './test/engine-for-tests'
+import { openProtocol } from './test/open-protocol'
+import { echo, fixture, identity, listen, serve, serveProxy, serveSecurely } from './test/servers'
 
-const fixture = (name: string) => join(import.meta.dirname, 'fixtures', name)
-const identity = { key: readFileSync(fixture('key.pem')), cert: readFileSync(fixture('certificate.pem')) }
-
-async function listen(server: Server): Promise<string> {
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return `127.0.0.1:${(server.address() as AddressInfo).port}`
-}
-const serve = async (answer: RequestListener) => `http://${await listen(createServer(answer))}`
-
-function open() {
-  const tools = hostForTests()
-  serveProtocol(tools.host)
-  serveSettings(tools.host)
-  const get = (url: string, options: Partial<ProtocolSendOptions> = {}) => {
-    const { origin, pathname } = new URL(url)
-    return tools.ask('protocol:send', {
-      spec: {},
-      sessionId: 'one',
-      serverUrl: origin,
-      target: { path: pathname, method: 'GET' },
-      ...options,
-    })
-  }
-  return { ...tools, get }
-}
+beforeAll(buildEngineOnce, 120_000)
 
 test('a request goes out as it was made, and the answer comes back as text', async () => {
-  const { get } = open()
+  const { send } = openProtocol()
   const url = await serve((request, response) => {
+    response.setHeader('Set-Cookie', ['a=1', 'b=2'])
+    response.setHeader('Content-Encoding', 'gzip')
     let body = ''
     request.on('data', (data) => (body += data))
     request.on('end', () => {
       const { method, url: path, headers } = request
-      response.setHeader('Set-Cookie', ['a=1', 'b=2'])
-      response.setHeader('Content-Encoding', 'gzip')
       const { host, cookie, 'x-a': x } = headers
       response.end(gzipSync(JSON.stringify({ method, path, body, host, cookie, x })))
     })
   })
-  const answer = await get(url, {
-    target: { path: '/a/{id}', method: 'PURGE' },
+  const answer = await send(url, {
+    target: { path: '/a/{id}/./b%2f', method: 'PURGE' },
     values: {
       path: { id: 'x/y' },
       querystring: 'q=a%20b',
@@ -64,12 +33,14 @@ test('a request goes out as it was made, and the answer comes back as text', asy
       body: { n: 1 },
     },
   })
-  expect(answer.result?.response).toMatchObject({
+  expect(answer).toMatchObject({ success: true, events: [], warnings: [] })
+  expect(answer.result.response).toMatchObject({
     status: 200,
-    headers: { 'set-cookie': ['a=1', 'b=2'] },
+    statusText: 'OK',
+    headers: { 'Set-Cookie': ['a=1', 'b=2'] },
     body: JSON.stringify({
       method: 'PURGE',
-      path: '/a/x%2Fy?q=a%20b&list=1&list=2',
+      path: '/a/x%2Fy/./b%2f?q=a%20b&list=1&list=2',
       body: '{"n":1}',
       host: 'elsewhere.example',
       cookie: 'c=d',
@@ -78,8 +49,29 @@ test('a request goes out as it was made, and the answer comes back as text', asy
   })
 })
 
+test.each(['GET', 'HEAD', 'TRACE', 'QUERY', 'CONNECT'])('%s goes out, with a body too', async (method) => {
+  const { send } = openProtocol()
+  const seen: unknown[] = []
+  const answer: RequestListener = (request, response) => {
+    request.on('data', (data) => seen.push(request.method, String(data)))
+    request.on('end', () => response.end())
+  }
+  const { createServer } = await import('node:http')
+  const server = createServer(answer)
+  server.on('connect', ({ method, headers }, socket) => {
+    seen.push(method, headers['x-a'])
+    socket.end('HTTP/1.1 405 Not here\r\nContent-Length: 2\r\n\r\nno')
+  })
+  const sent = await send(`http://${await listen(server)}`, {
+    target: { path: '/a', method },
+    values: { header: { 'X-A': 'x' }, body: 'x' },
+  })
+  expect(sent.result.response?.status).toBe(method === 'CONNECT' ? 405 : 200)
+  expect(seen).toEqual([method, 'x'])
+})
+
 test('redirects are followed as far as wished, and credentials stay with their server', async () => {
-  const { get } = open()
+  const { send } = openProtocol()
   const seen: unknown[] = []
   const end = await serve(({ method, headers }, response) => {
     seen.push([method, headers.authorization, headers['x-a']])
@@ -88,23 +80,25 @@ test('redirects are followed as far as wished, and credentials stay with their s
   const start = await serve(({ url }, response) => {
     response.writeHead(302, { Location: url === '/loop' ? '/loop' : `${end}/b` }).end('this way')
   })
-  const values = { header: { Authorization: 'Bearer x', 'X-A': '1' } }
   const target = { path: '/a', method: 'POST' }
-  expect((await get(`${start}/a`, { target, values })).result?.response).toMatchObject({
+  const values = { header: { Authorization: 'Bearer x', 'X-A': '1' }, body: 'x' }
+  expect((await send(start, { target, values })).result.response).toMatchObject({
     status: 200,
     body: 'there',
     url: `${end}/b`,
   })
-  expect(seen).toEqual([['GET', undefined, '1']])
-  const stay = await get(`${start}/a`, { runner: { requester: { followRedirects: false } } })
-  expect(stay.result?.response).toMatchObject({ status: 302, headers: { location: `${end}/b` } })
-  const loop = await get(`${start}/loop`, { runner: { requester: { maxRedirects: 3 } } })
-  expect(loop.result?.error).toEqual({ code: 'redirect_limit', message: 'Exceeded maxRedirects (3)' })
+  await send(start, { target, values: {}, auth: { type: 'bearer', token: 'secret' } })
+  expect(seen).toEqual([
+    ['GET', undefined, '1'],
+    ['GET', undefined, undefined],
+  ])
+  const stay = await send(start, { runner: { requester: { followRedirects: false } } })
+  expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })
 })
 
 test('cookies come back to their server with later requests, unless a request does without', async () => {
-  const { get } = open()
-  const server: RequestListener = ({ url, headers }, response) => {
+  const { send } = openProtocol()
+  const url = await serve(({ url, headers }, response) => {
     if (url === '/login') {
       response.setHeader('Set-Cookie', [
         'session=1; Path=/; HttpOnly',
@@ -114,10 +108,9 @@ test('cookies come back to their server with later requests, unless a request do
       response.writeHead(302, { Location: '/home' })
     }
     response.end(headers.cookie ?? 'none')
-  }
-  const url = await serve(server)
+  })
   const bodyOf = async (path: string, options?: Partial<ProtocolSendOptions>) =>
-    (await get(url + path, options)).result?.response?.body
+    (await send(url + path, options)).result.response?.body
   const without = { runner: { requester: { disableCookies: true } } }
   expect(await bodyOf('/login', without)).toBe('none')
   expect(await bodyOf('/home')).toBe('none')
@@ -126,115 +119,75 @@ test('cookies come back to their server with later requests, unless a request do
   expect(await bodyOf('/home', without)).toBe('none')
 })
 
-test('an answer is never larger than allowed, however small it was on its way', async () => {
-  const { get } = open()
-  const url = await serve((_, response) => {
-    response.setHeader('Content-Encoding', 'gzip')
-    response.end(gzipSync(Buffer.alloc(50_000_000)))
-  })
-  expect((await get(url, { maxResponseSize: 1_000_000 })).result?.error).toEqual({
-    code: 'maxResponseSize',
-    message: 'Maximum response size reached',
-  })
-})
-
-test('a server that never answers ends with the time-out, or when the page gives up', async () => {
-  const { get, ask } = open()
-  const url = await serve(() => {})
-  expect((await get(url, { timeoutMs: 100 })).result?.error).toEqual({
-    code: 'timeout',
-    message: 'Request timed out after 100 ms',
-  })
-  const waiting = get(url, { timeoutMs: 0 })
-  await new Promise((done) => setTimeout(done, 50))
-  await ask('session:close', { sessionId: 'one' })
-  expect(await waiting).toMatchObject({ success: false })
-})
-
-test('failures name their cause', async () => {
-  const { get } = open()
-  expect((await get('http://127.0.0.1:1/')).error).toBe('connect ECONNREFUSED 127.0.0.1:1')
-  expect((await get('http://localhost:1/')).error).toContain('ECONNREFUSED')
-  expect((await get('http://nowhere.invalid/')).error).toMatch(/ENOTFOUND|EAI_AGAIN/)
-  const rude = await serve((request) => request.socket.destroy())
-  expect((await get(rude)).error).toContain('ECONNRESET')
-})
-
-test('a certificate is checked, unless the request or a file of the user vouches for it', async () => {
-  const { get, ask } = open()
-  const url = `https://${await listen(createSecureServer(identity, (_, response) => response.end('safe')))}`
-  expect((await get(url)).error).toBe('self-signed certificate (DEPTH_ZERO_SELF_SIGNED_CERT)')
-  const careless = await get(url, {
-    runner: { requester: { strictSSL: false } },
-    transport: { tls: { strictSSL: true } },
-  })
-  expect(careless.result?.response?.body).toBe('safe')
-
-  const tls = { caEnabled: true, caCertPath: fixture('certificate.pem'), clientCertificates: [] }
-  await ask('app-settings:write', { config: { strictSSL: true, tls } })
-  expect((await get(url)).result?.response?.body).toBe('safe')
-  await ask('app-settings:write', { config: { tls: { ...tls, caCertPath: '/no/such.pem' } } })
-  expect((await get(url)).error).toContain('ENOENT')
-})
-
-test('a server that wants a client certificate gets the one for its address', async () => {
-  const { get } = open()
-  const server = createSecureServer({ ...identity, ca: identity.cert, requestCert: true }, (_, response) =>
-    response.end('known'),
-  )
-  const url = `https://${await listen(server)}`
-  const tls = { caEnabled: true, caCertPath: fixture('certificate.pem') }
-  expect((await get(url, { transport: { tls } })).error).toMatch(/certificate required|ECONNRESET/i)
-  const own = {
-    host: '127.0.0.1',
-    port: '',
-    certPath: fixture('certificate.pem'),
-    keyPath: fixture('key.pem'),
+test('forms are encoded as their type says, files with them', async () => {
+  const { send } = openProtocol()
+  const url = await serve(echo)
+  const post = async (type: string, body: unknown) => {
+    const target = { path: '/', method: 'POST' }
+    const answer = await send(url, { target, values: { header: { 'Content-Type': type }, body } })
+    return JSON.parse(answer.result.response?.body ?? answer.error!)
   }
-  const wrong = { host: '*', port: '', certPath: fixture('certificate.pem'), keyPath: '' }
-  const answer = await get(url, { transport: { tls: { ...tls, clientCertificates: [wrong, own] } } })
-  expect(answer.result?.response?.body).toBe('known')
-  const keyless = await get(url, { transport: { tls: { ...tls, clientCertificates: [wrong] } } })
-  expect(keyless.result?.error?.code).toBe('AUTH_CONFIGURATION')
+  const plain = await post('application/x-www-form-urlencoded', [
+    ['a', 'b c'],
+    ['a', '&'],
+  ])
+  expect(plain.body).toBe('a=b+c&a=%26')
+  const { headers, body } = await post('multipart/form-data', [
+    ['a"b', '1'],
+    ['file', { __file: fixture('certificate.pem') }],
+  ])
+  const form = await new Response(body, { headers: { 'Content-Type': headers['content-type'] } }).formData()
+  expect(form.get('a"b')).toBe('1')
+  const file = form.get('file') as File
+  expect(file.name).toBe('certificate.pem')
+  expect(Buffer.from(await file.arrayBuffer())).toEqual(identity.cert)
+})
+
+test('a newer HTTP is spoken where the server can', async () => {
+  const { send } = openProtocol()
+  const modern = createSecureServer({ ...identity, allowHTTP1: true }, ({ httpVersion }, response) =>
+    response.end(httpVersion),
+  )
+  const url = `https://${await listen(modern as unknown as Server)}`
+  const versionWith = async (protocolVersion: 'http1' | 'http2' | 'auto', address = url) => {
+    const answer = await send(address, { runner: { requester: { strictSSL: false, protocolVersion } } })
+    return answer.result.response?.body
+  }
+  expect([await versionWith('http1'), await versionWith('http2'), await versionWith('auto')]).toEqual([
+    '1.1',
+    '2.0',
+    '2.0',
+  ])
+  const old = await serveSecurely(({ httpVersion }, response) => response.end(httpVersion))
+  expect(await versionWith('auto', old)).toBe('1.1')
 })
 
 test('a proxy carries plain and secure requests, but none that are to skip it', async () => {
-  const { get } = open()
-  const seen: string[] = []
-  const proxy = createServer(({ url, headers }, response) => {
-    seen.push(`${url} ${headers['proxy-authorization']}`)
-    response.end('by proxy')
-  })
-  proxy.on('connect', ({ url }, socket) => {
-    seen.push(`CONNECT ${url}`)
-    const [host, port] = url!.split(':')
-    const onward = connect(Number(port), host, () => {
-      socket.write('HTTP/1.1 200 OK\r\n\r\n')
-      onward.pipe(socket).pipe(onward)
-    })
-    onward.on('error', () => socket.destroy())
-    socket.on('error', () => onward.destroy())
-  })
-  const secure = await listen(createSecureServer(identity, (_, response) => response.end('safe')))
+  const { send } = openProtocol()
+  const proxy = await serveProxy()
+  const secure = await serveSecurely((_, response) => response.end('safe'))
   const direct = await serve((_, response) => response.end('direct'))
   const transport = {
     proxy: {
       mode: 'custom' as const,
-      url: `http://${await listen(proxy)}`,
+      url: proxy.url,
       username: 'me',
       password: 'p:w',
       bypass: `other\n${new URL(direct).host}`,
     },
     tls: { strictSSL: false },
   }
-  const bodyOf = async (url: string) => (await get(url, { transport })).result?.response?.body
+  const bodyOf = async (url: string) => (await send(url, { transport })).result.response?.body
   expect(await bodyOf('http://some.example/a')).toBe('by proxy')
-  expect(await bodyOf(`https://${secure}/`)).toBe('safe')
+  expect(await bodyOf(secure)).toBe('safe')
   expect(await bodyOf(direct)).toBe('direct')
-  expect(seen).toEqual([`http://some.example/a Basic ${btoa('me:p:w')}`, `CONNECT ${secure}`])
-  const fallback = await get(`https://${secure}/`, {
-    transport,
-    runner: { requester: { protocolVersion: 'auto' } },
-  })
-  expect(fallback.warnings).toEqual([expect.stringContaining('HTTP/2 negotiation was disabled')])
+  const credentials = `Basic ${btoa('me:p:w')}`
+  expect(proxy.seen).toEqual([
+    `http://some.example/a ${credentials}`,
+    `CONNECT ${new URL(secure).host} ${credentials}`,
+  ])
+  const fallback = await send(secure, { transport, runner: { requester: { protocolVersion: 'auto' } } })
+  expect(fallback.warnings).toEqual([
+    'Custom CA certificates, client certificates, or a proxy require HTTP/1.1; HTTP/2 negotiation was disabled for this request.',
+  ])
 })

@@ -1,66 +1,29 @@
-import type { CookieJar } from 'tough-cookie'
-import type { ProtocolSendOptions, TransportOptions } from '../../bridge/services/protocol'
+import type { TransportOptions } from '../../bridge/services/protocol'
 import type { Host } from '../host'
 import { readSettings } from '../settings/serve-settings'
-import { failureText } from './http/failure-text'
-import { RequestFailure } from './http/request'
-import { type HttpLimits, sendHttp } from './http/send-http'
-import { transportFrom } from './http/transport'
-import { prepareRequest } from './prepare-request'
-
-const defaultTimeoutMs = 30_000
-const defaultResponseSize = 2 * 1024 * 1024
-const largestResponse = 32 * 1024 * 1024
-const defaultRedirects = 10
+import { RequestEngine } from './request-engine'
+import { requestUnderWay, stopRequest } from './running-requests'
 
 /** Sends requests for the page. */
-export function serveProtocol(host: Host): void {
-  /** What `session:close` ends, by session. */
-  const running = new Map<string, AbortController>()
-  let cookies: CookieJar | undefined
+export function serveProtocol(host: Host, engine = new RequestEngine()): void {
+  host.onShutdown(() => engine.end())
 
   host.handle('protocol:send', async (options, caller) => {
-    const missing = notBuiltYet(options)
-    if (missing) return { success: false, error: missing }
-    const stop = new AbortController()
-    running.set(options.sessionId, stop)
+    const { signal, over } = requestUnderWay(options.sessionId)
     try {
-      // Its list of public domains would slow down the program's start.
-      cookies ??= new (await import('tough-cookie')).CookieJar()
-      const transport = transportFrom(options.transport ?? (await storedTransport(host)), options.runner)
-      const signal = AbortSignal.any([stop.signal, caller.gone])
-      const { response, warnings } = await sendHttp(
-        prepareRequest(options),
-        transport,
-        limitsOf(options),
-        signal,
-        options.runner?.requester?.disableCookies ? undefined : cookies,
+      const order = { ...options, transport: options.transport ?? (await storedTransport(host)) }
+      return await engine.send(order, AbortSignal.any([signal, caller.gone]), (event) =>
+        caller.send('session:event', event),
       )
-      return { success: true, result: { response: { ...response } }, warnings }
-    } catch (error) {
-      if (!(error instanceof RequestFailure)) return { success: false, error: failureText(error) }
-      // The page would take a refusal for trouble with the network.
-      const { code, message } = error
-      return { success: true, result: { error: { code, message } } }
     } finally {
-      running.delete(options.sessionId)
+      over()
     }
   })
 
   host.handle('session:close', ({ sessionId }) => {
-    running.get(sessionId)?.abort()
+    stopRequest(sessionId)
     return { success: true }
   })
-}
-
-function limitsOf({ timeoutMs, maxResponseSize, runner }: ProtocolSendOptions): HttpLimits {
-  const { followRedirects, maxRedirects } = runner?.requester ?? {}
-  return {
-    timeoutMs: timeoutMs ?? defaultTimeoutMs,
-    maxResponseSize: Math.min(maxResponseSize ?? defaultResponseSize, largestResponse),
-    followRedirects: followRedirects !== false,
-    maxRedirects: maxRedirects ?? defaultRedirects,
-  }
 }
 
 /** Without settings from the page the user's own apply: behind a proxy nothing else gets out. */
@@ -69,13 +32,4 @@ async function storedTransport(host: Host): Promise<TransportOptions> {
     strictSSL?: boolean
   }
   return { proxy, tls: { ...tls, strictSSL } }
-}
-
-/** What a request asks for beyond plain HTTP is refused: sending it without would be another request. */
-function notBuiltYet({ scripts, auth, values }: ProtocolSendOptions): string | undefined {
-  if (/\S/.test(`${scripts?.before ?? ''}${scripts?.after ?? ''}`))
-    return 'Request scripts are not built yet.'
-  if (auth && auth.type !== 'none') return 'Authentication by the host is not built yet.'
-  if (/\{\{[^{}]+\}\}/.test(JSON.stringify(values ?? {}))) return 'Variables in requests are not built yet.'
-  return undefined
 }

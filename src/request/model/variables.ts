@@ -60,19 +60,37 @@ export function variablesForServer(variables: readonly Variable[], serverId: str
 
 /** Fills in every {{name}}. The name counts as written, blanks included. */
 export function substituteVariables(text: string, variables: readonly Variable[], baseUrl = ''): string {
-  const values = new Map([
-    ...Object.entries(scopeValues(variables, 'globals')),
-    ...Object.entries(scopeValues(variables, 'collection')),
-    ...Object.entries(scopeValues(variables, 'environment')),
+  const values = overlaidScopes(
+    {
+      globals: scopeValues(variables, 'globals'),
+      collection: scopeValues(variables, 'collection'),
+      environment: scopeValues(variables, 'environment'),
+      local: scopeValues(variables, 'local'),
+    },
+    baseUrl,
+  )
+  return fillPlaceholders(text, (name) => values.get(name))
+}
+
+/** The value of every name; narrower scopes win. */
+export const overlaidScopes = (
+  { globals, collection, environment, local }: Record<VariableScope, Record<string, string>>,
+  baseUrl = '',
+): ReadonlyMap<string, string> =>
+  new Map([
+    ...Object.entries(globals),
+    ...Object.entries(collection),
+    ...Object.entries(environment),
     ...(baseUrl ? [['baseUrl', baseUrl] as const] : []),
-    ...Object.entries(scopeValues(variables, 'local')),
+    ...Object.entries(local),
   ])
-  return text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
-    const value = values.get(name)
+
+export const fillPlaceholders = (text: string, valueFor: (name: string) => string | undefined): string =>
+  text.replace(/\{\{([^{}]+)\}\}/g, (_, name: string) => {
+    const value = valueFor(name)
     if (value === undefined) throw new Error(`Variable ${name} is not defined.`)
     return value
   })
-}
 
 /**
  * The variables after a request's scripts have run. What the user changed while the request was under way stays as

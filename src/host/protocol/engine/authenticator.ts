@@ -1,0 +1,88 @@
+import { Readable } from 'node:stream'
+import { promisify } from 'node:util'
+import { Request, RequestAuth, Response } from 'postman-collection'
+import authorizer, { type AuthFields, type AuthHandler } from 'postman-runtime/lib/authorizer'
+import createAuthInterface from 'postman-runtime/lib/authorizer/auth-interface'
+import { errorText } from '../../../base/error-text'
+import { RequestFailure } from '../http/request-failure'
+import type { Credentials } from './credentials'
+import type { Field } from './draft'
+import { encodedForm, type Outgoing } from './outgoing'
+
+/** Signs the steps of one exchange. Some kinds need a server's challenge first. */
+export class Authenticator {
+  readonly #type: string
+  readonly #handler: AuthHandler
+  readonly #fields: AuthFields
+
+  constructor({ type, fields }: Credentials) {
+    const handler = authorizer.AuthLoader.getHandler(type)
+    if (!handler) throw new RequestFailure(`Unknown authentication type: ${type}`, 'AUTH_CONFIGURATION')
+    this.#type = type
+    this.#handler = handler
+    const parameters = Object.entries(fields).map(([key, value]) => ({ key, value }))
+    this.#fields = createAuthInterface(new RequestAuth({ type, [type]: parameters }))
+  }
+
+  async sign(request: Outgoing): Promise<Outgoing> {
+    const { method, url, header, form } = request
+    const signsForm = this.#type === 'oauth1' && form
+    const signed = new Request({
+      method,
+      url,
+      header,
+      body: signsForm ? { mode: 'urlencoded', urlencoded: form } : readable(request.body),
+    })
+    const urlBefore = signed.url.toString()
+    if (!(await this.#ask((done) => this.#handler.pre(this.#fields, done)))) return request
+    await this.#ask((done) => this.#handler.sign(this.#fields, signed, done))
+    const urlAfter = signed.url.toString()
+    return {
+      ...request,
+      // Ours keeps every mark as it was written.
+      url: urlAfter === urlBefore ? url : urlAfter,
+      header: signed.headers.all().map(plainField),
+      ...(signsForm && encodedForm(signed.body!.urlencoded.all().map(plainField))),
+    }
+  }
+
+  /** Whether the answer stands; if not, a request signed anew may fare better. */
+  async accepts(status: number, header: Field[]): Promise<boolean> {
+    const algorithm = this.#type === 'digest' && !this.#fields.get('algorithm') && demandedAlgorithm(header)
+    if (algorithm) this.#fields.set('algorithm', algorithm)
+    const response = new Response({ code: status, header })
+    return (await this.#ask((done) => this.#handler.post(this.#fields, response, done))) !== false
+  }
+
+  async #ask<T>(question: (done: (error: unknown, answer?: T) => void) => void): Promise<T | undefined> {
+    try {
+      return await promisify(question)()
+    } catch (error) {
+      throw new RequestFailure(errorText(error), 'AUTH_CONFIGURATION')
+    }
+  }
+}
+
+const plainField = ({ key, value }: { key: string; value: unknown }): Field => ({ key, value: String(value) })
+
+/** A body in the form of which signers can compute the hash of its very bytes. */
+const readable = (body: Blob | undefined) =>
+  body && {
+    mode: 'file',
+    file: {
+      content: {
+        cloneReadStream: (done: (error: null, stream: Readable) => void) =>
+          done(null, Readable.fromWeb(body.stream() as never)),
+      },
+    },
+  }
+
+const digestAlgorithms = ['MD5', 'MD5-sess', 'SHA-256', 'SHA-256-sess', 'SHA-512-256', 'SHA-512-256-sess']
+
+/** The first that we know: a server names the one it likes best first. */
+const demandedAlgorithm = (header: readonly Field[]): string | undefined =>
+  header
+    .filter(({ key, value }) => /^www-authenticate$/i.test(key) && /^digest\b/i.test(value))
+    .map(({ value }) => /\balgorithm="?([\w-]+)/i.exec(value)?.[1]?.toLowerCase())
+    .map((demanded) => digestAlgorithms.find((known) => known.toLowerCase() === demanded))
+    .find(Boolean)

@@ -1,0 +1,118 @@
+import { isRecord } from '../../../base/record'
+import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
+import type { Operation } from '../../../openapi/document'
+import { operationProtocol } from '../../../openapi/operation-protocol'
+import { getOperation } from '../../../openapi/path-item'
+import type { SnippetParameter } from '../../../snippets/request'
+import { serializeParameter } from '../../../snippets/serialize-parameter'
+
+/** A request as scripts see and change it. Its texts may hold {{name}}. */
+export interface Draft {
+  method: string
+  /** Percent-encoded, but for the {{name}} in it. */
+  url: string
+  header: Field[]
+  body?: DraftBody
+}
+
+export interface Field {
+  key: string
+  value: string
+}
+
+export type FormField = Field | { key: string; type: 'file'; src: string }
+
+export type DraftBody =
+  | { mode: 'raw'; raw: string }
+  | { mode: 'urlencoded'; urlencoded: Field[] }
+  | { mode: 'formdata'; formdata: FormField[] }
+
+/** The operation that a request stands for; nothing when its document says nothing about it. */
+export function operationOf({ spec, target }: ProtocolSendOptions): Operation | undefined {
+  const pathItem = isRecord(spec.paths) ? spec.paths[target.path] : undefined
+  return getOperation(pathItem, target.method)
+}
+
+/** The request that the options describe. */
+export function draftOf(options: ProtocolSendOptions): Draft {
+  const { target, serverUrl = '', values = {} } = options
+  const operation = operationOf(options)
+  const declared = operation?.parameters ?? []
+  const pairs = (place: 'path' | 'query' | 'header', given: Record<string, unknown> = {}) =>
+    Object.entries(given).flatMap(([name, value]) => {
+      const parameter = declared.find((candidate) => candidate.in === place && candidate.name === name)
+      return serializeParameter({ ...(parameter as Partial<SnippetParameter>), name, in: place, value })
+    })
+
+  const path = target.path.replace(/\{([^{}]+)\}/g, (template, name: string) => {
+    const value = values.path?.[name]
+    return value === undefined
+      ? template
+      : pairs('path', { [name]: value })
+          .map((pair) => pair[1])
+          .join(',')
+  })
+  const query = [
+    ...wholeQueries(values.querystring),
+    ...pairs('query', values.query).map(([name, value]) => openPlaceholders(`${name}=${value}`)),
+  ]
+  const header = pairs('header', values.header).map(([key, value]) => ({ key, value }))
+  const cookies = Object.entries(values.cookie ?? {}).map(([name, value]) => `${name}=${textOf(value)}`)
+  if (cookies.length > 0) addCookies(header, cookies.join('; '))
+  if (operation && operationProtocol(operation) === 'sse' && !headerOf(header, 'accept')) {
+    header.push({ key: 'Accept', value: 'text/event-stream' })
+  }
+  const body = bodyOf(values.body, headerOf(header, 'content-type')?.value)
+  return {
+    method: target.method.toUpperCase(),
+    url: encodeIllegal(`${serverUrl}${path}${query.length > 0 ? `?${query.join('&')}` : ''}`),
+    header,
+    ...(body && { body }),
+  }
+}
+
+export const headerOf = (header: readonly Field[], name: string): Field | undefined =>
+  header.find(({ key }) => key.toLowerCase() === name)
+
+/** A query that came as one text stays as it was written. */
+function wholeQueries(given: unknown): string[] {
+  if (typeof given === 'string') return given ? [given] : []
+  return Object.entries(given ?? {}).flatMap(([name, value]) =>
+    typeof value === 'string'
+      ? [value]
+      : serializeParameter({ name, in: 'querystring', value }).map((pair) => pair.join('=')),
+  )
+}
+
+const openPlaceholders = (encoded: string): string =>
+  encoded.replace(/%7B%7B((?:(?!%7[BD]).)+)%7D%7D/g, (_, name: string) => `{{${decodeURIComponent(name)}}}`)
+
+/** Encodes what no request line may hold. */
+const encodeIllegal = (url: string): string => url.replace(/[^\x21-\x7e]+/g, encodeURIComponent)
+
+function addCookies(header: Field[], cookies: string): void {
+  const own = headerOf(header, 'cookie')
+  if (own) own.value += `; ${cookies}`
+  else header.push({ key: 'Cookie', value: cookies })
+}
+
+function bodyOf(value: unknown, contentType = ''): DraftBody | undefined {
+  if (value === undefined || value === null) return undefined
+  const type = contentType.split(';')[0]!.trim().toLowerCase()
+  if (Array.isArray(value) && type === 'application/x-www-form-urlencoded') {
+    return { mode: 'urlencoded', urlencoded: value.map(([key, text]) => ({ key, value: textOf(text) })) }
+  }
+  if (Array.isArray(value) && type === 'multipart/form-data') {
+    return {
+      mode: 'formdata',
+      formdata: value.map(([key, content]) =>
+        isRecord(content) && typeof content.__file === 'string'
+          ? { key, type: 'file', src: content.__file }
+          : { key, value: textOf(content) },
+      ),
+    }
+  }
+  return { mode: 'raw', raw: textOf(value) }
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value))

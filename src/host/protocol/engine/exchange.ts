@@ -1,0 +1,130 @@
+import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
+import { Readable } from 'node:stream'
+import request from 'postman-request'
+import type { Field } from './draft'
+import type { Outgoing } from './outgoing'
+import type { Way } from './way'
+
+/** Bodies up to this size are sent from memory. */
+const smallBody = 1024 * 1024
+
+export interface ResponseHead {
+  status: number
+  statusText: string
+  /** As they came, repeated ones too. */
+  header: Field[]
+}
+
+export interface Listener {
+  onHead(head: ResponseHead): void
+  /** A piece of the body, unpacked. What it throws ends the exchange. */
+  onData(chunk: Buffer): void
+}
+
+/**
+ * Sends a request once and hands out the answer as it arrives. Follows no redirect and keeps no cookie.
+ *
+ * @param pool holds connections that later requests may use again
+ */
+export async function exchange(
+  outgoing: Outgoing,
+  way: Way,
+  pool: object,
+  signal: AbortSignal,
+  listener: Listener,
+): Promise<void> {
+  const { method, url, header, body } = outgoing
+  const isSmall = !body || body.size <= smallBody
+  const content = isSmall
+    ? body && Buffer.from(await body.arrayBuffer())
+    : Readable.fromWeb(body.stream() as never)
+  signal.throwIfAborted()
+
+  let connection: ClientRequest | undefined
+  let isAnswered = false
+  const over = new AbortController()
+  const onHead = (response: IncomingMessage) => {
+    isAnswered = true
+    listener.onHead(headOf(response))
+  }
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const sent = request({
+        ...way.options,
+        url,
+        method,
+        headers: headerRecord(header, isSmall ? undefined : body.size),
+        ...(content && { body: content }),
+        pool,
+        agentOptions: { keepAlive: true },
+        followRedirect: false,
+        disableUrlEncoding: true,
+        encoding: null,
+        gzip: true,
+        brotli: true,
+      })
+      const stop = (reason: unknown) => {
+        sent.abort()
+        reject(reason)
+      }
+      signal.addEventListener('abort', () => stop(signal.reason), { signal: over.signal })
+      sent
+        .on('request', (made) => {
+          connection = made
+          // The answer to CONNECT is an open line, which nobody here has a use for.
+          made.on('connect', (response: IncomingMessage) => {
+            response.socket.destroy()
+            onHead(response)
+            resolve()
+          })
+        })
+        .on('response', onHead)
+        .on('data', (chunk) => {
+          try {
+            listener.onData(chunk)
+          } catch (error) {
+            stop(error)
+          }
+        })
+        .on('complete', resolve)
+        .on('error', reject)
+    })
+  } catch (error) {
+    // The server has closed the idle line at the very moment when it was to be used again.
+    const isStale = connection?.reusedSocket && !isAnswered && !signal.aborted
+    if (isStale) return exchange(outgoing, way, {}, signal, listener)
+    throw way.proxy && isAboutProxy(error, way.proxy)
+      ? new Error(`Proxy ${way.proxy.host}: ${(error as Error).message}`, { cause: error })
+      : error
+  } finally {
+    over.abort()
+  }
+}
+
+/** One entry for each name: the library wants repeated ones as a list. */
+function headerRecord(header: readonly Field[], size: number | undefined) {
+  const record: Record<string, string | string[]> = {}
+  const names = new Map<string, string>()
+  for (const { key, value } of header) {
+    const name = names.get(key.toLowerCase()) ?? key
+    names.set(key.toLowerCase(), name)
+    record[name] = name in record ? [record[name]!, value].flat() : value
+  }
+  if (size !== undefined && !names.has('content-length')) record['Content-Length'] = String(size)
+  return record
+}
+
+function headOf({ statusCode = 0, statusMessage, rawHeaders }: IncomingMessage): ResponseHead {
+  const header: Field[] = []
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    const key = rawHeaders[index]!
+    // HTTP/2 has its status among the headers, and repeated ones as a list.
+    if (!key.startsWith(':')) for (const value of [rawHeaders[index + 1]!].flat()) header.push({ key, value })
+  }
+  return { status: statusCode, statusText: statusMessage || STATUS_CODES[statusCode] || '', header }
+}
+
+const isAboutProxy = (error: unknown, proxy: URL) => {
+  const { port, hostname } = error as { port?: number; hostname?: string }
+  return port === Number(proxy.port || 80) || hostname === proxy.hostname
+}

@@ -1,0 +1,123 @@
+import type {
+  ProtocolResponse,
+  ProtocolSendOptions,
+  ProtocolSendResult,
+  TransportOptions,
+} from '../../../bridge/services/protocol'
+import type { SessionEvent } from '../../../bridge/services/session'
+import { operationProtocol } from '../../../openapi/operation-protocol'
+import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
+import { RequestFailure } from '../http/request-failure'
+import { transportFrom } from '../http/transport'
+import { cookiesAfter } from './cookies'
+import { credentialsFromScript, credentialsOf } from './credentials'
+import { decodeText } from './decode-text'
+import { draftOf, headerOf, operationOf } from './draft'
+import { EventStream } from './event-stream'
+import { fillDraft } from './fill-draft'
+import { outgoingOf } from './outgoing'
+import { scopesOf } from './scopes'
+import type { ScriptContext, Scripts } from './scripts'
+import { type Received, type SendRules, send } from './send'
+
+/** The largest that the page offers. */
+const largestResponse = 32 * 1024 * 1024
+
+/** Options with everything that the page may leave to the user's settings. */
+export type RequestOrder = ProtocolSendOptions & { transport: TransportOptions }
+
+/** Runs the script before, fills in the variables, signs, sends, and runs the script after. */
+export async function runRequest(
+  order: RequestOrder,
+  stopped: AbortSignal,
+  onEvent: (event: SessionEvent) => void,
+): Promise<ProtocolSendResult> {
+  const operation = operationOf(order)
+  const protocol = operation ? operationProtocol(operation) : 'http'
+  const limitMs = protocol === 'sse' ? (order.maxStreamMs ?? 60_000) : (order.timeoutMs ?? 30_000)
+  const timeout = limitMs > 0 ? AbortSignal.timeout(limitMs) : undefined
+  const signal = timeout ? AbortSignal.any([stopped, timeout]) : stopped
+  // The page shows the answer to a query as a whole.
+  const stream =
+    protocol === 'graphql' ? undefined : new EventStream(order.sessionId, order.maxEvents ?? 500, onEvent)
+  const rules = rulesOf(order)
+  const { before = '', after = '' } = order.scripts ?? {}
+  let scripts: Scripts | undefined
+  try {
+    if (before.trim() || after.trim()) {
+      // Its libraries take longer to load than most requests to answer.
+      const loaded = await import('./scripts')
+      scripts = new loaded.Scripts(order, signal, async (draft, auth) => {
+        const received = await send(await outgoingOf(draft), credentialsFromScript(auth), rules, signal)
+        return answerForScripts(received, rules)
+      })
+    }
+    const typed = draftOf(order)
+    const draft = scripts && before.trim() ? await scripts.run('prerequest', before, typed) : typed
+    if (scripts?.skipsRequest) throw new Error('The script before the request has called it off.')
+
+    // Whoever sends no variables means every brace as it stands; the page has filled in queries itself.
+    const isOpen = protocol !== 'graphql' && Boolean(order.variables ?? order.globals)
+    const values = overlaidScopes(scripts?.scopes ?? scopesOf(order), order.baseUrl)
+    const filled = isOpen ? fillDraft(draft, values) : draft
+    const fill = (text: string) => (isOpen ? fillPlaceholders(text, (name) => values.get(name)) : text)
+    const credentials = order.auth && credentialsOf(order.auth, fill)
+
+    const started = performance.now()
+    const received = await send(await outgoingOf(filled), credentials, rules, signal, stream)
+    const durationMs = Math.round(performance.now() - started)
+    if (scripts && after.trim()) {
+      await scripts.run('test', after, filled, await answerForScripts(received, rules, durationMs))
+    }
+    return {
+      warnings: received.warnings,
+      events: stream?.events ?? [],
+      result: {
+        response: responseOf(received, durationMs),
+        ...(scripts && { scripts: scripts.report }),
+      },
+    }
+  } catch (error) {
+    if (!timeout?.aborted || stopped.aborted) throw error
+    throw new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout')
+  } finally {
+    scripts?.end()
+  }
+}
+
+function rulesOf({ transport, runner, maxResponseSize }: RequestOrder): SendRules {
+  const { followRedirects, maxRedirects, disableCookies } = runner?.requester ?? {}
+  return {
+    transport: transportFrom(transport, runner),
+    maxResponseSize: Math.min(maxResponseSize ?? 2 * 1024 * 1024, largestResponse),
+    followRedirects: followRedirects !== false,
+    maxRedirects: maxRedirects ?? 10,
+    keepsCookies: !disableCookies,
+  }
+}
+
+function responseOf(
+  { status, statusText, header, body, url }: Received,
+  durationMs: number,
+): ProtocolResponse {
+  const headers: ProtocolResponse['headers'] = {}
+  for (const { key, value } of header) headers[key] = key in headers ? [headers[key]!, value].flat() : value
+  const text = decodeText(body, headerOf(header, 'content-type')?.value)
+  return { status, statusText, headers, body: text, url, durationMs }
+}
+
+async function answerForScripts(
+  received: Received,
+  { keepsCookies }: SendRules,
+  responseTime = 0,
+): Promise<ScriptContext> {
+  const { status, statusText, header, body, url } = received
+  const response = {
+    code: status,
+    status: statusText,
+    header,
+    stream: { type: 'Base64' as const, data: body.toString('base64') },
+    responseTime,
+  }
+  return { response, cookies: await cookiesAfter(url, header, keepsCookies) }
+}

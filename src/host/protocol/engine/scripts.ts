@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto'
+import type { Context } from 'postman-sandbox'
+import { isRecord } from '../../../base/record'
+import type {
+  ProtocolSendOptions,
+  ScriptConsoleItem,
+  ScriptEntry,
+  ScriptReport,
+} from '../../../bridge/services/protocol'
+import { serveCookies } from './cookies'
+import type { Draft, Field } from './draft'
+import { type Scopes, scopesOf } from './scopes'
+import { type ScriptProcess, takeScriptProcess } from './script-process'
+import { asScope, draftFrom, messageOf, valuesOf } from './script-values'
+
+export interface ScriptAnswer {
+  code: number
+  status: string
+  header: Field[]
+  stream: { type: 'Base64'; data: string }
+  responseTime: number
+}
+
+export interface ScriptContext {
+  response: ScriptAnswer
+  cookies: object[]
+}
+
+/** Sends a request of a script's own. */
+export type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
+
+/** A process that answers nothing for so long is kept busy by a loop without end. */
+const silenceMs = 5000
+
+/** Runs the scripts of one request and writes down what they did. */
+export class Scripts {
+  readonly report: ScriptReport = { prerequest: [], test: [], assertions: [], passed: true, console: [] }
+  /** A script has decided that the request stays at home. */
+  skipsRequest = false
+  #process: ScriptProcess | undefined
+
+  /** As the last script has left them. */
+  scopes: Scopes
+
+  constructor(
+    private readonly order: ProtocolSendOptions,
+    private readonly signal: AbortSignal,
+    private readonly send: SendForScript,
+  ) {
+    this.scopes = scopesOf(order)
+  }
+
+  end(): void {
+    this.#process?.end()
+  }
+
+  /** Answers the request as the script has left it. */
+  async run(
+    phase: 'prerequest' | 'test',
+    code: string,
+    request: Draft,
+    answer?: ScriptContext,
+  ): Promise<Draft> {
+    this.#process ??= takeScriptProcess()
+    const context = await this.#process.context
+    const id = randomUUID()
+    const entry: ScriptEntry = { target: phase }
+    const stopListening = this.#listen(context, id, entry)
+    const { globals, collection, environment, local } = this.scopes
+    const { baseUrl } = this.order
+    try {
+      const { error, result } = await this.#unlessStuck<{ error: unknown; result: unknown }>(
+        context,
+        (done) =>
+          context.execute(
+            { listen: phase, script: { exec: [code] } },
+            {
+              id,
+              context: {
+                globals: asScope(globals),
+                collectionVariables: asScope(collection),
+                environment: asScope(environment),
+                _variables: asScope(local),
+                // Between the environment and the local variables, as in {{baseUrl}}.
+                data: baseUrl ? { baseUrl } : {},
+                request,
+                ...answer,
+              },
+              disabledAPIs: ['vault', 'datasets', 'execution.runRequest'],
+            },
+            (error, result) => done({ error, result }),
+          ),
+      )
+      if (error) entry.error ??= { message: messageOf(error) }
+      if (isRecord(result)) {
+        this.scopes = {
+          globals: valuesOf(result.globals),
+          collection: valuesOf(result.collectionVariables),
+          environment: valuesOf(result.environment),
+          local: valuesOf(result._variables),
+        }
+      }
+      // Whole maps: the page takes a name that is missing for one that the script has removed.
+      Object.assign(entry, this.scopes)
+      if (entry.error) this.report.passed = false
+      this.report[phase].push(entry)
+      return isRecord(result) && isRecord(result.request) ? draftFrom(result.request, request) : request
+    } finally {
+      stopListening()
+    }
+  }
+
+  #listen(context: Context, id: string, entry: ScriptEntry): () => void {
+    const listeners: Record<string, (...args: never[]) => void> = {
+      console: (_cursor: unknown, level: ScriptConsoleItem['level'], ...messages: unknown[]) => {
+        // Our own snippets use what the library would rather see go.
+        if (/^Using "\w+" is deprecated\./.test(String(messages[0]))) return
+        this.report.console.push({ at: Date.now(), level, messages })
+      },
+      [`execution.assertion.${id}`]: (_cursor: unknown, assertions: ScriptReport['assertions']) => {
+        for (const { name, passed, skipped, error } of assertions) {
+          this.report.assertions.push({
+            name: String(name),
+            passed,
+            skipped,
+            ...(error && { error: { message: messageOf(error) } }),
+          })
+          if (!passed && !skipped) this.report.passed = false
+        }
+      },
+      [`execution.error.${id}`]: (_cursor: unknown, error: unknown) => {
+        entry.error ??= { message: messageOf(error) }
+      },
+      [`execution.skipRequest.${id}`]: () => {
+        this.skipsRequest = true
+      },
+      [`execution.cookies.${id}`]: (call: string, _action: string, method: string, args: unknown[]) =>
+        serveCookies(String(this.order.serverUrl), method, args, (error, found) =>
+          context.dispatch(`execution.cookies.${id}`, call, error, found),
+        ),
+      [`execution.request.${id}`]: async (_cursor: unknown, _id: string, call: string, request: unknown) => {
+        const respond = (error: unknown, response?: unknown, history?: unknown) =>
+          context.dispatch(`execution.response.${id}`, call, error, response, history)
+        try {
+          const { auth } = request as { auth?: unknown }
+          const { response, cookies } = await this.send(draftFrom(request), auth)
+          respond(null, response, { cookies })
+        } catch (error) {
+          respond({ message: messageOf(error) })
+        }
+      },
+    }
+    for (const [event, listener] of Object.entries(listeners)) context.on(event, listener as never)
+    return () => {
+      for (const [event, listener] of Object.entries(listeners)) context.off(event, listener as never)
+    }
+  }
+
+  /** Waits for a script as long as its process still answers. */
+  #unlessStuck<T>(context: Context, work: (done: (value: T) => void) => void): Promise<T> {
+    const over = new AbortController()
+    let watch: NodeJS.Timeout | undefined
+    return new Promise<T>((resolve, reject) => {
+      this.signal.throwIfAborted()
+      this.signal.addEventListener('abort', () => reject(this.signal.reason), { signal: over.signal })
+      work(resolve)
+      let lastSign = Date.now()
+      watch = setInterval(() => {
+        if (Date.now() - lastSign > silenceMs) reject(new Error('The script runs for ever and was ended.'))
+        context.ping(() => {
+          lastSign = Date.now()
+        })
+      }, silenceMs / 5)
+    }).finally(() => {
+      over.abort()
+      clearInterval(watch)
+    })
+  }
+}

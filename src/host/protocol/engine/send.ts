@@ -1,0 +1,148 @@
+import { RequestFailure } from '../http/request-failure'
+import type { Transport } from '../http/transport'
+import type { Authenticator } from './authenticator'
+import { keepCookies, withKeptCookies } from './cookies'
+import type { Credentials } from './credentials'
+import { type Field, headerOf } from './draft'
+import { exchange, type ResponseHead } from './exchange'
+import type { Outgoing } from './outgoing'
+import { wayTo } from './way'
+
+export interface SendRules {
+  transport: Transport
+  maxResponseSize: number
+  followRedirects: boolean
+  maxRedirects: number
+  keepsCookies: boolean
+}
+
+export interface Received extends ResponseHead {
+  /** The server's that answered in the end. */
+  url: string
+  body: Buffer
+  warnings: string[]
+}
+
+/** Hears an event stream while it runs. */
+export interface StreamListener {
+  onData(chunk: Buffer): void
+}
+
+/** How often a request is signed anew: NTLM speaks in three steps. */
+const mostSignatures = 3
+
+/** Idle connections, to be used again. */
+const sharedPool = {}
+
+/** Sends a request and reads the answer, over redirects if so wished. Any status is an answer. */
+export async function send(
+  first: Outgoing,
+  credentials: Credentials | undefined,
+  rules: SendRules,
+  signal: AbortSignal,
+  stream?: StreamListener,
+): Promise<Received> {
+  const authenticator = credentials && new (await import('./authenticator')).Authenticator(credentials)
+  // NTLM vouches for a connection, not for a request: nobody else may use it.
+  const pool = credentials?.type === 'ntlm' ? { maxSockets: 1 } : sharedPool
+  const { origin } = new URL(first.url)
+  const warnings = new Set<string>()
+  try {
+    let request = first
+    for (let redirects = 0; ; redirects++) {
+      const isHome = new URL(request.url).origin === origin
+      const answer = await answerTo(request, isHome ? authenticator : undefined)
+      const next = rules.followRedirects ? redirected(request, answer) : undefined
+      if (!next) return { ...answer, url: request.url, warnings: [...warnings] }
+      if (redirects >= rules.maxRedirects) {
+        throw new RequestFailure(`Exceeded maxRedirects (${rules.maxRedirects})`, 'redirect_limit')
+      }
+      request = next
+    }
+  } finally {
+    if (pool !== sharedPool) closeIdle(pool)
+  }
+
+  async function answerTo(request: Outgoing, signer: Authenticator | undefined) {
+    const way = await wayTo(new URL(request.url), rules.transport)
+    if (way.warning) warnings.add(way.warning)
+    for (let signatures = 1; ; signatures++) {
+      const signed = signer ? await signer.sign(request) : request
+      const header = rules.keepsCookies ? await withKeptCookies(signed.url, signed.header) : signed.header
+      const reader = new Reader(rules.maxResponseSize, stream)
+      await exchange({ ...signed, header: withDefaults(header) }, way, pool, signal, reader)
+      if (rules.keepsCookies) await keepCookies(signed.url, reader.head.header)
+      const { status, header: received } = reader.head
+      if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {
+        return { ...reader.head, body: reader.body }
+      }
+    }
+  }
+}
+
+class Reader {
+  head: ResponseHead = { status: 0, statusText: '', header: [] }
+  #isStream = false
+  #size = 0
+  readonly #chunks: Buffer[] = []
+
+  constructor(
+    private readonly maxSize: number,
+    private readonly stream?: StreamListener,
+  ) {}
+
+  get body(): Buffer {
+    return Buffer.concat(this.#chunks)
+  }
+
+  onHead(head: ResponseHead): void {
+    this.head = head
+    const type = headerOf(head.header, 'content-type')?.value ?? ''
+    this.#isStream = /^\s*text\/event-stream\b/i.test(type)
+  }
+
+  onData(chunk: Buffer): void {
+    if (this.#isStream) this.stream?.onData(chunk)
+    this.#size += chunk.length
+    if (this.#size <= this.maxSize) this.#chunks.push(chunk)
+    // Of a stream the beginning is kept; its events have been handed on.
+    else if (!this.#isStream || !this.stream) {
+      throw new RequestFailure('Maximum response size reached', 'maxResponseSize')
+    }
+  }
+}
+
+function withDefaults(header: Field[]): Field[] {
+  const defaults = [
+    { key: 'Accept', value: '*/*' },
+    { key: 'User-Agent', value: 'Korrindal' },
+  ]
+  return [...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())), ...header]
+}
+
+const credentialHeaders = /^(?:authorization|cookie|proxy-authorization)$/i
+const aboutBody = /^content-/i
+
+/** The request that a redirect asks for. Another server gets no credentials. */
+function redirected(request: Outgoing, { status, header }: ResponseHead): Outgoing | undefined {
+  const location = headerOf(header, 'location')?.value
+  if (!location || ![301, 302, 303, 307, 308].includes(status)) return undefined
+  const url = new URL(location, request.url)
+  if (!/^https?:$/.test(url.protocol)) return undefined
+  const becomesGet =
+    (status === 303 && request.method !== 'HEAD') || (status < 303 && request.method === 'POST')
+  const isElsewhere = url.origin !== new URL(request.url).origin
+  const kept = request.header.filter(
+    ({ key }) =>
+      !/^host$/i.test(key) &&
+      !(isElsewhere && credentialHeaders.test(key)) &&
+      !(becomesGet && aboutBody.test(key)),
+  )
+  return becomesGet
+    ? { method: 'GET', url: url.href, header: kept }
+    : { ...request, url: url.href, header: kept }
+}
+
+function closeIdle(pool: object): void {
+  for (const agent of Object.values(pool)) if (typeof agent === 'object') agent.destroy?.()
+}

@@ -1,0 +1,65 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { join } from 'node:path'
+import type { ProtocolSendAnswer } from '../../bridge/services/protocol'
+import type { SessionEvent } from '../../bridge/services/session'
+import type { FromEngine, ToEngine } from './engine/line'
+import type { RequestOrder } from './engine/run-request'
+
+interface Run {
+  onEvent(event: SessionEvent): void
+  resolve(answer: ProtocolSendAnswer): void
+}
+
+/** The host's end of the process that sends requests: started with the first one, then kept. */
+export class RequestEngine {
+  #process: ChildProcess | undefined
+  readonly #runs = new Map<number, Run>()
+  #lastId = 0
+
+  /** @param program the script of the process; it lies beside the built host */
+  constructor(private readonly program = join(import.meta.dirname, '../engine/main.js')) {}
+
+  send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {
+    const id = ++this.#lastId
+    return new Promise((resolve) => {
+      this.#runs.set(id, { onEvent, resolve })
+      this.#say({ id, order })
+      const stop = () => this.#say({ id, stop: true })
+      signal.addEventListener('abort', stop, { once: true })
+      if (signal.aborted) stop()
+    })
+  }
+
+  end(): void {
+    this.#process?.kill()
+  }
+
+  #say(message: ToEngine): void {
+    this.#process ??= this.#start()
+    this.#process.send(message)
+  }
+
+  #start(): ChildProcess {
+    const started = fork(this.program, {
+      serialization: 'advanced',
+      // What its libraries do is no news for whoever started the program.
+      execArgv: ['--no-deprecation'],
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    })
+    started.on('message', (message: FromEngine) => {
+      const run = this.#runs.get(message.id)
+      if ('event' in message) return run?.onEvent(message.event)
+      this.#runs.delete(message.id)
+      run?.resolve(message.answer)
+    })
+    started.once('exit', () => {
+      this.#process = undefined
+      const message = 'The process that sends requests has ended. Send the request again.'
+      for (const run of this.#runs.values()) {
+        run.resolve({ success: false, error: message, result: { error: { message } } })
+      }
+      this.#runs.clear()
+    })
+    return started
+  }
+}

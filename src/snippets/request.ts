@@ -1,0 +1,51 @@
+/** One HTTP request, as every target writes it: taken from a document by `normalize`, or built by the caller. */
+export interface SnippetRequest {
+  method: string
+  /** What the path is appended to; it may be relative where the document's server is. */
+  baseUrl: string
+  /** A template with {name} placeholders, or an absolute URL that replaces the base URL. */
+  path: string
+  /** Those of the headers too; targets read headers from `headers` only. */
+  parameters: SnippetParameter[]
+  headers: SnippetParameter[]
+  body?: SnippetBody | undefined
+  security: SnippetSecurity[]
+  /** 0 is no limit; 30 seconds where absent. */
+  timeoutMs?: number | undefined
+}
+
+export interface SnippetParameter {
+  name: string
+  /** "path", "query", "querystring", "header" or "cookie"; others are ignored. */
+  in: string
+  /** Null or absent: the parameter is left out. */
+  value?: unknown
+  style?: string | undefined
+  explode?: boolean | undefined
+  allowReserved?: boolean | undefined
+}
+
+export interface SnippetBody {
+  mediaType: string
+  value?: unknown
+}
+
+export interface SnippetSecurity {
+  /** Of the scheme, among the document's security schemes. */
+  name: string
+  type: string
+  scheme?: string | undefined
+  in?: string | undefined
+  /** The header, query or cookie name of an API key. */
+  paramName?: string | undefined
+  value: string
+}
+
+/** Stands for the bytes of a file in a body. */
+export interface FileValue {
+  __file: true
+  name?: string
+  contentType?: string
+  data?: string
+  path?: string
+}

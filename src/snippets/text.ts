@@ -1,0 +1,40 @@
+import { isRecord, type JsonObject } from '../base/record'
+import type { FileValue } from './request'
+
+export const isFileValue = (value: unknown): value is FileValue => isRecord(value) && Boolean(value.__file)
+
+/** An object with members of its own: neither a list nor the stand-in of a file. */
+export const isStructure = (value: unknown): value is JsonObject => isRecord(value) && !isFileValue(value)
+
+export const nonBlankText = (value: unknown): string | undefined =>
+  (typeof value === 'string' && value.trim()) || undefined
+
+export function jsonText(value: unknown, indent?: number): string {
+  try {
+    return JSON.stringify(value, null, indent) ?? ''
+  } catch {
+    // It contains itself.
+    return String(value)
+  }
+}
+
+/** What stands for a value in a form field. */
+export function valueToText(value: unknown): string {
+  if (typeof value === 'string') return value
+  return value === null || value === undefined ? '' : jsonText(value)
+}
+
+/** Half a surrogate pair has no UTF-8 form: encoding it would throw. */
+export const encodeComponent = (text: string): string =>
+  encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'))
+
+/** Encodes also the marks that cookies and quoted values give a meaning. */
+export const encodeCookieComponent = (text: string): string =>
+  encodeComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
+
+/** Encodes what no URL may hold and leaves all that has a meaning there, placeholders in braces too. */
+export const encodeIllegal = (url: string): string =>
+  url.replace(/[^\w:/?#[\]@!$&'()*+,;=%.~{}|-]+/g, encodeComponent)
+
+/** Every run of line ends and control characters as one space. */
+export const singleLineText = (text: string): string => text.replace(/[^\P{Cc}\t]+|[\u2028\u2029]+/gu, ' ')
