@@ -1,16 +1,16 @@
 import type { RequestListener, Server } from 'node:http'
 import { createSecureServer } from 'node:http2'
 import { gzipSync } from 'node:zlib'
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
-import { buildEngineOnce } from './test/engine-for-tests'
+import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { echo, fixture, identity, listen, serve, serveProxy, serveSecurely } from './test/servers'
 
-beforeAll(buildEngineOnce, 120_000)
+const engine = useEngine()
 
 test('a request goes out as it was made, and the answer comes back as text', async () => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const url = await serve((request, response) => {
     response.setHeader('Set-Cookie', ['a=1', 'b=2'])
     response.setHeader('Content-Encoding', 'gzip')
@@ -50,7 +50,7 @@ test('a request goes out as it was made, and the answer comes back as text', asy
 })
 
 test.each(['GET', 'HEAD', 'TRACE', 'QUERY', 'CONNECT'])('%s goes out, with a body too', async (method) => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const seen: unknown[] = []
   const answer: RequestListener = (request, response) => {
     request.on('data', (data) => seen.push(request.method, String(data)))
@@ -71,7 +71,7 @@ test.each(['GET', 'HEAD', 'TRACE', 'QUERY', 'CONNECT'])('%s goes out, with a bod
 })
 
 test('redirects are followed as far as wished, and credentials stay with their server', async () => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const seen: unknown[] = []
   const end = await serve(({ method, headers }, response) => {
     seen.push([method, headers.authorization, headers['x-a']])
@@ -97,7 +97,7 @@ test('redirects are followed as far as wished, and credentials stay with their s
 })
 
 test('cookies come back to their server with later requests, unless a request does without', async () => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const url = await serve(({ url, headers }, response) => {
     if (url === '/login') {
       response.setHeader('Set-Cookie', [
@@ -120,7 +120,7 @@ test('cookies come back to their server with later requests, unless a request do
 })
 
 test('forms are encoded as their type says, files with them', async () => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const url = await serve(echo)
   const post = async (type: string, body: unknown) => {
     const target = { path: '/', method: 'POST' }
@@ -144,7 +144,7 @@ test('forms are encoded as their type says, files with them', async () => {
 })
 
 test('a newer HTTP is spoken where the server can', async () => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const modern = createSecureServer({ ...identity, allowHTTP1: true }, ({ httpVersion }, response) =>
     response.end(httpVersion),
   )
@@ -163,7 +163,7 @@ test('a newer HTTP is spoken where the server can', async () => {
 })
 
 test('a proxy carries plain and secure requests, but none that are to skip it', async () => {
-  const { send } = openProtocol()
+  const { send } = openProtocol(engine)
   const proxy = await serveProxy()
   const secure = await serveSecurely((_, response) => response.end('safe'))
   const direct = await serve((_, response) => response.end('direct'))

@@ -1,6 +1,7 @@
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
+import { errorText } from '../../../base/error-text'
 import type { Field } from './draft'
 import type { Outgoing } from './outgoing'
 import type { Way } from './way'
@@ -87,14 +88,17 @@ export async function exchange(
           }
         })
         .on('complete', resolve)
-        .on('error', reject)
+        .on('error', (error) => {
+          // Comes before the true reason when a proxy opens no tunnel.
+          if (error.message !== 'SSL Error: undefined') reject(error)
+        })
     })
   } catch (error) {
     // The server has closed the idle line at the very moment when it was to be used again.
     const isStale = connection?.reusedSocket && !isAnswered && !signal.aborted
     if (isStale) return exchange(outgoing, way, {}, signal, listener)
     throw way.proxy && isAboutProxy(error, way.proxy)
-      ? new Error(`Proxy ${way.proxy.host}: ${(error as Error).message}`, { cause: error })
+      ? new Error(`Proxy ${way.proxy.host}: ${errorText(error)}`)
       : error
   } finally {
     over.abort()

@@ -22,6 +22,18 @@ export const messageOf = (error: unknown): string => {
   return name && name !== 'Error' && name !== 'AssertionError' ? `${name}: ${message}` : String(message)
 }
 
+/** What a script has printed, as far as JSON can hold it; the rest as text. */
+export function plainValue(value: unknown): unknown {
+  if (isRecord(value) && value.type === 'Error') return `${value.name}: ${value.message}`
+  try {
+    const json = JSON.stringify(value)
+    if (json !== undefined && !Number.isNaN(value)) return JSON.parse(json)
+  } catch {
+    // It contains itself, or a number too large for JSON.
+  }
+  return String(value)
+}
+
 /**
  * A request as a script has left it, or made it.
  *

@@ -11,7 +11,7 @@ import { serveCookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
 import { type ScriptProcess, takeScriptProcess } from './script-process'
-import { asScope, draftFrom, messageOf, valuesOf } from './script-values'
+import { asScope, draftFrom, messageOf, plainValue, valuesOf } from './script-values'
 
 export interface ScriptAnswer {
   code: number
@@ -115,7 +115,7 @@ export class Scripts {
       console: (_cursor: unknown, level: ScriptConsoleItem['level'], ...messages: unknown[]) => {
         // Our own snippets use what the library would rather see go.
         if (/^Using "\w+" is deprecated\./.test(String(messages[0]))) return
-        this.report.console.push({ at: Date.now(), level, messages })
+        this.report.console.push({ at: Date.now(), level, messages: messages.map(plainValue) })
       },
       [`execution.assertion.${id}`]: (_cursor: unknown, assertions: ScriptReport['assertions']) => {
         for (const { name, passed, skipped, error } of assertions) {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { afterAll, beforeAll } from 'vitest'
 import { buildEngine } from '../../../../scripts/build.mjs'
 import { RequestEngine } from '../request-engine'
 
@@ -10,7 +10,7 @@ const folder = join(tmpdir(), 'request-engine')
 const program = join(folder, 'main.js')
 const isReady = join(folder, 'ready')
 
-export async function buildEngineOnce(): Promise<void> {
+async function buildOnce(): Promise<void> {
   try {
     mkdirSync(folder)
   } catch {
@@ -22,9 +22,10 @@ export async function buildEngineOnce(): Promise<void> {
   writeFileSync(isReady, '')
 }
 
-/** The true engine, built from the sources as they are. */
-export function engineForTests(): RequestEngine {
+/** The true engine, built from the sources as they are; one for all tests of a file. */
+export function useEngine(): RequestEngine {
   const engine = new RequestEngine(program)
-  onTestFinished(() => engine.end())
+  beforeAll(buildOnce, 120_000)
+  afterAll(() => engine.end())
   return engine
 }

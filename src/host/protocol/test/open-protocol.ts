@@ -1,17 +1,18 @@
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
 import { serveSettings } from '../../settings/serve-settings'
-import { hostForTests } from '../../test/host-for-tests'
+import { hostForTests, windowOf } from '../../test/host-for-tests'
+import type { RequestEngine } from '../request-engine'
 import { serveProtocol } from '../serve-protocol'
-import { engineForTests } from './engine-for-tests'
 
 /** A host that sends requests; `send` asks as the page does. */
-export function openProtocol() {
+export function openProtocol(engine: RequestEngine) {
   const tools = hostForTests()
-  serveProtocol(tools.host, engineForTests())
+  serveProtocol(tools.host, engine)
   serveSettings(tools.host)
+  const window = windowOf(tools.host)
   const send = (url: string, options: Partial<ProtocolSendOptions> = {}) => {
     const { origin, pathname } = new URL(url)
-    return tools.ask('protocol:send', {
+    return window.ask('protocol:send', {
       spec: {},
       sessionId: 'one',
       serverUrl: origin,
@@ -19,5 +20,5 @@ export function openProtocol() {
       ...options,
     })
   }
-  return { ...tools, send }
+  return { ...tools, ...window, send }
 }

@@ -1,0 +1,156 @@
+import { createSecretKey, generateKeyPairSync } from 'node:crypto'
+import { expect, test } from 'vitest'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
+import { useEngine } from './test/engine-for-tests'
+import { openProtocol } from './test/open-protocol'
+import { serve } from './test/servers'
+import * as verifiers from './test/verifiers'
+
+const engine = useEngine()
+
+const rsa = generateKeyPairSync('rsa', { modulusLength: 2048 })
+const otherRsa = generateKeyPairSync('rsa', { modulusLength: 2048 })
+const publicPem = rsa.publicKey.export({ type: 'spki', format: 'pem' }).toString()
+/** Both forms that tools write. */
+const pkcs8 = (key = rsa) => key.privateKey.export({ type: 'pkcs8', format: 'pem' }).toString()
+const pkcs1 = (key = rsa) => key.privateKey.export({ type: 'pkcs1', format: 'pem' }).toString()
+
+const desktop = (type: AuthConfig['type'], parameters: AuthConfig['parameters']): AuthConfig => ({
+  type,
+  parameters,
+})
+
+/** A record that the server accepts, and one that it must refuse. */
+const cases: [name: string, ReturnType<typeof verifiers.header>, AuthConfig, AuthConfig][] = [
+  [
+    'bearer',
+    verifiers.header('authorization', 'Bearer abc'),
+    { type: 'bearer', token: '{{secret}}' },
+    { type: 'bearer', token: 'abd' },
+  ],
+  [
+    'basic',
+    verifiers.header('authorization', `Basic ${Buffer.from('zoë:pässword').toString('base64')}`),
+    { type: 'basic', username: 'zoë', password: 'pässword' },
+    { type: 'basic', username: 'zoë', password: 'password' },
+  ],
+  [
+    'API key',
+    verifiers.header('x-key', 'abc'),
+    { type: 'apikey', key: 'X-Key', value: '{{secret}}' },
+    { type: 'apikey', key: 'X-Key', value: 'abc', in: 'query' },
+  ],
+  ...(['MD5', 'SHA-256'] as const).map((algorithm): (typeof cases)[number] => [
+    `digest with ${algorithm}`,
+    verifiers.digest(algorithm, 'ann', 'abc'),
+    desktop('digest', { username: 'ann', password: '{{secret}}', algorithm: '' }),
+    desktop('digest', { username: 'ann', password: 'abd' }),
+  ]),
+  [
+    'OAuth 1.0 with HMAC',
+    verifiers.oauth1('HMAC-SHA1', 'consumer secret&abc'.replace(' ', '%20')),
+    desktop('oauth1', {
+      consumerKey: 'me',
+      consumerSecret: 'consumer secret',
+      token: 't',
+      tokenSecret: '{{secret}}',
+    }),
+    desktop('oauth1', { consumerKey: 'me', consumerSecret: 'another', token: 't', tokenSecret: 'abc' }),
+  ],
+  [
+    'OAuth 1.0 with RSA',
+    verifiers.oauth1('RSA-SHA1', publicPem),
+    desktop('oauth1', { consumerKey: 'me', signatureMethod: 'RSA-SHA1', privateKey: pkcs1() }),
+    desktop('oauth1', { consumerKey: 'me', signatureMethod: 'RSA-SHA1', privateKey: pkcs1(otherRsa) }),
+  ],
+  [
+    'OAuth 2.0',
+    verifiers.header('authorization', 'MAC abc'),
+    desktop('oauth2', { accessToken: '{{secret}}', headerPrefix: 'MAC' }),
+    desktop('oauth2', { accessToken: 'abc' }),
+  ],
+  [
+    'JWT with a shared secret',
+    verifiers.token(createSecretKey(Buffer.from('a secret')), { subject: 'ann' }),
+    desktop('jwt', { secret: 'a secret', payload: '{"sub": "ann"}' }),
+    desktop('jwt', { secret: 'another', payload: '{"sub": "ann"}' }),
+  ],
+  [
+    'JWT with a key, in the query',
+    verifiers.token(rsa.publicKey, {}),
+    desktop('jwt', {
+      algorithm: 'RS256',
+      privateKey: pkcs1(),
+      addTokenTo: 'queryParams',
+      queryParamKey: 'jwt',
+    }),
+    desktop('jwt', { algorithm: 'RS256', privateKey: pkcs1(otherRsa) }),
+  ],
+  [
+    'Hawk',
+    verifiers.hawk('me', 'abc'),
+    desktop('hawk', { authId: 'me', authKey: '{{secret}}', includePayloadHash: 'true', extraData: 'x' }),
+    desktop('hawk', { authId: 'me', authKey: 'abd', includePayloadHash: true }),
+  ],
+  [
+    'AWS Signature',
+    verifiers.aws4('me', 'abc', 'eu-west-1', 'execute-api'),
+    desktop('aws4', { accessKey: 'me', secretKey: '{{secret}}', region: 'eu-west-1', service: '' }),
+    desktop('aws4', { accessKey: 'me', secretKey: 'abd', region: 'eu-west-1' }),
+  ],
+  [
+    'NTLM',
+    verifiers.ntlm('ann', 'OFFICE', '8846f7eaee8fb117ad06bdd830b7586c'),
+    desktop('ntlm', { username: 'ann', password: 'password', domain: 'office' }),
+    desktop('ntlm', { username: 'ann', password: 'passwort', domain: 'office' }),
+  ],
+  [
+    'ASAP',
+    verifiers.token(rsa.publicKey, { issuer: 'me', audience: 'pets', subject: 'me' }),
+    desktop('asap', { kid: 'k', iss: 'me', aud: 'pets', privateKey: pkcs8() }),
+    desktop('asap', { kid: 'k', iss: 'me', aud: 'pets', privateKey: pkcs8(otherRsa) }),
+  ],
+  [
+    'EdgeGrid',
+    verifiers.edgegrid('abc'),
+    desktop('edgegrid', { accessToken: 'a', clientToken: 'c', clientSecret: '{{secret}}' }),
+    desktop('edgegrid', { accessToken: 'a', clientToken: 'c', clientSecret: 'abd' }),
+  ],
+]
+
+test.each(cases)('a server accepts %s, and refuses a wrong key', async (_, verify, right, wrong) => {
+  const { send } = openProtocol(engine)
+  const url = await serve(verifiers.guardedBy(verify))
+  const status = async (auth: AuthConfig) => {
+    const answer = await send(url, {
+      auth,
+      target: { path: '/pets/caf%C3%A9', method: 'POST' },
+      values: {
+        query: { b: 'x y', a: '1&2' },
+        header: { 'Content-Type': 'application/x-www-form-urlencoded' },
+        body: [
+          ['name', 'Zoë & co'],
+          ['name', "it's"],
+        ],
+      },
+      variables: { secret: 'abc' },
+    })
+    return answer.result.response?.status ?? answer.error
+  }
+  expect(await status(right)).toBe(200)
+  expect(await status(wrong)).toBe(401)
+})
+
+test.each([
+  ['OAUTH_TOKEN_REQUIRED', desktop('oauth2', {})],
+  ['AUTH_CONFIGURATION', { type: 'apikey', key: ' ' } as AuthConfig],
+  ['AUTH_CONFIGURATION', desktop('hawk', { authId: 'me' })],
+  ['AUTH_CONFIGURATION', desktop('jwt', { secret: 'x', payload: '{' })],
+  ['AUTH_CONFIGURATION', desktop('asap', { kid: 'k', iss: 'me', aud: 'x', privateKey: 'no key' })],
+])('%s is the answer to unusable fields, and nothing goes out', async (code, auth) => {
+  const { send } = openProtocol(engine)
+  let count = 0
+  const url = await serve((_, response) => response.end(String(count++)))
+  expect(await send(url, { auth })).toMatchObject({ success: false, code, result: { error: { code } } })
+  expect(count).toBe(0)
+})

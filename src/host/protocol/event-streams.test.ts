@@ -1,0 +1,75 @@
+import type { RequestListener } from 'node:http'
+import { expect, test } from 'vitest'
+import { useEngine } from './test/engine-for-tests'
+import { openProtocol } from './test/open-protocol'
+import { serve } from './test/servers'
+
+const engine = useEngine()
+const patiently = { timeout: 10_000, interval: 10 }
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+/** An event every 100 ms; `closed` tells when the reader has gone. */
+async function slowStream(count: number) {
+  let gone = () => {}
+  const closed = new Promise<void>((resolve) => (gone = resolve))
+  const answer: RequestListener = async (request, response) => {
+    request.socket.on('close', gone)
+    response.writeHead(200, {
+      'Content-Type': 'text/event-stream; charset=utf-8',
+      'X-Accept': request.headers.accept,
+    })
+    for (let index = 0; index < count && !response.destroyed; index++) {
+      response.write(`event: delta\r\nid: ${index}\r\ndata: {"n":${index},\r\ndata: "é":1}\r`)
+      await pause(100)
+      response.write('\n\r\n')
+    }
+    response.end()
+  }
+  return { url: await serve(answer), closed }
+}
+
+const operation = (protocol: string) => ({ paths: { '/': { get: { 'x-protocol': protocol } } } })
+
+test('the events of a slow stream are there while it runs', async () => {
+  const { send, heard } = openProtocol(engine)
+  const { url } = await slowStream(5)
+  const running = send(url, { spec: operation('sse'), maxEvents: 2, timeoutMs: 50 })
+  await expect.poll(() => heard('session:event').length, patiently).toBeGreaterThan(0)
+  expect(heard('session:event').length).toBeLessThan(5)
+  const answer = await running
+  const live = heard('session:event')
+  expect(live.map(({ seq, direction, kind, event, data }) => [seq, direction, kind, event, data])).toEqual(
+    [0, 1, 2, 3, 4].map((n) => [n, 'in', 'message', 'delta', `{"n":${n},\n"é":1}`]),
+  )
+  expect(answer.events).toEqual(live.slice(-2))
+  expect(answer.result.response).toMatchObject({ status: 200, headers: { 'X-Accept': 'text/event-stream' } })
+})
+
+test.each(['Stop', 'the window that goes'])('%s ends a stream at once', async (who) => {
+  const { send, ask, heard, leave } = openProtocol(engine)
+  const { url, closed } = await slowStream(600)
+  const running = send(url, { spec: operation('sse'), maxStreamMs: 0 })
+  await expect.poll(() => heard('session:event').length, patiently).toBeGreaterThan(1)
+  const started = Date.now()
+  if (who === 'Stop') await ask('session:close', { sessionId: 'one' })
+  else leave()
+  await closed
+  expect(Date.now() - started).toBeLessThan(1000)
+  expect(await running).toMatchObject({ success: false, error: 'Request cancelled.' })
+})
+
+test('only streams have events', async () => {
+  const { send, heard } = openProtocol(engine)
+  const { url } = await slowStream(1)
+  const query = await send(url, { spec: operation('graphql') })
+  expect(query.result.response?.body).toContain('event: delta')
+  const refusal = await serve((_, response) => response.writeHead(400).end('{"error":"no"}'))
+  expect(await send(refusal, { spec: operation('sse') })).toMatchObject({
+    success: true,
+    events: [],
+    result: { response: { status: 400, body: '{"error":"no"}' } },
+  })
+  expect(heard('session:event')).toEqual([])
+  await send(url, { spec: operation('http') })
+  expect(heard('session:event')).toHaveLength(1)
+})

@@ -1,0 +1,126 @@
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { expect, test } from 'vitest'
+import type { ProtocolSendOptions } from '../../bridge/services/protocol'
+import {
+  type ErrorDisplayKind,
+  errorDisplayKind,
+  settingHintForError,
+} from '../../request/model/request-error'
+import { explainConnectionError } from '../../request/model/troubleshoot'
+import { useEngine } from './test/engine-for-tests'
+import { openProtocol } from './test/open-protocol'
+import { fixture, identity, listen, serve, serveSecurely } from './test/servers'
+
+const engine = useEngine()
+
+const trusted = (caCertPath: string) => ({ tls: { caEnabled: true, caCertPath } })
+const expired = readFileSync(fixture('expired.pem'))
+const upload = (path: string) => ({
+  target: { path: '/', method: 'POST' },
+  values: { header: { 'Content-Type': 'multipart/form-data' }, body: [['file', { __file: path }]] },
+})
+const quiet = () => serve(() => {})
+const secure = (options?: object) => serveSecurely((_, response) => response.end('safe'), options)
+const proxyAt = (url: string) => ({ transport: { proxy: { mode: 'custom' as const, url } } })
+const refusingProxy = async () => {
+  const proxy = createServer()
+  proxy.on('connect', (_, socket) => socket.end('HTTP/1.1 407 Who are you\r\n\r\n'))
+  return `http://${await listen(proxy)}`
+}
+
+/** Everything that can go wrong on the way, and the card that the user gets to see. */
+const cases: [
+  cause: string,
+  request: () => Promise<[url: string, options?: Partial<ProtocolSendOptions>]>,
+  card: ErrorDisplayKind,
+  setting: string | undefined,
+  explanation?: string,
+][] = [
+  ['nobody listens', async () => ['http://127.0.0.1:1'], 'network', undefined, 'connectionRefused'],
+  ['an unknown host', async () => ['http://nowhere.invalid'], 'network', undefined],
+  [
+    'a line that breaks',
+    async () => [await serve((request) => request.socket.destroy())],
+    'network',
+    undefined,
+  ],
+  ['a certificate of its own making', async () => [await secure()], 'network', 'tls', 'certificateRejected'],
+  [
+    'an expired certificate',
+    async () => [
+      await secure({ key: expired, cert: expired }),
+      { transport: trusted(fixture('expired.pem')) },
+    ],
+    'network',
+    'tls',
+    'certificateRejected',
+  ],
+  [
+    'a certificate for another host',
+    async () => [
+      await secure(),
+      {
+        transport: trusted(fixture('certificate.pem')),
+        values: { header: { Host: 'elsewhere.example' } },
+      },
+    ],
+    'network',
+    'tls',
+    'certificateRejected',
+  ],
+  [
+    'a server that wants a client certificate',
+    async () => [
+      await secure({ ca: identity.cert, requestCert: true }),
+      { transport: trusted(fixture('certificate.pem')) },
+    ],
+    'network',
+    'tls',
+    'clientCertificateRequired',
+  ],
+  ['a proxy that is down', async () => [await quiet(), proxyAt('http://127.0.0.1:1')], 'network', 'proxy'],
+  ['a proxy that refuses', async () => [await secure(), proxyAt(await refusingProxy())], 'network', 'proxy'],
+  [
+    'redirects in a circle',
+    async () => [await serve((_, response) => response.writeHead(302, { Location: '/' }).end())],
+    'config',
+    'maxRedirects',
+  ],
+  [
+    'an answer that is too large',
+    async () => [await serve((_, response) => response.end('12345')), { maxResponseSize: 4 }],
+    'config',
+    'maxResponseSize',
+  ],
+  ['a server that never answers', async () => [await quiet(), { timeoutMs: 200 }], 'timeout', 'timeoutMs'],
+  [
+    'a file that is gone',
+    async () => [await quiet(), upload('/no/such.file')],
+    'config',
+    undefined,
+    'localFileUnavailable',
+  ],
+  [
+    'a folder for a file',
+    async () => [await quiet(), upload(import.meta.dirname)],
+    'config',
+    undefined,
+    'localFileUnavailable',
+  ],
+]
+
+test.each(cases)('%s has its own card', async (_, request, card, setting, explanation) => {
+  const { send } = openProtocol(engine)
+  const [url, options] = await request()
+  const answer = await send(url, options)
+  const { message, code } = answer.result.error!
+  expect(answer).toMatchObject({ success: false, error: message })
+  expect([errorDisplayKind({ message }), settingHintForError({ message }), message]).toEqual([
+    card,
+    setting,
+    message,
+  ])
+  if (explanation) expect(explainConnectionError(message, (key) => key)).toContain(explanation)
+  if (card === 'config' && setting) expect([code, message]).toContain(code)
+})

@@ -1,0 +1,180 @@
+import { expect, test } from 'vitest'
+import { useEngine } from './test/engine-for-tests'
+import { openProtocol } from './test/open-protocol'
+import { echo, fixture, serve } from './test/servers'
+
+const engine = useEngine()
+
+test('scripts see and change variables, and leave all others alone', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const answer = await send(url, {
+    variables: { token: 'abc', keep: '1', old: 'x' },
+    globals: { g: 'yes' },
+    values: { header: { 'X-T': '{{token}}', 'X-Trace': '{{traceId}}' } },
+    scripts: {
+      before: `pm.environment.set("traceId", pm.variables.replaceIn("{{$guid}}"))
+        pm.environment.unset("old")`,
+      after: `pm.test("Status code is 200", function () { pm.response.to.have.status(200) })
+        pm.test("the token arrived", () => pm.expect(pm.response.json().headers["x-t"]).to.equal("abc"))`,
+    },
+  })
+  const { response, scripts } = answer.result
+  const environment = { token: 'abc', keep: '1', traceId: expect.stringMatching(/^[\da-f-]{36}$/) }
+  const scopes = { environment, globals: { g: 'yes' }, collection: {}, local: {} }
+  expect(scripts).toEqual({
+    passed: true,
+    prerequest: [{ target: 'prerequest', ...scopes }],
+    test: [{ target: 'test', ...scopes }],
+    assertions: [
+      { name: 'Status code is 200', passed: true, skipped: false },
+      { name: 'the token arrived', passed: true, skipped: false },
+    ],
+    console: [],
+  })
+  expect(JSON.parse(response!.body).headers).toMatchObject({
+    'x-t': 'abc',
+    'x-trace': scripts!.test[0]!.environment!.traceId,
+  })
+})
+
+test('the narrowest scope wins, and an unknown name keeps the request at home', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const scopes = {
+    globals: { a: 'global', b: 'global', c: 'global', baseUrl: 'global', e: 'global' },
+    collectionVariables: { b: 'collection', c: 'collection' },
+    variables: { c: 'environment', baseUrl: 'environment', e: 'environment' },
+    baseUrl: 'https://a.example/',
+    localVariables: { e: 'local "quoted"', 'with blank ': '{{a}}' },
+  }
+  const answer = await send(url, {
+    ...scopes,
+    target: { path: '/', method: 'POST' },
+    values: {
+      query: { '{{a}}': '{{baseUrl}}&' },
+      header: { 'Content-Type': 'application/json', 'X-{{a}}': '{{a}} {{b}} {{c}} {{baseUrl}} {{e}}' },
+      cookie: { c: '{{with blank }}' },
+      body: '{"text": "{{e}}", "count": {{ n}}, "big": 9007199254740993}',
+    },
+    globals: { ...scopes.globals, ' n': '7' },
+  })
+  const { url: path, headers, body } = JSON.parse(answer.result.response!.body)
+  expect(path).toBe('/?global=https%3A%2F%2Fa.example%2F%26')
+  expect(headers['x-global']).toBe('global collection environment https://a.example/ local "quoted"')
+  expect(headers.cookie).toBe('c={{a}}')
+  expect(body).toBe('{"text": "local \\"quoted\\"", "count": 7, "big": 9007199254740993}')
+
+  const lost = await send(url, { ...scopes, values: { header: { 'X-A': '{{ a}}' } } })
+  expect(lost.error).toBe('Variable  a is not defined.')
+  const literal = await send(url, { values: { header: { 'X-A': '{{a}}' } } })
+  expect(JSON.parse(literal.result.response!.body).headers['x-a']).toBe('{{a}}')
+})
+
+test('the whole interface that the editor offers works', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(async (request, response) => {
+    response.setHeader('Set-Cookie', 'session=1')
+    await echo(request, response)
+  })
+  const answer = await send(url, {
+    target: { path: '/pets', method: 'POST' },
+    values: { header: { 'Content-Type': 'application/json' }, body: '{"id": 1}' },
+    scripts: {
+      before: `
+        pm.request.headers.upsert({ key: "X-Trace-Id", value: "t1" })
+        pm.environment.set("signature", CryptoJS.HmacSHA256("string", "key").toString())
+        console.log("encoded", CryptoJS.enc.Base64.stringify(CryptoJS.enc.Utf8.parse("hello")), { a: 1 })
+        pm.sendRequest("${url}/token", (error, response) => {
+          if (error) throw error
+          pm.environment.set("path", response.json().url)
+        });
+        (async () => {
+          const response = await pm.sendRequest({ url: "${url}/health", method: "PUT", body: { mode: "raw", raw: "x" } })
+          pm.environment.set("healthStatus", String(response.code) + response.json().method + response.json().body)
+        })()`,
+      after: `
+        const data = pm.response.json()
+        pm.test("response", () => {
+          pm.expect(pm.response.code).to.be.within(200, 299)
+          pm.expect(pm.response.responseTime).to.be.below(60000)
+          pm.expect(pm.response.responseSize).to.be.above(10)
+          pm.response.to.have.header("Content-Type", "application/json")
+          pm.response.to.have.jsonSchema({ type: "object", required: ["url"], properties: { url: { type: "string" } } })
+          pm.expect(data.headers["x-trace-id"]).to.equal("t1")
+          pm.expect(JSON.parse(data.body)).to.eql({ id: 1 })
+          pm.expect(pm.response.text()).to.include("/pets")
+          pm.expect(pm.cookies.has("session")).to.be.true
+        })
+        pm.test("fails", () => pm.expect([1]).to.have.lengthOf.at.least(2))
+        pm.test.skip("later", () => {})
+        console.warn("done")
+        undefined.nothing`,
+    },
+  })
+  const { scripts } = answer.result
+  expect(scripts!.prerequest[0]).toMatchObject({
+    environment: {
+      path: '/token',
+      healthStatus: '200PUTx',
+      signature: expect.stringMatching(/^[\da-f]{64}$/),
+    },
+  })
+  expect(scripts!.prerequest[0]!.error).toBeUndefined()
+  expect(scripts!.assertions).toEqual([
+    { name: 'response', passed: true, skipped: false },
+    { name: 'fails', passed: false, skipped: false, error: { message: expect.stringContaining('length') } },
+    { name: 'later', passed: true, skipped: true },
+  ])
+  expect(scripts!.test[0]!.error?.message).toContain('TypeError')
+  expect(scripts!.passed).toBe(false)
+  expect(scripts!.console.map(({ level, messages }) => [level, ...messages])).toEqual([
+    ['log', 'encoded', 'aGVsbG8=', { a: 1 }],
+    ['warn', 'done'],
+  ])
+})
+
+test('a script reaches neither files nor processes nor the cookies of others', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const tricks = [
+    `require("fs").readFileSync("/etc/hostname")`,
+    `require("child_process").execSync("id")`,
+    `(() => {}).constructor("return process")().kill(1, 0)`,
+    `(() => {}).constructor("return process.getBuiltinModule('fs')")().readFileSync("/etc/hostname")`,
+    `(await import("node:fs")).readFileSync("/etc/hostname")`,
+    `(await (() => {}).constructor("return import('node:fs')")()).readFileSync("/etc/hostname")`,
+    `await new Promise((done, fail) => pm.cookies.jar().getAll("http://bank.example", (error) => error ? fail(error) : done()))`,
+    `await pm.sendRequest({ url: "${url}", method: "POST", body: { mode: "file", file: { src: "${fixture('key.pem')}" } } })`,
+  ]
+  const before = tricks
+    .map(
+      (trick, index) =>
+        `try { ${trick}; console.log("broke out by ${index}") } catch (error) { console.info(error) }`,
+    )
+    .join('\n')
+  const { scripts, response } = (await send(url, { scripts: { before } })).result
+  expect(scripts!.console.filter(({ level }) => level === 'log')).toEqual([])
+  expect(scripts!.console).toHaveLength(tricks.length)
+  expect(response?.status).toBe(200)
+
+  const stolen = `pm.request.body = { mode: "formdata", formdata: [{ key: "a", type: "file", src: "${fixture('key.pem')}" }] }`
+  const refused = await send(url, { target: { path: '/', method: 'POST' }, scripts: { before: stolen } })
+  expect(refused.error).toBe('A script may not add files to a request.')
+})
+
+test('a script that runs for ever is ended, and the request stays at home', async () => {
+  const { send, ask } = openProtocol(engine)
+  let count = 0
+  const url = await serve((_, response) => response.end(String(count++)))
+  const endless = await send(url, { scripts: { before: 'while (true) {}' } })
+  expect(endless.error).toBe('The script runs for ever and was ended.')
+  const skipped = await send(url, { scripts: { before: 'pm.execution.skipRequest()' } })
+  expect(skipped.success).toBe(false)
+  expect(count).toBe(0)
+
+  const waiting = send(url, { scripts: { after: 'await new Promise(() => setInterval(() => {}, 100))' } })
+  await expect.poll(() => count, { timeout: 10_000 }).toBe(1)
+  await ask('session:close', { sessionId: 'one' })
+  expect(await waiting).toMatchObject({ success: false })
+})
