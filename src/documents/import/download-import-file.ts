@@ -66,11 +66,13 @@ async function downloadByHost(url: URL, signal: AbortSignal): Promise<string> {
     }
     const { status, headers, body } = response
     if (status < 200 || status > 299) {
-      const [location] = [headers.location].flat()
+      const [location] = Object.entries(headers).flatMap(([name, value]) =>
+        /^location$/i.test(name) ? value : [],
+      )
       const target = location && URL.canParse(location, url) ? new URL(location, url).href : undefined
       throw new UrlImportError('request', { status, location: target })
     }
-    return typeof body === 'string' ? body : JSON.stringify(body)
+    return body
   } finally {
     signal.removeEventListener('abort', close)
   }

@@ -38,10 +38,28 @@ const cases: [
   explanation?: string,
 ][] = [
   ['nobody listens', async () => ['http://127.0.0.1:1'], 'network', undefined, 'connectionRefused'],
+  [
+    'nobody listens at either address',
+    async () => ['http://localhost:1'],
+    'network',
+    undefined,
+    'connectionRefused',
+  ],
   ['an unknown host', async () => ['http://nowhere.invalid'], 'network', undefined],
   [
     'a line that breaks',
     async () => [await serve((request) => request.socket.destroy())],
+    'network',
+    undefined,
+  ],
+  [
+    'an answer that breaks off',
+    async () => [
+      await serve((request, response) => {
+        response.writeHead(200, { 'Content-Length': 10 }).write('half')
+        setTimeout(() => request.socket.destroy(), 50)
+      }),
+    ],
     'network',
     undefined,
   ],

@@ -52,14 +52,14 @@ export class RequestEngine {
       this.#runs.delete(message.id)
       run?.resolve(message.answer)
     })
-    started.once('exit', () => {
+    const onLost = () => {
       this.#process = undefined
       const message = 'The process that sends requests has ended. Send the request again.'
       for (const run of this.#runs.values()) {
         run.resolve({ success: false, error: message, result: { error: { message } } })
       }
       this.#runs.clear()
-    })
-    return started
+    }
+    return started.once('exit', onLost).once('error', onLost)
   }
 }

@@ -169,6 +169,10 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   const url = await serve((_, response) => response.end(String(count++)))
   const endless = await send(url, { scripts: { before: 'while (true) {}' } })
   expect(endless.error).toBe('The script runs for ever and was ended.')
+  const greedy = await send(url, {
+    scripts: { before: 'const all = []; while (true) all.push(new Array(1e6).fill(all.length))' },
+  })
+  expect(greedy.error).toBe('The script used up its memory and was ended.')
   const skipped = await send(url, { scripts: { before: 'pm.execution.skipRequest()' } })
   expect(skipped.success).toBe(false)
   expect(count).toBe(0)

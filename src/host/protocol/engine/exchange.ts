@@ -42,10 +42,10 @@ export async function exchange(
   signal.throwIfAborted()
 
   let connection: ClientRequest | undefined
-  let isAnswered = false
+  let answer: IncomingMessage | undefined
   const over = new AbortController()
   const onHead = (response: IncomingMessage) => {
-    isAnswered = true
+    answer = response
     listener.onHead(headOf(response))
   }
   try {
@@ -87,7 +87,10 @@ export async function exchange(
             stop(error)
           }
         })
-        .on('complete', resolve)
+        .on('complete', () => {
+          if (answer?.complete !== false) return resolve()
+          reject(new Error('The connection broke off in the middle of the answer (ECONNRESET)'))
+        })
         .on('error', (error) => {
           // Comes before the true reason when a proxy opens no tunnel.
           if (error.message !== 'SSL Error: undefined') reject(error)
@@ -95,7 +98,7 @@ export async function exchange(
     })
   } catch (error) {
     // The server has closed the idle line at the very moment when it was to be used again.
-    const isStale = connection?.reusedSocket && !isAnswered && !signal.aborted
+    const isStale = connection?.reusedSocket && !answer && !signal.aborted
     if (isStale) return exchange(outgoing, way, {}, signal, listener)
     throw way.proxy && isAboutProxy(error, way.proxy)
       ? new Error(`Proxy ${way.proxy.host}: ${errorText(error)}`)

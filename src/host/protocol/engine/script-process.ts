@@ -1,7 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { promisify } from 'node:util'
-import sandbox, { type Context } from 'postman-sandbox'
+import sandbox, { type Context, type ScriptEvent } from 'postman-sandbox'
+
+export interface ScriptOutcome {
+  error?: unknown
+  result?: unknown
+}
 
 /**
  * What the process runs before anything else. It gets the interface of scripts as a text, over the line that later
@@ -23,13 +28,21 @@ const guard = process.allowedNodeEnvironmentFlags.has('--permission')
   ? '--permission'
   : '--experimental-permission'
 
+const memoryLimit = '--max-old-space-size=512'
+
+/** A process that answers nothing for so long is kept busy by a loop without end. */
+const silenceMs = 5000
+
 /** Where the scripts of one request run: a process that holds nothing of ours and can be ended at any time. */
 export class ScriptProcess {
+  /** Fails when the process doesn't start. */
   readonly context: Promise<Context>
   readonly #process: ChildProcess
+  /** Fails when the process goes by itself. */
+  readonly #lost: Promise<never>
 
   constructor() {
-    this.#process = spawn(process.execPath, ['--no-warnings', guard, '-e', program], {
+    this.#process = spawn(process.execPath, ['--no-warnings', guard, memoryLimit, '-e', program], {
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       // Windows starts nothing without it.
       env: { SystemRoot: process.env.SystemRoot },
@@ -39,12 +52,38 @@ export class ScriptProcess {
       on: (event: string, listener: (...args: unknown[]) => void) => this.#process.on(event, listener),
       off: (event: string, listener: (...args: unknown[]) => void) => this.#process.off(event, listener),
     }
-    const failed = once(this.#process, 'exit').then(() =>
-      Promise.reject(new Error('The script process ended.')),
-    )
-    this.context = Promise.race([promisify(sandbox.createContext)({ _sandbox: line }), failed])
-    this.context.catch(() => {}) // Whoever runs a script hears of it.
-    failed.catch(() => {})
+    this.#lost = once(this.#process, 'exit').then(() => {
+      throw new Error('The script used up its memory and was ended.')
+    })
+    this.context = Promise.race([promisify(sandbox.createContext)({ _sandbox: line }), this.#lost])
+    // Whoever runs a script hears of it.
+    this.#lost.catch(() => {})
+    this.context.then((context) => context.on('error', () => {})).catch(() => {})
+  }
+
+  /** Runs a script and waits for it as long as the process still answers. */
+  async execute(event: ScriptEvent, options: object, signal: AbortSignal): Promise<ScriptOutcome> {
+    const context = await this.context
+    const over = new AbortController()
+    let watch: NodeJS.Timeout | undefined
+    try {
+      return await new Promise((resolve, reject) => {
+        signal.throwIfAborted()
+        signal.addEventListener('abort', () => reject(signal.reason), { signal: over.signal })
+        this.#lost.catch(reject)
+        context.execute(event, options, (error, result) => resolve({ error, result }))
+        let lastSign = Date.now()
+        watch = setInterval(() => {
+          if (Date.now() - lastSign > silenceMs) reject(new Error('The script runs for ever and was ended.'))
+          context.ping(() => {
+            lastSign = Date.now()
+          })
+        }, silenceMs / 5)
+      })
+    } finally {
+      over.abort()
+      clearInterval(watch)
+    }
   }
 
   end(): void {

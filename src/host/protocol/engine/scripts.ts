@@ -29,9 +29,6 @@ export interface ScriptContext {
 /** Sends a request of a script's own. */
 export type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
 
-/** A process that answers nothing for so long is kept busy by a loop without end. */
-const silenceMs = 5000
-
 /** Runs the scripts of one request and writes down what they did. */
 export class Scripts {
   readonly report: ScriptReport = { prerequest: [], test: [], assertions: [], passed: true, console: [] }
@@ -62,34 +59,26 @@ export class Scripts {
     answer?: ScriptContext,
   ): Promise<Draft> {
     this.#process ??= takeScriptProcess()
-    const context = await this.#process.context
     const id = randomUUID()
     const entry: ScriptEntry = { target: phase }
-    const stopListening = this.#listen(context, id, entry)
+    const stopListening = this.#listen(await this.#process.context, id, entry)
     const { globals, collection, environment, local } = this.scopes
     const { baseUrl } = this.order
+    const context = {
+      globals: asScope(globals),
+      collectionVariables: asScope(collection),
+      environment: asScope(environment),
+      _variables: asScope(local),
+      // Between the environment and the local variables, as in {{baseUrl}}.
+      data: baseUrl ? { baseUrl } : {},
+      request,
+      ...answer,
+    }
     try {
-      const { error, result } = await this.#unlessStuck<{ error: unknown; result: unknown }>(
-        context,
-        (done) =>
-          context.execute(
-            { listen: phase, script: { exec: [code] } },
-            {
-              id,
-              context: {
-                globals: asScope(globals),
-                collectionVariables: asScope(collection),
-                environment: asScope(environment),
-                _variables: asScope(local),
-                // Between the environment and the local variables, as in {{baseUrl}}.
-                data: baseUrl ? { baseUrl } : {},
-                request,
-                ...answer,
-              },
-              disabledAPIs: ['vault', 'datasets', 'execution.runRequest'],
-            },
-            (error, result) => done({ error, result }),
-          ),
+      const { error, result } = await this.#process.execute(
+        { listen: phase, script: { exec: [code] } },
+        { id, context, disabledAPIs: ['vault', 'datasets', 'execution.runRequest'] },
+        this.signal,
       )
       if (error) entry.error ??= { message: messageOf(error) }
       if (isRecord(result)) {
@@ -154,26 +143,5 @@ export class Scripts {
     return () => {
       for (const [event, listener] of Object.entries(listeners)) context.off(event, listener as never)
     }
-  }
-
-  /** Waits for a script as long as its process still answers. */
-  #unlessStuck<T>(context: Context, work: (done: (value: T) => void) => void): Promise<T> {
-    const over = new AbortController()
-    let watch: NodeJS.Timeout | undefined
-    return new Promise<T>((resolve, reject) => {
-      this.signal.throwIfAborted()
-      this.signal.addEventListener('abort', () => reject(this.signal.reason), { signal: over.signal })
-      work(resolve)
-      let lastSign = Date.now()
-      watch = setInterval(() => {
-        if (Date.now() - lastSign > silenceMs) reject(new Error('The script runs for ever and was ended.'))
-        context.ping(() => {
-          lastSign = Date.now()
-        })
-      }, silenceMs / 5)
-    }).finally(() => {
-      over.abort()
-      clearInterval(watch)
-    })
   }
 }

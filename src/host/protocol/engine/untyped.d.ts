@@ -25,12 +25,12 @@ declare module 'postman-request' {
 declare module 'postman-sandbox' {
   import type { EventEmitter } from 'node:events'
 
+  export interface ScriptEvent {
+    listen: 'prerequest' | 'test'
+    script: { exec: string[] }
+  }
   export interface Context extends EventEmitter {
-    execute(
-      event: { listen: string; script: { exec: string[] } },
-      options: object,
-      done: (error: unknown, result?: unknown) => void,
-    ): void
+    execute(event: ScriptEvent, options: object, done: (error: unknown, result?: unknown) => void): void
     ping(done: (error: unknown) => void): void
     dispatch(event: string, ...args: unknown[]): void
   }
