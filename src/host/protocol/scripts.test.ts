@@ -52,15 +52,15 @@ test('the narrowest scope wins, and an unknown name keeps the request at home', 
     ...scopes,
     target: { path: '/', method: 'POST' },
     values: {
-      query: { '{{a}}': '{{baseUrl}}&' },
+      query: { '{{a}}': '{{baseUrl}}&', '{{ n}}': '{{ä}}' },
       header: { 'Content-Type': 'application/json', 'X-{{a}}': '{{a}} {{b}} {{c}} {{baseUrl}} {{e}}' },
       cookie: { c: '{{with blank }}' },
       body: '{"text": "{{e}}", "count": {{ n}}, "big": 9007199254740993}',
     },
-    globals: { ...scopes.globals, ' n': '7' },
+    globals: { ...scopes.globals, ' n': '7', ä: 'ö' },
   })
   const { url: path, headers, body } = JSON.parse(answer.result.response!.body)
-  expect(path).toBe('/?global=https%3A%2F%2Fa.example%2F%26')
+  expect(path).toBe('/?global=https%3A%2F%2Fa.example%2F%26&7=%C3%B6')
   expect(headers['x-global']).toBe('global collection environment https://a.example/ local "quoted"')
   expect(headers.cookie).toBe('c={{a}}')
   expect(body).toBe('{"text": "local \\"quoted\\"", "count": 7, "big": 9007199254740993}')

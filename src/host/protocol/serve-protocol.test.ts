@@ -1,11 +1,14 @@
+import { writeFileSync } from 'node:fs'
 import type { RequestListener, Server } from 'node:http'
 import { createSecureServer } from 'node:http2'
+import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { echo, fixture, identity, listen, serve, serveProxy, serveSecurely } from './test/servers'
+import { digest, guardedBy } from './test/verifiers'
 
 const engine = useEngine()
 
@@ -13,6 +16,7 @@ test('a request goes out as it was made, and the answer comes back as text', asy
   const { send } = openProtocol(engine)
   const url = await serve((request, response) => {
     response.setHeader('Set-Cookie', ['a=1', 'b=2'])
+    response.setHeader('constructor', 'x')
     response.setHeader('Content-Encoding', 'gzip')
     let body = ''
     request.on('data', (data) => (body += data))
@@ -37,7 +41,7 @@ test('a request goes out as it was made, and the answer comes back as text', asy
   expect(answer.result.response).toMatchObject({
     status: 200,
     statusText: 'OK',
-    headers: { 'Set-Cookie': ['a=1', 'b=2'] },
+    headers: { 'Set-Cookie': ['a=1', 'b=2'], constructor: 'x' },
     body: JSON.stringify({
       method: 'PURGE',
       path: '/a/x%2Fy/./b%2f?q=a%20b&list=1&list=2',
@@ -141,6 +145,42 @@ test('forms are encoded as their type says, files with them', async () => {
   const file = form.get('file') as File
   expect(file.name).toBe('certificate.pem')
   expect(Buffer.from(await file.arrayBuffer())).toEqual(identity.cert)
+})
+
+test('a large file goes out as it is read, once more after a challenge', async () => {
+  const { send, folder } = openProtocol(engine)
+  const path = join(folder, 'large.bin')
+  writeFileSync(path, Buffer.alloc(5_000_000, 'x'))
+  const seen: string[] = []
+  const verify = digest('MD5', 'ann', 'abc')
+  const url = await serve(
+    guardedBy((signed) => {
+      seen.push(`${signed.request.headers['content-length']} ${signed.body.length}`)
+      return verify(signed)
+    }),
+  )
+  const answer = await send(url, {
+    target: { path: '/', method: 'PUT' },
+    auth: { type: 'digest', parameters: { username: 'ann', password: 'abc' } },
+    values: { header: { 'Content-Type': 'multipart/form-data' }, body: [['file', { __file: path }]] },
+  })
+  expect(answer.result.response?.status).toBe(200)
+  const length = Number(seen[0]?.split(' ')[1])
+  expect(length).toBeGreaterThan(5_000_000)
+  expect(seen).toEqual([`${length} ${length}`, `${length} ${length}`])
+})
+
+test('a line that the server has given up meanwhile is replaced by a new one', async () => {
+  const { send } = openProtocol(engine)
+  const used = new Set<unknown>()
+  const url = await serve(({ socket }, response) => {
+    if (used.has(socket)) return void socket.destroy()
+    used.add(socket)
+    response.end('here')
+  })
+  expect((await send(url)).result.response?.body).toBe('here')
+  expect((await send(url)).result.response?.body).toBe('here')
+  expect(used.size).toBe(2)
 })
 
 test('a newer HTTP is spoken where the server can', async () => {

@@ -53,8 +53,10 @@ export function draftOf(options: ProtocolSendOptions): Draft {
           .join(',')
   })
   const query = [
-    ...wholeQueries(values.querystring),
-    ...pairs('query', values.query).map(([name, value]) => openPlaceholders(`${name}=${value}`)),
+    ...wholeQueries(values.querystring).map(encodeIllegal),
+    ...pairs('query', values.query).map(([name, value]) =>
+      openPlaceholders(encodeIllegal(`${name}=${value}`)),
+    ),
   ]
   const header = pairs('header', values.header).map(([key, value]) => ({ key, value }))
   const cookies = Object.entries(values.cookie ?? {}).map(([name, value]) => `${name}=${textOf(value)}`)
@@ -65,10 +67,23 @@ export function draftOf(options: ProtocolSendOptions): Draft {
   const body = bodyOf(values.body, headerOf(header, 'content-type')?.value)
   return {
     method: target.method.toUpperCase(),
-    url: encodeIllegal(`${serverUrl}${path}${query.length > 0 ? `?${query.join('&')}` : ''}`),
+    url: `${serverUrl}${encodeIllegal(path)}${query.length > 0 ? `?${query.join('&')}` : ''}`,
     header,
     ...(body && { body }),
   }
+}
+
+/** Repeated ones as a list, under the name as it stood first. */
+export function headerRecord(header: readonly Field[]): Record<string, string | string[]> {
+  const names = new Map<string, string>()
+  const record = new Map<string, string | string[]>()
+  for (const { key, value } of header) {
+    const name = names.get(key.toLowerCase()) ?? key
+    names.set(key.toLowerCase(), name)
+    const before = record.get(name)
+    record.set(name, before === undefined ? value : [before, value].flat())
+  }
+  return Object.fromEntries(record)
 }
 
 export const headerOf = (header: readonly Field[], name: string): Field | undefined =>
@@ -84,8 +99,12 @@ function wholeQueries(given: unknown): string[] {
   )
 }
 
+/** Lets what will be filled in stand out again. */
 const openPlaceholders = (encoded: string): string =>
-  encoded.replace(/%7B%7B((?:(?!%7[BD]).)+)%7D%7D/g, (_, name: string) => `{{${decodeURIComponent(name)}}}`)
+  encoded.replace(
+    /(?:%7B|\{){2}((?:(?!%7[BD])[^{}])+)(?:%7D|\}){2}/g,
+    (_, name: string) => `{{${decodeURIComponent(name)}}}`,
+  )
 
 /** Encodes what no request line may hold. */
 const encodeIllegal = (url: string): string => url.replace(/[^\x21-\x7e]+/g, encodeURIComponent)

@@ -1,8 +1,8 @@
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
-import { errorText } from '../../../base/error-text'
-import type { Field } from './draft'
+import { failureText } from '../http/failure-text'
+import { type Field, headerOf, headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
 import type { Way } from './way'
 
@@ -35,10 +35,14 @@ export async function exchange(
   listener: Listener,
 ): Promise<void> {
   const { method, url, header, body } = outgoing
-  const isSmall = !body || body.size <= smallBody
-  const content = isSmall
-    ? body && Buffer.from(await body.arrayBuffer())
-    : Readable.fromWeb(body.stream() as never)
+  const headers = headerRecord(header)
+  let content: Buffer | Readable | undefined
+  if (body && body.size > smallBody) {
+    content = Readable.fromWeb(body.stream() as never)
+    if (!headerOf(header, 'content-length')) headers['Content-Length'] = String(body.size)
+  } else if (body) {
+    content = Buffer.from(await body.arrayBuffer())
+  }
   signal.throwIfAborted()
 
   let connection: ClientRequest | undefined
@@ -54,7 +58,7 @@ export async function exchange(
         ...way.options,
         url,
         method,
-        headers: headerRecord(header, isSmall ? undefined : body.size),
+        headers,
         ...(content && { body: content }),
         pool,
         agentOptions: { keepAlive: true },
@@ -100,25 +104,12 @@ export async function exchange(
     // The server has closed the idle line at the very moment when it was to be used again.
     const isStale = connection?.reusedSocket && !answer && !signal.aborted
     if (isStale) return exchange(outgoing, way, {}, signal, listener)
-    throw way.proxy && isAboutProxy(error, way.proxy)
-      ? new Error(`Proxy ${way.proxy.host}: ${errorText(error)}`)
+    throw way.proxy && isUnreachable(error)
+      ? new Error(`Proxy ${way.proxy.host}: ${failureText(error)}`)
       : error
   } finally {
     over.abort()
   }
-}
-
-/** One entry for each name: the library wants repeated ones as a list. */
-function headerRecord(header: readonly Field[], size: number | undefined) {
-  const record: Record<string, string | string[]> = {}
-  const names = new Map<string, string>()
-  for (const { key, value } of header) {
-    const name = names.get(key.toLowerCase()) ?? key
-    names.set(key.toLowerCase(), name)
-    record[name] = name in record ? [record[name]!, value].flat() : value
-  }
-  if (size !== undefined && !names.has('content-length')) record['Content-Length'] = String(size)
-  return record
 }
 
 function headOf({ statusCode = 0, statusMessage, rawHeaders }: IncomingMessage): ResponseHead {
@@ -131,7 +122,8 @@ function headOf({ statusCode = 0, statusMessage, rawHeaders }: IncomingMessage):
   return { status: statusCode, statusText: statusMessage || STATUS_CODES[statusCode] || '', header }
 }
 
-const isAboutProxy = (error: unknown, proxy: URL) => {
-  const { port, hostname } = error as { port?: number; hostname?: string }
-  return port === Number(proxy.port || 80) || hostname === proxy.hostname
+/** What lies behind a proxy is out of our reach: a line that could not be opened is the proxy's. */
+function isUnreachable(error: unknown): boolean {
+  const { errors, syscall } = error as { errors?: { syscall?: string }[]; syscall?: string }
+  return /^(?:connect|getaddrinfo)$/.test(errors?.[0]?.syscall ?? syscall ?? '')
 }

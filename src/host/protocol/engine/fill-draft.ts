@@ -27,7 +27,7 @@ export function fillDraft(draft: Draft, values: Values): Draft {
       case 'raw':
         return {
           mode: 'raw',
-          raw: /\bjson\b/i.test(contentType) ? fillJson(body.raw, values) : fill(body.raw),
+          raw: /[/+]json\s*(?:;|$)/i.test(contentType) ? fillJson(body.raw, values) : fill(body.raw),
         }
       case 'urlencoded':
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }

@@ -12,7 +12,7 @@ import { transportFrom } from '../http/transport'
 import { cookiesAfter } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
 import { decodeText } from './decode-text'
-import { draftOf, headerOf, operationOf } from './draft'
+import { draftOf, headerOf, headerRecord, operationOf } from './draft'
 import { EventStream } from './event-stream'
 import { fillDraft } from './fill-draft'
 import { outgoingOf } from './outgoing'
@@ -100,10 +100,8 @@ function responseOf(
   { status, statusText, header, body, url }: Received,
   durationMs: number,
 ): ProtocolResponse {
-  const headers: ProtocolResponse['headers'] = {}
-  for (const { key, value } of header) headers[key] = key in headers ? [headers[key]!, value].flat() : value
   const text = decodeText(body, headerOf(header, 'content-type')?.value)
-  return { status, statusText, headers, body: text, url, durationMs }
+  return { status, statusText, headers: headerRecord(header), body: text, url, durationMs }
 }
 
 async function answerForScripts(
