@@ -84,6 +84,8 @@ test('the whole interface that the editor offers works', async () => {
       before: `
         pm.request.headers.upsert({ key: "X-Trace-Id", value: "t1" })
         pm.environment.set("signature", CryptoJS.HmacSHA256("string", "key").toString())
+        const jar = pm.cookies.jar()
+        await new Promise((done, fail) => jar.set("${url}", "mine", "1", (error) => error ? fail(error) : done()))
         console.log("encoded", CryptoJS.enc.Base64.stringify(CryptoJS.enc.Utf8.parse("hello")), { a: 1 })
         pm.sendRequest("${url}/token", (error, response) => {
           if (error) throw error
@@ -102,6 +104,7 @@ test('the whole interface that the editor offers works', async () => {
           pm.response.to.have.header("Content-Type", "application/json")
           pm.response.to.have.jsonSchema({ type: "object", required: ["url"], properties: { url: { type: "string" } } })
           pm.expect(data.headers["x-trace-id"]).to.equal("t1")
+          pm.expect(data.headers.cookie).to.include("mine=1")
           pm.expect(JSON.parse(data.body)).to.eql({ id: 1 })
           pm.expect(pm.response.text()).to.include("/pets")
           pm.expect(pm.cookies.has("session")).to.be.true

@@ -202,6 +202,46 @@ test('a newer HTTP is spoken where the server can', async () => {
   expect(await versionWith('auto', old)).toBe('1.1')
 })
 
+test('a certificate is checked, unless the request or a file of the user vouches for it', async () => {
+  const { send, ask } = openProtocol(engine)
+  const url = await serveSecurely((_, response) => response.end('safe'))
+  const careless = await send(url, {
+    runner: { requester: { strictSSL: false } },
+    transport: { tls: { strictSSL: true } },
+  })
+  expect(careless.result.response?.body).toBe('safe')
+  // A line that nobody has checked serves no careful request.
+  expect((await send(url)).error).toContain('DEPTH_ZERO_SELF_SIGNED_CERT')
+
+  const tls = { caEnabled: true, caCertPath: fixture('certificate.pem'), clientCertificates: [] }
+  await ask('app-settings:write', { config: { strictSSL: true, tls } })
+  expect((await send(url)).result.response?.body).toBe('safe')
+  await ask('app-settings:write', { config: { tls: { ...tls, caCertPath: '/no/such.pem' } } })
+  expect((await send(url)).error).toContain('ENOENT')
+})
+
+test('a server that wants a client certificate gets the one for its address', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serveSecurely((_, response) => response.end('known'), {
+    ca: identity.cert,
+    requestCert: true,
+  })
+  const tls = { caEnabled: true, caCertPath: fixture('certificate.pem') }
+  const own = {
+    host: '127.0.0.1',
+    port: '',
+    certPath: fixture('certificate.pem'),
+    keyPath: fixture('key.pem'),
+  }
+  const wrong = { host: '*', port: '', certPath: fixture('certificate.pem'), keyPath: '' }
+  const answer = await send(url, { transport: { tls: { ...tls, clientCertificates: [wrong, own] } } })
+  expect(answer.result.response?.body).toBe('known')
+  // Nor does one on which somebody has shown a certificate.
+  expect((await send(url, { transport: { tls } })).error).toContain('CERTIFICATE_REQUIRED')
+  const keyless = await send(url, { transport: { tls: { ...tls, clientCertificates: [wrong] } } })
+  expect(keyless.result.error?.code).toBe('AUTH_CONFIGURATION')
+})
+
 test('a proxy carries plain and secure requests, but none that are to skip it', async () => {
   const { send } = openProtocol(engine)
   const proxy = await serveProxy()
