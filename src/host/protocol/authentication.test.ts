@@ -127,7 +127,11 @@ test.each(cases)('a server accepts %s, and refuses a wrong key', async (_, verif
       target: { path: '/pets/caf%C3%A9', method: 'POST' },
       values: {
         query: { b: 'x y', a: '1&2' },
-        header: { 'Content-Type': 'application/x-www-form-urlencoded' },
+        header: {
+          authorization: 'typed by hand',
+          'x-key': 'typed by hand',
+          'Content-Type': 'application/x-www-form-urlencoded',
+        },
         body: [
           ['name', 'Zoë & co'],
           ['name', "it's"],

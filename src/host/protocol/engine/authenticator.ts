@@ -41,7 +41,7 @@ export class Authenticator {
       ...request,
       // Ours keeps every mark as it was written.
       url: urlAfter === urlBefore ? url : urlAfter,
-      header: signed.headers.all().map(plainField),
+      header: withoutReplaced(signed.headers.all()).map(plainField),
       ...(signsForm && encodedForm(signed.body!.urlencoded.all().map(plainField))),
     }
   }
@@ -61,6 +61,12 @@ export class Authenticator {
       throw new RequestFailure(errorText(error), 'AUTH_CONFIGURATION')
     }
   }
+}
+
+/** What the signer has added stands in place of what the user typed, in whatever letter case. */
+function withoutReplaced<F extends { key: string; system?: boolean }>(header: F[]): F[] {
+  const added = new Set(header.filter(({ system }) => system).map(({ key }) => key.toLowerCase()))
+  return header.filter(({ key, system }) => system || !added.has(key.toLowerCase()))
 }
 
 const plainField = ({ key, value }: { key: string; value: unknown }): Field => ({ key, value: String(value) })

@@ -47,6 +47,8 @@ declare module 'postman-collection' {
     disabled?: boolean
     type?: string
     src?: string
+    /** Set by the library itself. */
+    system?: boolean
   }
   interface Fields {
     all(): Field[]

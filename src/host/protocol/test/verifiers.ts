@@ -147,9 +147,8 @@ export const edgegrid =
 export const token =
   (key: KeyObject, options: JWTVerifyOptions): Verifier =>
   async ({ request, url, authorization }) => {
-    const given =
-      authorization.replace(/^Bearer /, '') ||
-      new URL(url, `http://${request.headers.host}`).searchParams.get('jwt')!
+    const inQuery = new URL(url, `http://${request.headers.host}`).searchParams.get('jwt')
+    const given = inQuery ?? authorization.replace(/^Bearer /, '')
     await jwtVerify(given, key, options)
     return true
   }
