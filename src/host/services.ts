@@ -7,6 +7,7 @@ import { serveProtocol } from './protocol/serve-protocol'
 import { serveAiTools } from './serve-ai-tools'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
+import { serveLiveProtocols } from './sessions/serve-live-protocols'
 import { serveSettings } from './settings/serve-settings'
 import { serveUpdates } from './updates/serve-updates'
 import { serveVariables } from './variables/serve-variables'
@@ -23,5 +24,6 @@ export async function serveAll(host: Host): Promise<void> {
   serveConversations(host)
   serveImport(host)
   serveProtocol(host)
+  serveLiveProtocols(host)
   await serveUpdates(host)
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
+import { serveSessions } from '../sessions/serve-sessions'
 import { serveSettings } from '../settings/serve-settings'
 import { hostForTests } from '../test/host-for-tests'
 import { serveProtocol } from './serve-protocol'
@@ -26,6 +27,7 @@ const serve = async (answer: RequestListener) => `http://${await listen(createSe
 function open() {
   const tools = hostForTests()
   serveProtocol(tools.host)
+  serveSessions(tools.host)
   serveSettings(tools.host)
   const get = (url: string, options: Partial<ProtocolSendOptions> = {}) => {
     const { origin, pathname } = new URL(url)

@@ -7,6 +7,7 @@ import { RequestFailure } from './http/request'
 import { type HttpLimits, sendHttp } from './http/send-http'
 import { transportFrom } from './http/transport'
 import { prepareRequest } from './prepare-request'
+import { trackRequest } from './running-requests'
 
 const defaultTimeoutMs = 30_000
 const defaultResponseSize = 2 * 1024 * 1024
@@ -15,20 +16,17 @@ const defaultRedirects = 10
 
 /** Sends requests for the page. */
 export function serveProtocol(host: Host): void {
-  /** What `session:close` ends, by session. */
-  const running = new Map<string, AbortController>()
   let cookies: CookieJar | undefined
 
   host.handle('protocol:send', async (options, caller) => {
     const missing = notBuiltYet(options)
     if (missing) return { success: false, error: missing }
-    const stop = new AbortController()
-    running.set(options.sessionId, stop)
+    const request = trackRequest(options.sessionId)
     try {
       // Its list of public domains would slow down the program's start.
       cookies ??= new (await import('tough-cookie')).CookieJar()
       const transport = transportFrom(options.transport ?? (await storedTransport(host)), options.runner)
-      const signal = AbortSignal.any([stop.signal, caller.gone])
+      const signal = AbortSignal.any([request.stopped, caller.gone])
       const { response, warnings } = await sendHttp(
         prepareRequest(options),
         transport,
@@ -43,13 +41,8 @@ export function serveProtocol(host: Host): void {
       const { code, message } = error
       return { success: true, result: { error: { code, message } } }
     } finally {
-      running.delete(options.sessionId)
+      request.done()
     }
-  })
-
-  host.handle('session:close', ({ sessionId }) => {
-    running.get(sessionId)?.abort()
-    return { success: true }
   })
 }
 

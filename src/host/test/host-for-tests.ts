@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
-import type { Payload, Reply, RequestChannel } from '../../bridge/contract'
+import type { EventChannel, Events, Payload, Reply, RequestChannel } from '../../bridge/contract'
 import { Host } from '../host'
 import type { Shell } from '../shell'
 
@@ -16,14 +16,30 @@ export function hostForTests(folder = mkdtempSync(join(tmpdir(), 'korrindal-host
     close: vi.fn(async () => {}),
   }
   const host = new Host(folder, shell as unknown as Shell)
-  /** Asks as a window would. */
+  /** Asks as a window would that nobody keeps. */
   const ask = <C extends RequestChannel>(channel: C, payload?: Payload<C>) =>
-    new Promise<Reply<C>>((resolve, reject) => {
-      const window = host.connect((message) => {
-        if ('answer' in message) resolve(message.answer as Reply<C>)
-        else if ('failure' in message) reject(new Error(message.failure))
-      })
-      void window.receive({ id: 1, channel, payload })
-    })
+    windowOf(host).ask(channel, payload)
   return { host, shell, folder, ask }
+}
+
+/** A window that stays, hears the host's events, and can leave. */
+export function windowOf(host: Host) {
+  const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
+  const heard: { event: string; payload?: unknown }[] = []
+  const connection = host.connect((message) => {
+    if ('event' in message) heard.push(message)
+    else if ('failure' in message) waiting.get(message.id)?.reject(new Error(message.failure))
+    else waiting.get(message.id)?.resolve(message.answer)
+  })
+  return {
+    ask: <C extends RequestChannel>(channel: C, payload?: Payload<C>) =>
+      new Promise<Reply<C>>((resolve, reject) => {
+        const id = waiting.size + 1
+        waiting.set(id, { resolve: resolve as (answer: unknown) => void, reject })
+        void connection.receive({ id, channel, payload })
+      }),
+    heard: <C extends EventChannel>(channel: C) =>
+      heard.filter(({ event }) => event === channel).map(({ payload }) => payload as Events[C]),
+    leave: connection.leave,
+  }
 }

@@ -1,0 +1,62 @@
+import { readFile } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { FileDescriptorProto } from '@bufbuild/protobuf/wkt'
+import { readIfThere } from '../../read-if-there'
+import type { Definitions } from './definitions'
+import { isWellKnown } from './link-files'
+import { parseProto } from './parse-proto'
+
+/** Definitions from .proto files. Of a whole folder only the files that define services are read, and their imports. */
+export async function readProtoFiles(
+  protoPaths: readonly string[],
+  includeDirs: readonly string[],
+): Promise<Definitions> {
+  if (protoPaths.length === 0) throw new Error('Import .proto files, or use server reflection.')
+  const notes = new Set<string>()
+  const files = new Map<string, FileDescriptorProto>()
+
+  const read = async (path: string, source: string) => {
+    const file = parseProto(basename(path), source)
+    files.set(path, file)
+    for (const name of file.dependency) {
+      if (isWellKnown(name)) continue
+      const found = await findImport(name, path, includeDirs, files)
+      if (found?.source !== undefined) await read(found.path, found.source)
+      // Often it holds nothing but options that no call needs.
+      if (!found) notes.add(`"${name}", imported by ${file.name}, was not found in the include folders.`)
+    }
+  }
+  for (const given of protoPaths) {
+    const path = resolve(given)
+    const source = await readFile(path, 'utf8')
+    const isPartOfMany = protoPaths.length > 1
+    if (!files.has(path) && (!isPartOfMany || /^\s*service\s/m.test(source))) await read(path, source)
+  }
+
+  const defined = [...files.values()]
+  return {
+    services: defined.flatMap((file) =>
+      file.service.map(({ name }) => (file.package ? `${file.package}.${name}` : name)),
+    ),
+    notes: [...notes],
+    filesOf: async () => defined,
+  }
+}
+
+/** In the include folders, else beside the importing file or in a folder above it. Without a text it is known already. */
+async function findImport(
+  name: string,
+  importer: string,
+  includeDirs: readonly string[],
+  known: ReadonlyMap<string, unknown>,
+): Promise<{ path: string; source?: string } | undefined> {
+  const above: string[] = []
+  for (let folder = dirname(importer); above.at(-1) !== folder; folder = dirname(folder)) above.push(folder)
+  for (const folder of [...includeDirs, ...above]) {
+    const path = resolve(join(folder, name))
+    if (known.has(path)) return { path }
+    const source = await readIfThere(path)
+    if (source !== null) return { path, source }
+  }
+  return undefined
+}

@@ -1,0 +1,95 @@
+import type { RequestOptions } from 'node:http'
+import { connect as connectSecurely } from 'node:tls'
+import { type RawData, WebSocket } from 'ws'
+import { isRecord } from '../../base/record'
+import type { Base64Data, WebSocketOpenOptions } from '../../bridge/services/session'
+import { readCertificates } from '../protocol/http/certificates'
+import { chooseProxy } from '../protocol/http/choose-proxy'
+import { openTunnel } from '../protocol/http/open-tunnel'
+import { type Transport, transportFrom } from '../protocol/http/transport'
+import type { OpenSession } from './session'
+
+/** How long a server may take to say goodbye. */
+const farewellMs = 1000
+
+export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, log, closed) => {
+  const { url, subprotocols = [], headers, maxResponseSize } = options
+  const socket = new WebSocket(url, subprotocols, {
+    headers,
+    maxPayload: maxResponseSize,
+    ...(await wayTo(new URL(url.replace(/^ws/i, 'http')), transportFrom(options.transport ?? {}))),
+  })
+  closed.addEventListener('abort', () => {
+    if (socket.readyState === WebSocket.CONNECTING) return socket.terminate()
+    socket.close(1000)
+    setTimeout(() => socket.terminate(), farewellMs).unref()
+  })
+
+  await new Promise<void>((resolve, reject) => {
+    socket.once('open', () => {
+      log.add('meta', 'open')
+      resolve()
+    })
+    // Before the connection stands a failure is the answer to opening it.
+    let problem: Error | undefined
+    socket.on('error', (error) => {
+      problem = error
+      reject(error)
+    })
+    socket.on('message', (data, isBinary) => {
+      const bytes = asBuffer(data)
+      if (isBinary) log.add('in', 'binary', { base64: bytes.toString('base64') } satisfies Base64Data)
+      else log.add('in', 'text', bytes.toString('utf8'))
+    })
+    socket.on('close', (code, reason) => {
+      if (problem) log.add('meta', 'error', problem.message)
+      log.add('meta', 'close', `${code} ${reason}`.trim(), problem ? 'error' : 'closed')
+    })
+  })
+
+  return {
+    send: (message) =>
+      new Promise<void>((resolve, reject) => {
+        const data = payloadOf(message)
+        if (socket.readyState === WebSocket.OPEN)
+          log.add('out', typeof data === 'string' ? 'text' : 'binary', message)
+        socket.send(data, (error) => (error ? reject(error) : resolve()))
+      }),
+  }
+}
+
+/** What the page sends is a text, or bytes in base 64. */
+function payloadOf(message: unknown): string | Buffer {
+  if (typeof message === 'string') return message
+  if (isRecord(message) && typeof message.base64 === 'string') return Buffer.from(message.base64, 'base64')
+  return JSON.stringify(message)
+}
+
+const asBuffer = (data: RawData): Buffer =>
+  Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as ArrayBuffer)
+
+/** Certificates and proxy, as the client takes them. */
+async function wayTo(
+  url: URL,
+  transport: Transport,
+): Promise<RequestOptions & { rejectUnauthorized: boolean }> {
+  const isSecure = url.protocol === 'https:'
+  const secure = { ...(await readCertificates(url, transport)), rejectUnauthorized: transport.strictSSL }
+  const proxy = await chooseProxy(url, transport.proxy)
+  if (!proxy) return secure
+  const target = `${url.hostname}:${url.port || (isSecure ? 443 : 80)}`
+  return {
+    ...secure,
+    createConnection: (_, connected) => {
+      openTunnel(proxy, target).then(
+        (socket) =>
+          connected(
+            null,
+            isSecure ? connectSecurely({ ...secure, socket, servername: url.hostname }) : socket,
+          ),
+        (error) => connected(error, undefined as never),
+      )
+      return undefined
+    },
+  }
+}
