@@ -1,5 +1,5 @@
-import type { Opaque, TextMap } from '../answers'
-import type { GrpcDefinitionOptions, GrpcMethodKind } from './session'
+import type { TextMap } from '../answers'
+import type { GrpcDefinitionOptions } from './session'
 import type { TransportOptions } from './transport'
 
 interface ServerOptions {
@@ -15,45 +15,3 @@ interface ServerOptions {
 export type DiscoverOptions =
   | (ServerOptions & { protocol: 'graphql' | 'mcp'; endpoint: string })
   | (ServerOptions & { protocol: 'grpc' } & GrpcDefinitionOptions)
-
-/** What a server offers. Every schema stands for itself, without references. */
-export interface Discovery {
-  /** GraphQL: the `__schema` object. */
-  introspection?: { raw: Opaque }
-  /** gRPC. */
-  services?: GrpcService[]
-  notes?: string[]
-  /** MCP. */
-  capabilities?: McpCapability[]
-  serverInfo?: { name: string; version: string }
-  protocolVersion?: string
-  /** What a server refused while it answered the rest. */
-  warnings?: string[]
-}
-
-export interface GrpcService {
-  /** The full name. */
-  name: string
-  methods: GrpcMethod[]
-}
-
-export interface GrpcMethod {
-  name: string
-  kind: GrpcMethodKind
-  /** False for a method whose messages are not fully defined: it can be seen but not called. */
-  invocable: boolean
-  requestSchema?: Opaque
-  responseSchema?: Opaque
-}
-
-export interface McpCapability {
-  kind: 'tool' | 'resource' | 'prompt'
-  name: string
-  title?: string
-  description?: string
-  uri?: string
-  /** A resource with places to fill in. */
-  uriTemplate?: string
-  inputSchema?: Opaque
-  outputSchema?: Opaque
-}

@@ -1,7 +1,8 @@
+import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { Answer, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
-import type { DiscoverOptions, Discovery } from './discovery'
+import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
 import type { TransportOptions } from './transport'
 
@@ -74,7 +75,7 @@ export interface ProtocolSendResult {
 
 export interface ProtocolRequests {
   'protocol:send': (ask: ProtocolSendOptions) => Answer<ProtocolSendResult>
-  'protocol:discover': (ask: DiscoverOptions) => Answer<{ discovery: Discovery }>
+  'protocol:discover': (ask: DiscoverOptions) => Answer<{ discovery: DiscoveryResult }>
   'protocol:select-proto': (ask: { directory: boolean; title: string }) => Answer<{
     protoPaths?: string[]
     includeDirs?: string[]

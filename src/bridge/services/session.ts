@@ -1,3 +1,4 @@
+import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
 import type { Answer, Opaque, TextMap } from '../answers'
 import { field, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
@@ -80,8 +81,6 @@ export interface McpOpenOptions extends OpenOptions {
 
 export type SessionOpenOptions = WebSocketOpenOptions | GrpcOpenOptions | McpOpenOptions
 
-export type GrpcMethodKind = 'unary' | 'server_streaming' | 'client_streaming' | 'bidi_streaming'
-
 /** How bytes travel, in both directions. */
 export interface Base64Data {
   base64: string
@@ -98,7 +97,7 @@ export interface SessionRequests {
   'session:open': (ask: SessionOpenOptions) => Answer<{
     sessionId: string
     warnings?: string[]
-    methodKind?: GrpcMethodKind
+    methodKind?: GrpcCallKind
     events?: SessionEvent[]
   }>
   /** Answers once the message is written, for MCP once the server has answered it. */

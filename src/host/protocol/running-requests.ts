@@ -1,12 +1,12 @@
-/** The one-shot requests under way, by the session that the page gave each. */
+/** Requests on their way, under the session ids by which the page ends them. */
 const running = new Map<string, AbortController>()
 
-/** Answers the signal that ends the request, and what to call once it is over. */
-export function trackRequest(sessionId: string): { stopped: AbortSignal; done(): void } {
+/** Whoever registers a request calls `over` when it has its answer. */
+export function requestUnderWay(sessionId: string) {
   const stop = new AbortController()
   running.set(sessionId, stop)
-  return { stopped: stop.signal, done: () => running.delete(sessionId) }
+  return { signal: stop.signal, over: () => running.delete(sessionId) }
 }
 
-/** One that nobody knows has ended already. */
-export const abortRequest = (sessionId: string): void => running.get(sessionId)?.abort()
+/** Does nothing for an id that it does not know: the page also closes what has ended. */
+export const stopRequest = (sessionId: string): void => running.get(sessionId)?.abort()

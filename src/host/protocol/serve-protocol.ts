@@ -7,7 +7,7 @@ import { RequestFailure } from './http/request'
 import { type HttpLimits, sendHttp } from './http/send-http'
 import { transportFrom } from './http/transport'
 import { prepareRequest } from './prepare-request'
-import { trackRequest } from './running-requests'
+import { requestUnderWay } from './running-requests'
 
 const defaultTimeoutMs = 30_000
 const defaultResponseSize = 2 * 1024 * 1024
@@ -21,12 +21,12 @@ export function serveProtocol(host: Host): void {
   host.handle('protocol:send', async (options, caller) => {
     const missing = notBuiltYet(options)
     if (missing) return { success: false, error: missing }
-    const request = trackRequest(options.sessionId)
+    const request = requestUnderWay(options.sessionId)
     try {
       // Its list of public domains would slow down the program's start.
       cookies ??= new (await import('tough-cookie')).CookieJar()
       const transport = transportFrom(options.transport ?? (await storedTransport(host)), options.runner)
-      const signal = AbortSignal.any([request.stopped, caller.gone])
+      const signal = AbortSignal.any([request.signal, caller.gone])
       const { response, warnings } = await sendHttp(
         prepareRequest(options),
         transport,
@@ -41,7 +41,7 @@ export function serveProtocol(host: Host): void {
       const { code, message } = error
       return { success: true, result: { error: { code, message } } }
     } finally {
-      request.done()
+      request.over()
     }
   })
 }

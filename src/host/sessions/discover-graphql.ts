@@ -1,6 +1,7 @@
 import { getIntrospectionQuery } from 'graphql'
 import { isRecord } from '../../base/record'
-import type { DiscoverOptions, Discovery } from '../../bridge/services/discovery'
+import type { DiscoverOptions } from '../../bridge/services/discovery'
+import type { DiscoveryResult } from '../../request/model/discovery-result'
 import { openFetch, readText } from '../protocol/http/open-fetch'
 
 const largestSchema = 32 * 1024 * 1024
@@ -10,7 +11,7 @@ type GraphqlServer = Extract<DiscoverOptions, { endpoint: string }>
 export async function discoverGraphql(
   { endpoint, headers, transport }: GraphqlServer,
   stopped: AbortSignal,
-): Promise<Discovery> {
+): Promise<DiscoveryResult> {
   const url = new URL(endpoint)
   const way = await openFetch(url, transport)
   try {

@@ -1,6 +1,7 @@
 import { opendir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { DiscoverOptions, Discovery } from '../../bridge/services/discovery'
+import type { DiscoverOptions } from '../../bridge/services/discovery'
+import type { DiscoveryResult } from '../../request/model/discovery-result'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
@@ -47,7 +48,7 @@ export function serveDiscovery(host: Host): void {
 }
 
 /** Loads a protocol's client when it is first used. */
-async function discover(options: DiscoverOptions, stopped: AbortSignal): Promise<Discovery> {
+async function discover(options: DiscoverOptions, stopped: AbortSignal): Promise<DiscoveryResult> {
   switch (options.protocol) {
     case 'graphql':
       return (await import('./discover-graphql')).discoverGraphql(options, stopped)

@@ -1,7 +1,7 @@
 import type { SessionOpenOptions } from '../../bridge/services/session'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
-import { abortRequest } from '../protocol/running-requests'
+import { stopRequest } from '../protocol/running-requests'
 import { RpcRefusal, type Session } from './session'
 import { SessionLog } from './session-log'
 import { unlessAborted } from './unless-aborted'
@@ -52,7 +52,7 @@ export function serveSessions(host: Host): void {
 
   host.handle('session:close', ({ sessionId }) => {
     sessions.get(sessionId)?.close()
-    abortRequest(sessionId)
+    stopRequest(sessionId)
     return { success: true }
   })
 

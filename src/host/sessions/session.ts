@@ -1,9 +1,9 @@
-import type { GrpcMethodKind } from '../../bridge/services/session'
+import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
 import type { SessionLog } from './session-log'
 
 /** A live connection. It ends when the signal with which it was opened is aborted. */
 export interface Session {
-  methodKind?: GrpcMethodKind
+  methodKind?: GrpcCallKind
   /** Settles once the message is written, for MCP with the server's answer. */
   send(message: unknown): Promise<unknown>
   /** Says that no more messages come, and waits for the end of the call. */

@@ -1,11 +1,11 @@
 import type { RequestOptions } from 'node:http'
-import { connect as connectSecurely } from 'node:tls'
+import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
 import { type RawData, WebSocket } from 'ws'
 import { isRecord } from '../../base/record'
 import type { Base64Data, WebSocketOpenOptions } from '../../bridge/services/session'
-import { readCertificates } from '../protocol/http/certificates'
 import { chooseProxy } from '../protocol/http/choose-proxy'
 import { openTunnel } from '../protocol/http/open-tunnel'
+import { secureOptions } from '../protocol/http/secure-options'
 import { type Transport, transportFrom } from '../protocol/http/transport'
 import type { OpenSession } from './session'
 
@@ -72,9 +72,9 @@ const asBuffer = (data: RawData): Buffer =>
 async function wayTo(
   url: URL,
   transport: Transport,
-): Promise<RequestOptions & { rejectUnauthorized: boolean }> {
+): Promise<ConnectionOptions & Pick<RequestOptions, 'createConnection'>> {
   const isSecure = url.protocol === 'https:'
-  const secure = { ...(await readCertificates(url, transport)), rejectUnauthorized: transport.strictSSL }
+  const secure = await secureOptions(url, transport)
   const proxy = await chooseProxy(url, transport.proxy)
   if (!proxy) return secure
   const target = `${url.hostname}:${url.port || (isSecure ? 443 : 80)}`

@@ -1,27 +1,30 @@
 import { readFile } from 'node:fs/promises'
-import tls, { type SecureContextOptions } from 'node:tls'
 import { RequestFailure } from './request'
 import type { ClientCertificate, Transport } from './transport'
 
-/** What a secure connection to a server needs beyond the usual; nothing when the usual certificates do. */
+export interface Certificates {
+  /** To trust beside the usual ones. */
+  trusted?: Buffer
+  /** What the user shows the server: a pair, or a bundle of both. */
+  own?: { cert: Buffer; key: Buffer; passphrase?: string } | { pfx: Buffer; passphrase?: string }
+}
+
+/** What the user has set up for the server; nothing when the usual certificates do. */
 export async function readCertificates(
   url: URL,
   { caCertPath, clientCertificates }: Transport,
-): Promise<SecureContextOptions | undefined> {
+): Promise<Certificates | undefined> {
   if (url.protocol !== 'https:') return undefined
-  const client = clientCertificateFor(url, clientCertificates)
+  const client = certificateFor(url, clientCertificates)
   if (!caCertPath && !client) return undefined
   return {
-    ...(caCertPath && { ca: [...tls.rootCertificates, await read(caCertPath)] }),
-    ...(client && (await readClientCertificate(client))),
+    ...(caCertPath && { trusted: await readFile(caCertPath) }),
+    ...(client && { own: await readClientCertificate(client) }),
   }
 }
 
 /** The entry that says most about the server. */
-function clientCertificateFor(
-  url: URL,
-  certificates: readonly ClientCertificate[],
-): ClientCertificate | undefined {
+function certificateFor(url: URL, certificates: readonly ClientCertificate[]): ClientCertificate | undefined {
   const port = url.port || '443'
   const weight = (entry: ClientCertificate) => (entry.host === '*' ? 0 : 2) + (entry.port ? 1 : 0)
   return certificates
@@ -31,21 +34,14 @@ function clientCertificateFor(
     .sort((a, b) => weight(b) - weight(a))[0]
 }
 
-async function readClientCertificate({
-  pfxPath,
-  certPath,
-  keyPath,
-  passphrase,
-}: ClientCertificate): Promise<SecureContextOptions> {
+async function readClientCertificate({ pfxPath, certPath, keyPath, passphrase }: ClientCertificate) {
   const secret = passphrase ? { passphrase } : {}
-  if (pfxPath) return { pfx: await read(pfxPath), ...secret }
-  const cert = await read(certPath!)
+  if (pfxPath) return { pfx: await readFile(pfxPath), ...secret }
+  const cert = await readFile(certPath!)
   // One file may hold both.
-  const key = keyPath ? await read(keyPath) : cert
+  const key = keyPath ? await readFile(keyPath) : cert
   if (!key.includes('PRIVATE KEY')) {
     throw new RequestFailure('AUTH_CONFIGURATION', `The client certificate ${certPath} has no key.`)
   }
   return { cert, key, ...secret }
 }
-
-const read = (path: string): Promise<Buffer> => readFile(path)

@@ -1,6 +1,7 @@
 import { Agent, type Dispatcher, ProxyAgent } from 'undici'
 import { readCertificates } from './certificates'
 import { chooseProxy } from './choose-proxy'
+import { secureOptions } from './secure-options'
 import type { Transport } from './transport'
 
 /** What the page knows by this text and says in the user's language. */
@@ -17,7 +18,7 @@ export async function openDispatcher(
 ): Promise<{ dispatcher: Dispatcher; warnings: string[] }> {
   const proxy = await chooseProxy(url, transport.proxy)
   const certificates = await readCertificates(url, transport)
-  const secure = { ...certificates, rejectUnauthorized: transport.strictSSL }
+  const secure = await secureOptions(url, transport)
   const wantsHttp2 = transport.protocolVersion !== 'http1'
   const warnings = wantsHttp2 && (proxy || certificates) ? [http1Notice] : []
   if (proxy) {

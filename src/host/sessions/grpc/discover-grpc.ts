@@ -1,15 +1,19 @@
 import type { DescMethod } from '@bufbuild/protobuf'
 import type { MethodDescriptorProto } from '@bufbuild/protobuf/wkt'
 import { errorText } from '../../../base/error-text'
-import type { Discovery, GrpcMethod, GrpcService } from '../../../bridge/services/discovery'
-import type { GrpcDefinitionOptions, GrpcMethodKind } from '../../../bridge/services/session'
+import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
+import type { DiscoveryResult, GrpcMethod, GrpcService } from '../../../request/model/discovery-result'
+import type { GrpcCallKind } from '../../../request/model/grpc-call-kind'
 import type { Definitions } from './definitions'
 import { openGrpcClient } from './grpc-client'
 import { linkFiles } from './link-files'
 import { messageSchema } from './message-schema'
 import { withDefinitions } from './open-definitions'
 
-export async function discoverGrpc(options: GrpcDefinitionOptions, stopped: AbortSignal): Promise<Discovery> {
+export async function discoverGrpc(
+  options: GrpcDefinitionOptions,
+  stopped: AbortSignal,
+): Promise<DiscoveryResult> {
   const client = await openGrpcClient(options)
   stopped.addEventListener('abort', () => client.close())
   try {
@@ -61,7 +65,7 @@ const describeMethod = (method: DescMethod): GrpcMethod => ({
 export function methodKind({
   clientStreaming,
   serverStreaming,
-}: Pick<MethodDescriptorProto, 'clientStreaming' | 'serverStreaming'>): GrpcMethodKind {
+}: Pick<MethodDescriptorProto, 'clientStreaming' | 'serverStreaming'>): GrpcCallKind {
   if (clientStreaming) return serverStreaming ? 'bidi_streaming' : 'client_streaming'
   return serverStreaming ? 'server_streaming' : 'unary'
 }

@@ -2,8 +2,8 @@ import { createSecureContext } from 'node:tls'
 import { ChannelCredentials, Client, connectivityState, Metadata } from '@grpc/grpc-js'
 import type { TextMap } from '../../../bridge/answers'
 import type { TransportOptions } from '../../../bridge/services/transport'
-import { readCertificates } from '../../protocol/http/certificates'
 import { chooseProxy } from '../../protocol/http/choose-proxy'
+import { secureOptions } from '../../protocol/http/secure-options'
 import { type Transport, transportFrom } from '../../protocol/http/transport'
 
 interface GrpcServer {
@@ -44,8 +44,8 @@ export async function openGrpcClient({
 
 async function credentialsFor(url: URL, transport: Transport): Promise<ChannelCredentials> {
   if (url.protocol === 'http:') return ChannelCredentials.createInsecure()
-  const context = createSecureContext((await readCertificates(url, transport)) ?? {})
-  return ChannelCredentials.createFromSecureContext(context, { rejectUnauthorized: transport.strictSSL })
+  const { rejectUnauthorized, ...secure } = await secureOptions(url, transport)
+  return ChannelCredentials.createFromSecureContext(createSecureContext(secure), { rejectUnauthorized })
 }
 
 /** Resolves once the connection stands, and fails with the system's reason at the first attempt that does not succeed. */

@@ -6,7 +6,8 @@ import {
   ListToolsResultSchema,
 } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../base/error-text'
-import type { DiscoverOptions, Discovery, McpCapability } from '../../../bridge/services/discovery'
+import type { DiscoverOptions } from '../../../bridge/services/discovery'
+import type { DiscoveryResult, McpCapability } from '../../../request/model/discovery-result'
 import { connectMcp, httpTransport } from './connect-mcp'
 import { selfContained } from './self-contained'
 
@@ -15,7 +16,7 @@ const mostPages = 100
 
 type McpServer = Extract<DiscoverOptions, { endpoint: string }>
 
-export async function discoverMcp(server: McpServer, stopped: AbortSignal): Promise<Discovery> {
+export async function discoverMcp(server: McpServer, stopped: AbortSignal): Promise<DiscoveryResult> {
   const done = new AbortController()
   const transport = await httpTransport(server)
   try {
@@ -56,7 +57,7 @@ const lists = [
   },
 ] as const
 
-async function listCapabilities(client: Client): Promise<Pick<Discovery, 'capabilities' | 'warnings'>> {
+async function listCapabilities(client: Client): Promise<Pick<DiscoveryResult, 'capabilities' | 'warnings'>> {
   const offered = client.getServerCapabilities() ?? {}
   const capabilities: McpCapability[] = []
   const warnings: string[] = []

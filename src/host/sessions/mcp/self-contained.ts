@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import type { Schema } from '../../../openapi/document'
 import { fragmentKeys, valueAt } from '../../../openapi/json-pointer'
 import { type ReferenceContext, referenceContext } from '../../../openapi/references/context'
 
@@ -9,7 +10,7 @@ const mostNodes = 20_000
  * A schema with its own references filled in: the page puts it beside others, where "#/$defs/…" leads nowhere. A
  * schema within itself becomes one that allows everything.
  */
-export function selfContained(schema: JsonObject): JsonObject {
+export function selfContained(schema: Schema): Schema {
   let nodesLeft = mostNodes
   const fill = (value: unknown, context: ReferenceContext, within: readonly string[]): unknown => {
     const inside = (key: string | number, member: unknown) =>
@@ -29,5 +30,5 @@ export function selfContained(schema: JsonObject): JsonObject {
     const target = fill(valueAt(schema, fragmentKeys($ref.slice(1))) ?? {}, 'schema', [...within, $ref])
     return Object.keys(filled).length > 0 ? { allOf: [target, filled] } : target
   }
-  return fill(schema, 'schema', ['#']) as JsonObject
+  return fill(schema, 'schema', ['#']) as Schema
 }
