@@ -3,6 +3,7 @@ import { serveConversations } from './conversations/serve-conversations'
 import { serveDocuments } from './documents/serve-documents'
 import type { Host } from './host'
 import { serveImport } from './import/serve-import'
+import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { serveProtocol } from './protocol/serve-protocol'
 import { serveAiTools } from './serve-ai-tools'
 import { serveFolders } from './serve-folders'
@@ -25,5 +26,6 @@ export async function serveAll(host: Host): Promise<void> {
   serveImport(host)
   serveProtocol(host)
   serveLiveProtocols(host)
+  serveOAuth2(host)
   await serveUpdates(host)
 }

@@ -1,6 +1,6 @@
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
-import { unlessAborted } from './unless-aborted'
+import { unlessAborted } from '../unless-aborted'
 
 /** Calls of agents over gRPC. Those over HTTP go out as ordinary requests. */
 export function serveA2a(host: Host): void {

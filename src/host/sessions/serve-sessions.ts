@@ -2,9 +2,9 @@ import type { SessionOpenOptions } from '../../bridge/services/session'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
 import { stopRequest } from '../protocol/running-requests'
+import { unlessAborted } from '../unless-aborted'
 import { RpcRefusal, type Session } from './session'
 import { SessionLog } from './session-log'
-import { unlessAborted } from './unless-aborted'
 
 /** The page waits two minutes for an opened session; what it would take for a failure must not go on. */
 const longestOpening = 110_000

@@ -10,7 +10,7 @@ import type { Shell } from '../shell'
 export function hostForTests(folder = mkdtempSync(join(tmpdir(), 'korrindal-host-'))) {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const shell = {
-    openExternal: vi.fn(async () => true),
+    openExternal: vi.fn(async (_url: string) => true),
     openPath: vi.fn(async () => true),
     revealPath: vi.fn(async () => true),
     close: vi.fn(async () => {}),
