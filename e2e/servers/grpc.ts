@@ -13,6 +13,7 @@ import {
 } from '@grpc/grpc-js'
 import { loadSync, type PackageDefinition } from '@grpc/proto-loader'
 import { ReflectionService } from '@grpc/reflection'
+import type { ServerIdentity } from './identity'
 
 /** The folder of shop.proto, which imports common/money.proto beside it. */
 export const protoFolder = join(import.meta.dirname, 'protos')
@@ -33,7 +34,7 @@ export interface GrpcServer {
 /** The service shop.v1.Shop with a method of each kind. */
 export async function startGrpcServer({
   reflection = 'both' as 'both' | 'v1alpha' | 'none',
-  tls = undefined as { key: string; certificate: string } | undefined,
+  tls = undefined as ServerIdentity | undefined,
 } = {}): Promise<GrpcServer> {
   const definition = loadSync('shop.proto', {
     includeDirs: [protoFolder],

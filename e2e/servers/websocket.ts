@@ -1,10 +1,16 @@
-import type { IncomingHttpHeaders } from 'node:http'
+import { readFileSync } from 'node:fs'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer } from 'ws'
+import type { ServerIdentity } from './identity'
 
 /** Sends everything back, and closes with 1000 "bye" when it hears "bye". */
-export async function startWebSocketServer() {
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+export async function startWebSocketServer({ tls = undefined as ServerIdentity | undefined } = {}) {
+  const http = tls
+    ? createSecureServer({ key: readFileSync(tls.key), cert: readFileSync(tls.certificate) })
+    : createServer()
+  const server = new WebSocketServer({ server: http })
   const running = {
     url: '',
     lastHeaders: {} as IncomingHttpHeaders,
@@ -14,7 +20,7 @@ export async function startWebSocketServer() {
     },
     close() {
       for (const client of server.clients) client.terminate()
-      server.close()
+      http.close()
     },
   }
   server.on('connection', (client, { headers }) => {
@@ -24,7 +30,7 @@ export async function startWebSocketServer() {
       else client.send(data, { binary: isBinary })
     })
   })
-  await new Promise((listening) => server.once('listening', listening))
-  running.url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`
+  await new Promise<void>((listening) => http.listen(0, '127.0.0.1', listening))
+  running.url = `${tls ? 'wss' : 'ws'}://127.0.0.1:${(http.address() as AddressInfo).port}`
   return running
 }

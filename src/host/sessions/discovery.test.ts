@@ -3,11 +3,10 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startGraphqlServer } from '../../../e2e/servers/graphql'
 import { protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
+import { selfSigned } from '../../../e2e/servers/identity'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveLiveProtocols } from './serve-live-protocols'
-
-const fixture = (name: string) => join(import.meta.dirname, '../protocol/fixtures', name)
 
 function openWindow() {
   const tools = hostForTests()
@@ -112,8 +111,7 @@ test('what is no definition is refused without a word of what it says', async ()
 })
 
 test('gRPC over TLS asks for a certificate that the user trusts', async () => {
-  const tls = { key: fixture('key.pem'), certificate: fixture('certificate.pem') }
-  const server = await startGrpcServer({ tls })
+  const server = await startGrpcServer({ tls: selfSigned })
   onTestFinished(server.close)
   const { discover } = openWindow()
   const ask = (tls: object) =>
@@ -125,7 +123,7 @@ test('gRPC over TLS asks for a certificate that the user trusts', async () => {
     })
   expect((await ask({})).error).toMatch(/self.signed certificate/)
   expect((await ask({ strictSSL: false })).error).toBeUndefined()
-  expect((await ask({ caEnabled: true, caCertPath: tls.certificate })).error).toBeUndefined()
+  expect((await ask({ caEnabled: true, caCertPath: selfSigned.certificate })).error).toBeUndefined()
 })
 
 test('the user chooses .proto files, or a folder that is searched for them', async () => {

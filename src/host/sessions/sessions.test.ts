@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type GrpcServer, protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
+import { selfSigned } from '../../../e2e/servers/identity'
+import { startProxy } from '../../../e2e/servers/proxy'
 import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import type { SessionEvent, SessionOpenOptions } from '../../bridge/services/session'
 import { hostForTests, windowOf } from '../test/host-for-tests'
@@ -189,4 +191,31 @@ test.each([
 ] as const)('%s says why nobody answers', async (_, options, reason) => {
   const { answer } = await openSession(options)
   expect(answer).toMatchObject({ success: false, error: expect.stringMatching(reason) })
+})
+
+test('connections go through the proxy, also secure ones', async () => {
+  const proxy = await startProxy()
+  const socket = await startWebSocketServer()
+  const safeSocket = await startWebSocketServer({ tls: selfSigned })
+  const safeShop = await startGrpcServer({ tls: selfSigned })
+  onTestFinished(() => {
+    for (const server of [proxy, socket, safeSocket, safeShop]) server.close()
+  })
+  const transport = {
+    proxy: { mode: 'custom', url: proxy.url, username: 'me', password: 'p:w' },
+    tls: { strictSSL: false },
+  } as const
+  const openings = [
+    { kind: 'websocket', url: socket.url, transport },
+    { kind: 'websocket', url: safeSocket.url, transport },
+    grpc('GetPet', { transport }),
+    grpc('GetPet', { transport, address: safeShop.address, tls: true }),
+  ] as const
+  for (const options of openings) {
+    expect((await openSession(options)).answer).toMatchObject({ success: true })
+  }
+  const targets = [socket.url, safeSocket.url, `//${shop.address}`, `//${safeShop.address}`]
+  expect(proxy.tunnels).toEqual(
+    targets.map((url) => ({ to: url.replace(/.*\//, ''), credentials: 'me:p:w' })),
+  )
 })

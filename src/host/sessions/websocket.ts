@@ -1,4 +1,5 @@
 import type { RequestOptions } from 'node:http'
+import { isIP } from 'node:net'
 import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
 import { type RawData, WebSocket } from 'ws'
 import { isRecord } from '../../base/record'
@@ -77,16 +78,14 @@ async function wayTo(
   const secure = await secureOptions(url, transport)
   const proxy = await chooseProxy(url, transport.proxy)
   if (!proxy) return secure
+  // An address of numbers is no name.
+  const servername = isIP(url.hostname.replace(/[[\]]/g, '')) ? '' : url.hostname
   const target = `${url.hostname}:${url.port || (isSecure ? 443 : 80)}`
   return {
     ...secure,
     createConnection: (_, connected) => {
       openTunnel(proxy, target).then(
-        (socket) =>
-          connected(
-            null,
-            isSecure ? connectSecurely({ ...secure, socket, servername: url.hostname }) : socket,
-          ),
+        (socket) => connected(null, isSecure ? connectSecurely({ ...secure, socket, servername }) : socket),
         (error) => connected(error, undefined as never),
       )
       return undefined

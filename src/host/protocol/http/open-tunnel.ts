@@ -8,8 +8,12 @@ export function openTunnel(proxy: URL, target: string): Promise<Socket> {
   const request = (proxy.protocol === 'https:' ? requestSecure : requestPlain)(proxy, {
     method: 'CONNECT',
     path: target,
-    auth: credentials === ':' ? undefined : credentials,
-    headers: { host: target },
+    headers: {
+      Host: target,
+      ...(proxy.username && {
+        'Proxy-Authorization': `Basic ${Buffer.from(credentials).toString('base64')}`,
+      }),
+    },
   })
   return new Promise((resolve, reject) => {
     request.once('connect', ({ statusCode, statusMessage }, socket) => {
