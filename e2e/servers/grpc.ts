@@ -52,6 +52,9 @@ export async function startGrpcServer({
     kind: 'KIND_CAT',
     chip: '9007199254740993',
     born_at: { seconds: 0 },
+    ...(pet_name === 'Spy' && {
+      secret: { type_url: 'type.googleapis.com/hidden.Mission', value: Buffer.from([8, 1]) },
+    }),
   })
 
   server.addService(definition['shop.v1.Shop'] as ServiceDefinition, {

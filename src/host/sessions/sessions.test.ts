@@ -91,6 +91,16 @@ test('a gRPC call with one answer ends with its status', async () => {
   ])
 })
 
+test('an answer with a part that the server describes nowhere is shown all the same', async () => {
+  const { send, log, untilOver } = await openSession(
+    grpc('GetPet', { metadata: { Connection: 'keep-alive', 'Content-Length': '9' } }),
+  )
+  await send({ name: 'Spy' })
+  await untilOver()
+  const secret = { '@type': 'type.googleapis.com/hidden.Mission' }
+  expect(log()).toContainEqual(['in', 'message', { ...tom, petName: 'Spy', secret }])
+})
+
 test('a server stream tells all its messages before its end, and the newest are kept', async () => {
   const { send, log, untilOver, window } = await openSession(grpc('WatchPets', { maxEvents: 5 }))
   await send({ name: 'Kitten', count: 300 })

@@ -67,9 +67,13 @@ export async function untilConnected(client: Client): Promise<void> {
   })
 }
 
+/** What HTTP/2 settles by itself. A call that carries one of these would hang. */
+const ofConnection = /^(?:connection|content-length|keep-alive|proxy-connection|transfer-encoding|upgrade)$/i
+
 export function metadataFrom(headers: TextMap = {}): Metadata {
   const metadata = new Metadata()
   for (const [name, value] of Object.entries(headers)) {
+    if (ofConnection.test(name)) continue
     metadata.set(name, /-bin$/i.test(name) ? Buffer.from(value, 'base64') : value)
   }
   return metadata

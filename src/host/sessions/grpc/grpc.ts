@@ -14,7 +14,7 @@ import type { OpenSession } from '../session'
 import type { SessionLog } from '../session-log'
 import { methodKind as kindOf } from './discover-grpc'
 import { metadataFrom, metadataRecord, openGrpcClient, untilConnected } from './grpc-client'
-import { linkFiles } from './link-files'
+import { linkFiles, tolerant } from './link-files'
 import { withDefinitions } from './open-definitions'
 
 export const openGrpc: OpenSession<GrpcOpenOptions> = async (options, log, closed) => {
@@ -79,10 +79,11 @@ function startCall(
   log: SessionLog,
 ) {
   const patience = methodKind === 'unary' ? deadlineMs : streamDeadlineMs
+  const known = tolerant(registry)
   const stream: ClientDuplexStream<Buffer, JsonValue> = client.makeBidiStreamRequest(
     `/${parent.typeName}/${name}`,
     (bytes: Buffer) => bytes,
-    (bytes) => toJson(output, fromBinary(output, bytes), { registry }),
+    (bytes) => toJson(output, fromBinary(output, bytes), { registry: known }),
     metadataFrom(metadata),
     patience ? { deadline: Date.now() + patience } : {},
   )

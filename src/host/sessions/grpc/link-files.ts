@@ -1,9 +1,16 @@
-import { create, createFileRegistry, type FileRegistry } from '@bufbuild/protobuf'
+import {
+  create,
+  createFileRegistry,
+  type DescMessage,
+  type FileRegistry,
+  type Registry,
+} from '@bufbuild/protobuf'
 import { protoCamelCase } from '@bufbuild/protobuf/reflect'
 import {
   type DescriptorProto,
   FieldDescriptorProto_Type,
   type FileDescriptorProto,
+  FileDescriptorProtoSchema,
   FileDescriptorSetSchema,
   file_google_protobuf_any,
   file_google_protobuf_api,
@@ -65,6 +72,19 @@ export function linkFiles(files: readonly FileDescriptorProto[]): FileRegistry {
   }
   for (const file of own) link(file)
   return createFileRegistry(create(FileDescriptorSetSchema, { file: [...sorted] }))
+}
+
+/** The same, with an empty message for each type that it lacks: an unknown detail must not spoil a whole answer. */
+export const tolerant = (registry: FileRegistry): Registry => ({
+  ...registry,
+  getMessage: (typeName) => registry.getMessage(typeName) ?? emptyMessage(typeName),
+  [Symbol.iterator]: () => registry[Symbol.iterator](),
+})
+
+function emptyMessage(typeName: string): DescMessage | undefined {
+  const [, scope = '', name = ''] = /^(?:(.+)\.)?(\w+)$/.exec(typeName) ?? []
+  const file = create(FileDescriptorProtoSchema, { name: typeName, package: scope, messageType: [{ name }] })
+  return createFileRegistry(create(FileDescriptorSetSchema, { file: [file] })).getMessage(typeName)
 }
 
 const join = (...names: string[]): string => names.filter(Boolean).join('.')
