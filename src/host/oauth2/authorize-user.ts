@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2Token } from '../../request/model/auth/auth-config'
+import { unlessAborted } from '../abort-signals'
 import type { Shell } from '../shell'
-import { unlessAborted } from '../unless-aborted'
 import { awaitCallback } from './await-callback'
 import { extraParameters, requestToken, tokenFrom } from './request-token'
 

@@ -1,7 +1,7 @@
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2Token } from '../../request/model/auth/auth-config'
+import { unlessAborted } from '../abort-signals'
 import type { Caller, Host } from '../host'
-import { unlessAborted } from '../unless-aborted'
 import { authorizeUser } from './authorize-user'
 import { requestToken } from './request-token'
 

@@ -20,6 +20,7 @@ import { A2AService } from '@a2a-js/sdk/server/grpc'
 import { type MethodDefinition, type StatusObject, status } from '@grpc/grpc-js'
 import type { Ask } from '../../bridge/invoker'
 import type { A2aRequests } from '../../bridge/services/a2a'
+import { onAbort } from '../abort-signals'
 import { metadataFrom, openGrpcClient, untilConnected } from './grpc/grpc-client'
 
 type A2aCall = Ask<A2aRequests, 'a2a:send'>
@@ -79,7 +80,7 @@ export async function callAgent(
   const { takes, gives } = known
   const definition = known.call as MethodDefinition<unknown, never>
   const client = await openGrpcClient({ address: endpoint, tls: /^https:/i.test(endpoint), maxResponseSize })
-  stopped.addEventListener('abort', () => client.close())
+  onAbort(stopped, () => client.close())
   const deadline = timeoutMs ? Date.now() + timeoutMs : Number.POSITIVE_INFINITY
   // Without a version an agent takes the call for one of the first protocol.
   const metadata = metadataFrom({ 'a2a-version': '1.0', ...headers })
@@ -93,7 +94,7 @@ export async function callAgent(
         metadata,
         { deadline },
       )
-      stopped.addEventListener('abort', () => stream.cancel())
+      onAbort(stopped, () => stream.cancel())
       stream.on('data', (message) => {
         result = gives.toJSON(message as never)
         if (definition.responseStream) tell(result)

@@ -2,10 +2,10 @@ import { opendir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
+import { unlessAborted } from '../abort-signals'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
-import { unlessAborted } from '../unless-aborted'
 
 /** The page waits two minutes and can't call a discovery off. */
 const longestDiscovery = 110_000

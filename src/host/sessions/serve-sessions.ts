@@ -1,8 +1,8 @@
 import type { SessionOpenOptions } from '../../bridge/services/session'
+import { onAbort, unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
 import { stopRequest } from '../protocol/running-requests'
-import { unlessAborted } from '../unless-aborted'
 import { RpcRefusal, type Session } from './session'
 import { SessionLog } from './session-log'
 
@@ -29,7 +29,7 @@ export function serveSessions(host: Host): void {
       close: () => closing.abort(new Error('The session was closed.')),
     }
     sessions.set(sessionId, entry)
-    closed.addEventListener('abort', () => sessions.delete(sessionId))
+    onAbort(closed, () => sessions.delete(sessionId))
     const patience = setTimeout(
       () => closing.abort(new Error('The connection timed out (ETIMEDOUT).')),
       Math.min(timeoutMs || longestOpening, longestOpening),

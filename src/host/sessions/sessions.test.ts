@@ -199,8 +199,11 @@ test.each([
   ['websocket', { kind: 'websocket', url: 'ws://127.0.0.1:2' }, /ECONNREFUSED/],
   ['mcp', { kind: 'mcp', transport: 'http', endpoint: 'http://127.0.0.1:2/mcp' }, /ECONNREFUSED/],
 ] as const)('%s says why nobody answers', async (_, options, reason) => {
-  const { answer } = await openSession(options)
+  const { answer, log } = await openSession(options)
   expect(answer).toMatchObject({ success: false, error: expect.stringMatching(reason) })
+  await new Promise((done) => setTimeout(done, 50))
+  // Events would take the place of the error on the screen.
+  expect(log()).toEqual([])
 })
 
 test('connections go through the proxy, also secure ones', async () => {

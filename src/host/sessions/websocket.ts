@@ -4,6 +4,7 @@ import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
 import { type RawData, WebSocket } from 'ws'
 import { isRecord } from '../../base/record'
 import type { Base64Data, WebSocketOpenOptions } from '../../bridge/services/session'
+import { onAbort } from '../abort-signals'
 import { chooseProxy } from '../protocol/http/choose-proxy'
 import { openTunnel } from '../protocol/http/open-tunnel'
 import { secureOptions } from '../protocol/http/secure-options'
@@ -20,31 +21,31 @@ export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, 
     maxPayload: maxResponseSize,
     ...(await wayTo(new URL(url.replace(/^ws/i, 'http')), transportFrom(options.transport ?? {}))),
   })
-  closed.addEventListener('abort', () => {
+  onAbort(closed, () => {
     if (socket.readyState === WebSocket.CONNECTING) return socket.terminate()
     socket.close(1000)
     setTimeout(() => socket.terminate(), farewellMs).unref()
   })
 
   await new Promise<void>((resolve, reject) => {
-    socket.once('open', () => {
-      log.add('meta', 'open')
-      resolve()
-    })
-    // Before the connection stands a failure is the answer to opening it.
     let problem: Error | undefined
     socket.on('error', (error) => {
       problem = error
       reject(error)
     })
+    // A connection that never stood has no events: its failure is the answer to opening it.
+    socket.once('open', () => {
+      log.add('meta', 'open')
+      socket.on('close', (code, reason) => {
+        if (problem) log.add('meta', 'error', problem.message)
+        log.add('meta', 'close', `${code} ${reason}`.trim(), problem ? 'error' : 'closed')
+      })
+      resolve()
+    })
     socket.on('message', (data, isBinary) => {
       const bytes = asBuffer(data)
       if (isBinary) log.add('in', 'binary', { base64: bytes.toString('base64') } satisfies Base64Data)
       else log.add('in', 'text', bytes.toString('utf8'))
-    })
-    socket.on('close', (code, reason) => {
-      if (problem) log.add('meta', 'error', problem.message)
-      log.add('meta', 'close', `${code} ${reason}`.trim(), problem ? 'error' : 'closed')
     })
   })
 

@@ -1,13 +1,14 @@
-import type { DescMethod } from '@bufbuild/protobuf'
-import type { MethodDescriptorProto } from '@bufbuild/protobuf/wkt'
+import type { DescMethod, FileRegistry } from '@bufbuild/protobuf'
+import type { FileDescriptorProto, MethodDescriptorProto } from '@bufbuild/protobuf/wkt'
 import { errorText } from '../../../base/error-text'
 import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
-import type { DiscoveryResult, GrpcMethod, GrpcService } from '../../../request/model/discovery-result'
+import type { DiscoveryResult, GrpcMethod } from '../../../request/model/discovery-result'
 import type { GrpcCallKind } from '../../../request/model/grpc-call-kind'
+import { onAbort } from '../../abort-signals'
 import type { Definitions } from './definitions'
 import { openGrpcClient } from './grpc-client'
-import { linkFiles } from './link-files'
-import { messageSchema } from './message-schema'
+import { fullName, linkFiles } from './link-files'
+import { schemaWriter } from './message-schema'
 import { withDefinitions } from './open-definitions'
 
 export async function discoverGrpc(
@@ -15,52 +16,52 @@ export async function discoverGrpc(
   stopped: AbortSignal,
 ): Promise<DiscoveryResult> {
   const client = await openGrpcClient(options)
-  stopped.addEventListener('abort', () => client.close())
+  onAbort(stopped, () => client.close())
   try {
-    return await withDefinitions(client, options, async (definitions) => {
-      const notes = [...definitions.notes]
-      const services: GrpcService[] = []
-      for (const name of definitions.services) {
-        services.push({ name, methods: await describeMethods(name, definitions, notes) })
-      }
-      return { services, notes }
-    })
+    return await withDefinitions(client, options, stopped, describeServices)
   } finally {
     client.close()
   }
 }
 
-async function describeMethods(
-  service: string,
-  definitions: Definitions,
-  notes: string[],
-): Promise<GrpcMethod[]> {
-  const files = await definitions.filesOf(service)
-  // Taken first: linking completes the files as far as it gets.
-  const declared = files
-    .flatMap((file) =>
-      file.service.map((entry) => ({ entry, name: [file.package, entry.name].filter(Boolean).join('.') })),
-    )
-    .find(({ name }) => name === service)
+async function describeServices(definitions: Definitions): Promise<DiscoveryResult> {
+  const notes = [...definitions.notes]
+  const files = new Map<string, FileDescriptorProto[]>()
+  for (const service of definitions.services) files.set(service, await definitions.filesOf(service))
+  let all: FileRegistry | undefined
   try {
-    return linkFiles(files).getService(service)!.methods.map(describeMethod)
-  } catch (error) {
-    notes.push(`${service} cannot be called: ${errorText(error)}`)
-    return (declared?.entry.method ?? []).map((method) => ({
-      name: method.name,
-      kind: methodKind(method),
-      invocable: false,
-    }))
+    all = linkFiles([...new Set([...files.values()].flat())])
+  } catch {
+    // One incomplete service leaves the others: each is tried by itself.
   }
+  const schemaOf = schemaWriter()
+  const describeMethod = (method: DescMethod): GrpcMethod => ({
+    name: method.name,
+    kind: methodKind(method.proto),
+    invocable: true,
+    requestSchema: schemaOf(method.input),
+    responseSchema: schemaOf(method.output),
+  })
+  const services = [...files].map(([name, own]) => {
+    try {
+      const service = (all ?? linkFiles(own)).getService(name)
+      if (!service) throw new Error('The server does not describe it.')
+      return { name, methods: service.methods.map(describeMethod) }
+    } catch (error) {
+      notes.push(`${name} cannot be called: ${errorText(error)}`)
+      return { name, methods: methodsOf(name, own) }
+    }
+  })
+  return { services, notes }
 }
 
-const describeMethod = (method: DescMethod): GrpcMethod => ({
-  name: method.name,
-  kind: methodKind(method.proto),
-  invocable: true,
-  requestSchema: messageSchema(method.input),
-  responseSchema: messageSchema(method.output),
-})
+/** What can be said of methods whose messages are unknown. */
+const methodsOf = (service: string, files: readonly FileDescriptorProto[]): GrpcMethod[] =>
+  files
+    .flatMap((file) => file.service.map((entry) => ({ entry, name: fullName(file.package, entry.name) })))
+    .filter(({ name }) => name === service)
+    .flatMap(({ entry }) => entry.method)
+    .map((method) => ({ name: method.name, kind: methodKind(method), invocable: false }))
 
 export function methodKind({
   clientStreaming,

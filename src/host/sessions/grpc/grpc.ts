@@ -10,6 +10,7 @@ import {
 } from '@bufbuild/protobuf'
 import { type Client, type ClientDuplexStream, type StatusObject, status } from '@grpc/grpc-js'
 import type { GrpcOpenOptions } from '../../../bridge/services/session'
+import { onAbort } from '../../abort-signals'
 import type { OpenSession } from '../session'
 import type { SessionLog } from '../session-log'
 import { methodKind as kindOf } from './discover-grpc'
@@ -19,13 +20,13 @@ import { withDefinitions } from './open-definitions'
 
 export const openGrpc: OpenSession<GrpcOpenOptions> = async (options, log, closed) => {
   const client = await openGrpcClient(options)
-  closed.addEventListener('abort', () => client.close())
+  onAbort(closed, () => client.close())
   await untilConnected(client)
-  const { method, registry } = await findMethod(client, options)
+  const { method, registry } = await findMethod(client, options, closed)
   const methodKind = kindOf(method.proto)
   const start = () => {
     const call = startCall(client, method, registry, options, log)
-    closed.addEventListener('abort', call.cancel)
+    onAbort(closed, call.cancel)
     return call
   }
 
@@ -53,13 +54,16 @@ export const openGrpc: OpenSession<GrpcOpenOptions> = async (options, log, close
 async function findMethod(
   client: Client,
   options: GrpcOpenOptions,
+  closed: AbortSignal,
 ): Promise<{ method: DescMethod; registry: FileRegistry }> {
   const { service, method: name } = options
   if (!service || !name) throw new Error('Choose a service and a method first.')
-  const registry = await withDefinitions(client, options, async (definitions) =>
+  const registry = await withDefinitions(client, options, closed, async (definitions) =>
     linkFiles(await definitions.filesOf(service)),
   )
-  const method = registry.getService(service)?.methods.find((candidate) => candidate.name === name)
+  const known = registry.getService(service)
+  if (!known) throw new Error(`The service ${service} is not defined.`)
+  const method = known.methods.find((candidate) => candidate.name === name)
   if (!method) throw new Error(`The service ${service} has no method ${name}.`)
   return { method, registry }
 }

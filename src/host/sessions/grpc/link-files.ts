@@ -64,7 +64,7 @@ export function linkFiles(files: readonly FileDescriptorProto[]): FileRegistry {
     if (sorted.has(file) || linking.has(file)) return
     linking.add(file)
     for (const needed of completeNames(file, places)) link(needed)
-    // Imports are told by the types; a file may also import what only its options need.
+    // The types have told it; some import what is not there, for their options alone.
     file.dependency = []
     file.publicDependency = []
     file.weakDependency = []
@@ -87,16 +87,16 @@ function emptyMessage(typeName: string): DescMessage | undefined {
   return createFileRegistry(create(FileDescriptorSetSchema, { file: [file] })).getMessage(typeName)
 }
 
-const join = (...names: string[]): string => names.filter(Boolean).join('.')
+export const fullName = (...names: string[]): string => names.filter(Boolean).join('.')
 
 function collectTypes(file: FileDescriptorProto, places: Map<string, Place>): void {
   const collect = (
     scope: string,
     { enumType, messages }: { enumType: { name: string }[]; messages: DescriptorProto[] },
   ) => {
-    for (const { name } of enumType) places.set(join(scope, name), { file, isEnum: true })
+    for (const { name } of enumType) places.set(fullName(scope, name), { file, isEnum: true })
     for (const message of messages) {
-      const name = join(scope, message.name)
+      const name = fullName(scope, message.name)
       places.set(name, { file, isEnum: false })
       collect(name, { enumType: message.enumType, messages: message.nestedType })
     }
@@ -110,7 +110,7 @@ function completeNames(file: FileDescriptorProto, places: Map<string, Place>): S
   const find = (name: string, scope: string): [string, Place] => {
     const isFull = name.startsWith('.')
     for (let place = isFull ? '' : scope; ; place = place.replace(/\.?[^.]*$/, '')) {
-      const full = join(place, isFull ? name.slice(1) : name)
+      const full = fullName(place, isFull ? name.slice(1) : name)
       const found = places.get(full)
       if (found) {
         needed.add(found.file)
@@ -120,7 +120,7 @@ function completeNames(file: FileDescriptorProto, places: Map<string, Place>): S
     }
   }
   const complete = (message: DescriptorProto, scope: string) => {
-    const own = join(scope, message.name)
+    const own = fullName(scope, message.name)
     for (const field of message.field) {
       field.jsonName ||= protoCamelCase(field.name)
       if (!field.typeName) continue

@@ -1,8 +1,9 @@
-import { type DescEnum, type DescField, type DescMessage, ScalarType } from '@bufbuild/protobuf'
+import { type DescEnum, type DescMessage, ScalarType } from '@bufbuild/protobuf'
 import type { JsonObject } from '../../../base/record'
 
-/** Densely linked messages would otherwise unfold without end. */
-const mostFields = 2000
+/** Densely linked messages would otherwise unfold without end: in one schema, and in those of a whole server. */
+const mostFields = 500
+const mostFieldsOfAll = 50_000
 
 const decimal = { anyOf: [{ type: 'number' }, { enum: ['NaN', 'Infinity', '-Infinity'] }] }
 /** A number of 64 bits does not fit into one of JavaScript, so it travels as a text. */
@@ -28,37 +29,50 @@ const wellKnown: Record<string, JsonObject> = {
   UInt64Value: { type: ['string', 'integer', 'null'] },
 }
 
-/** The JSON Schema of a message in JSON. It stands for itself: a message within itself is any object. */
-export function messageSchema(message: DescMessage): JsonObject {
-  let fieldsLeft = mostFields
-  const describe = (current: DescMessage, within: ReadonlySet<DescMessage>): JsonObject => {
-    const known = /^google\.protobuf\.(\w+)$/.exec(current.typeName)?.[1]
-    if (known && Object.hasOwn(wellKnown, known)) return wellKnown[known]!
-    fieldsLeft -= current.fields.length
-    if (within.has(current) || fieldsLeft < 0) return { type: 'object' }
-    const inside = new Set(within).add(current)
-    const value = (
-      kind: DescField['fieldKind'] | 'scalar',
-      field: { message?: DescMessage; enum?: DescEnum; scalar?: ScalarType },
-    ) =>
-      kind === 'message'
-        ? describe(field.message!, inside)
-        : kind === 'enum'
-          ? { enum: field.enum!.values.map(({ name }) => name) }
-          : scalarSchema(field.scalar!)
-    const properties = current.fields.map((field) => {
-      switch (field.fieldKind) {
-        case 'list':
-          return [field.jsonName, { type: 'array', items: value(field.listKind, field) }]
-        case 'map':
-          return [field.jsonName, { type: 'object', additionalProperties: value(field.mapKind, field) }]
-        default:
-          return [field.jsonName, value(field.fieldKind, field)]
-      }
+/**
+ * Writes the JSON Schemas of a server's messages as JSON. Each stands for itself: a message within itself is any
+ * object, and so are inner ones once there are too many fields.
+ */
+export function schemaWriter(): (message: DescMessage) => JsonObject {
+  let leftOfAll = mostFieldsOfAll
+  return (message) => {
+    let left = mostFields
+    return describe(message, new Set(), (fields) => {
+      left -= fields
+      leftOfAll -= fields
+      return left >= 0 && leftOfAll >= 0
     })
-    return { type: 'object', properties: Object.fromEntries(properties) }
   }
-  return describe(message, new Set())
+}
+
+/** `spend` tells whether there is room for so many more fields. */
+function describe(
+  message: DescMessage,
+  within: ReadonlySet<DescMessage>,
+  spend: (fields: number) => boolean,
+): JsonObject {
+  const known = /^google\.protobuf\.(\w+)$/.exec(message.typeName)?.[1]
+  if (known && Object.hasOwn(wellKnown, known)) return wellKnown[known]!
+  const hasRoom = within.size === 0 || spend(message.fields.length)
+  if (within.has(message) || !hasRoom) return { type: 'object' }
+  const inside = new Set(within).add(message)
+  const schemaOf = (field: { message?: DescMessage; enum?: DescEnum; scalar?: ScalarType }): JsonObject => {
+    if (field.message) return describe(field.message, inside, spend)
+    if (field.enum) return { enum: field.enum.values.map(({ name }) => name) }
+    return scalarSchema(field.scalar!)
+  }
+  const properties = message.fields.map((field) => {
+    const value = schemaOf(field)
+    switch (field.fieldKind) {
+      case 'list':
+        return [field.jsonName, { type: 'array', items: value }]
+      case 'map':
+        return [field.jsonName, { type: 'object', additionalProperties: value }]
+      default:
+        return [field.jsonName, value]
+    }
+  })
+  return { type: 'object', properties: Object.fromEntries(properties) }
 }
 
 function scalarSchema(scalar: ScalarType): JsonObject {

@@ -9,10 +9,11 @@ import { reflect } from './reflection'
 export async function withDefinitions<Result>(
   client: Client,
   { reflection, protoPaths = [], includeDirs = [], metadata }: GrpcDefinitionOptions,
+  stopped: AbortSignal,
   use: (definitions: Definitions) => Promise<Result>,
 ): Promise<Result> {
   if (reflection === false) return use(await readProtoFiles(protoPaths, includeDirs))
-  const definitions = await reflect(client, metadataFrom(metadata))
+  const definitions = await reflect(client, metadataFrom(metadata), stopped)
   try {
     return await use(definitions)
   } finally {

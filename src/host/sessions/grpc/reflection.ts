@@ -1,6 +1,7 @@
 import { create, type DescMessage, fromBinary, toBinary } from '@bufbuild/protobuf'
 import { type FileDescriptorProto, FileDescriptorProtoSchema } from '@bufbuild/protobuf/wkt'
 import { type Client, type ClientDuplexStream, type Metadata, type ServiceError, status } from '@grpc/grpc-js'
+import { onAbort } from '../../abort-signals'
 import type { Definitions } from './definitions'
 import { isWellKnown, linkFiles } from './link-files'
 import { parseProto } from './parse-proto'
@@ -39,20 +40,25 @@ type Reply = {
 }
 
 /** Asks a server what it offers. `close` ends the conversation. */
-export async function reflect(client: Client, metadata: Metadata): Promise<Definitions & { close(): void }> {
+export async function reflect(
+  client: Client,
+  metadata: Metadata,
+  stopped: AbortSignal,
+): Promise<Definitions & { close(): void }> {
   for (const version of versions) {
     const conversation = openConversation(
       client,
       `/${version}.ServerReflection/ServerReflectionInfo`,
       metadata,
     )
+    onAbort(stopped, conversation.close)
     try {
       const { response } = await conversation.ask({ case: 'listServices', value: '*' })
       const listed = response.case === 'services' ? response.value.service.map(({ name }) => name) : []
       return {
         services: listed.filter((name) => !versions.some((own) => name.startsWith(`${own}.`))),
         notes: [`The server describes itself by ${version}.`],
-        filesOf: (service) => filesOf(service, conversation.ask),
+        filesOf: fileFinder(conversation.ask),
         close: conversation.close,
       }
     } catch (error) {
@@ -65,28 +71,28 @@ export async function reflect(client: Client, metadata: Metadata): Promise<Defin
 
 type Ask = (question: Question) => Promise<Reply>
 
-async function filesOf(service: string, ask: Ask): Promise<FileDescriptorProto[]> {
-  const files = new Map<string, FileDescriptorProto>()
-  const fetch = async (question: Question) => {
+/** Finds the files of services. What services share is fetched once. */
+function fileFinder(ask: Ask): Definitions['filesOf'] {
+  const files = new Map<string, { file: FileDescriptorProto; imports: readonly string[] }>()
+  const fetch = async (question: Question): Promise<string[]> => {
     const { response } = await ask(question)
-    // Some servers send what a file imports along with it, others when asked.
     const received = response.case === 'files' ? response.value.fileDescriptorProto : []
-    for (const bytes of received) {
+    return received.map((bytes) => {
       const file = fromBinary(FileDescriptorProtoSchema, bytes)
-      files.set(file.name, file)
-    }
-    return response.case === 'files'
+      if (!files.has(file.name)) files.set(file.name, { file, imports: file.dependency })
+      return file.name
+    })
   }
-  if (!(await fetch({ case: 'fileContainingSymbol', value: service })))
-    throw new Error(`The server does not know the service ${service}.`)
-  const asked = new Set<string>()
-  for (;;) {
-    const missing = [...files.values()]
-      .flatMap(({ dependency }) => dependency)
-      .find((name) => !isWellKnown(name) && !files.has(name) && !asked.has(name))
-    if (!missing) return [...files.values()]
-    asked.add(missing)
-    await fetch({ case: 'fileByFilename', value: missing })
+  return async (service) => {
+    // Some servers send what a file imports along with it, others when asked.
+    const needed = new Set(await fetch({ case: 'fileContainingSymbol', value: service }))
+    // A set that grows on the way is walked to its end.
+    for (const name of needed) {
+      if (!files.has(name))
+        for (const more of await fetch({ case: 'fileByFilename', value: name })) needed.add(more)
+      for (const imported of files.get(name)?.imports ?? []) if (!isWellKnown(imported)) needed.add(imported)
+    }
+    return [...needed].flatMap((name) => files.get(name)?.file ?? [])
   }
 }
 

@@ -5,6 +5,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { version } from '../../../../package.json'
 import type { TextMap } from '../../../bridge/answers'
 import type { TransportOptions } from '../../../bridge/services/transport'
+import { onAbort } from '../../abort-signals'
 import { openFetch } from '../../protocol/http/open-fetch'
 
 /** How long a server may take to hear that a session is over. */
@@ -13,7 +14,7 @@ const farewellMs = 1000
 /** Shakes hands over a transport. Ends with the signal. */
 export async function connectMcp(transport: Transport, closed: AbortSignal): Promise<Client> {
   const client = new Client({ name: 'Korrindal', version })
-  closed.addEventListener('abort', async () => {
+  onAbort(closed, async () => {
     if (transport instanceof StreamableHTTPClientTransport) {
       const told = transport.terminateSession().catch(() => {})
       await Promise.race([told, setTimeout(farewellMs, undefined, { ref: false })])
