@@ -184,8 +184,10 @@ export class AppWindow {
     await this.page.bringToFront()
   }
 
-  signIn = (url: string, callback: string, stopped: AbortSignal) =>
-    signIn(this.browser, url, callback, stopped)
+  async signIn(url: string, callback: string, stopped: AbortSignal): Promise<string | null> {
+    const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
+    return signIn(this.browser, { url, callback, over: bounds }, stopped)
+  }
 
   /** The real paths of files that the page keeps under a ticket. */
   async filePaths(ticket: string, count: number): Promise<string[]> {

@@ -1,4 +1,5 @@
-import type { Browser } from 'puppeteer-core'
+import type { Browser, Protocol } from 'puppeteer-core'
+import { onAbort } from '../host/abort-signals'
 
 /**
  * Shows a page of the web in a window of its own, apart from the application's data, until it is sent on to the
@@ -6,17 +7,16 @@ import type { Browser } from 'puppeteer-core'
  */
 export async function signIn(
   browser: Browser,
-  url: string,
-  callback: string,
+  { url, callback, over }: { url: string; callback: string; over: Protocol.Browser.Bounds },
   stopped: AbortSignal,
 ): Promise<string | null> {
   const context = await browser.createBrowserContext()
   try {
-    const page = await context.newPage({ type: 'window', windowBounds: { width: 560, height: 760 } })
+    const page = await context.newPage({ type: 'window', windowBounds: centered(over) })
     const protocol = await page.createCDPSession()
     const { origin, pathname } = new URL(callback)
     const arrived = new Promise<string | null>((resolve) => {
-      stopped.addEventListener('abort', () => resolve(null))
+      onAbort(stopped, () => resolve(null))
       page.once('close', () => resolve(null))
       protocol.on('Fetch.requestPaused', async ({ requestId, request }) => {
         const asked = new URL(request.url)
@@ -35,4 +35,12 @@ export async function signIn(
   } finally {
     await context.close().catch(() => {})
   }
+}
+
+/** In the middle of another window. */
+function centered({ left = 0, top = 0, width = 0, height = 0 }: Protocol.Browser.Bounds) {
+  const own = { width: 560, height: 760 }
+  const middle = (start: number, length: number, ownLength: number) =>
+    Math.max(start, Math.round(start + (length - ownLength) / 2))
+  return { ...own, left: middle(left, width, own.width), top: middle(top, height, own.height) }
 }

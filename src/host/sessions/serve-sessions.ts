@@ -95,27 +95,31 @@ export function serveSessions(host: Host): void {
     }
   })
 
-  const call = (sessionId: string, method: string, params: unknown) => send(sessionId, { method, params })
-  host.handle('session:mcp:list-tools', ({ sessionId, ...params }) => call(sessionId, 'tools/list', params))
-  host.handle('session:mcp:list-prompts', ({ sessionId, ...params }) =>
-    call(sessionId, 'prompts/list', params),
-  )
-  host.handle('session:mcp:list-resources', ({ sessionId, ...params }) =>
-    call(sessionId, 'resources/list', params),
-  )
-  host.handle('session:mcp:ping', ({ sessionId, ...params }) => call(sessionId, 'ping', params))
-  host.handle('session:mcp:call-tool', ({ sessionId, args, ...params }) =>
-    call(sessionId, 'tools/call', { ...params, arguments: args }),
-  )
-  host.handle('session:mcp:get-prompt', ({ sessionId, args, ...params }) =>
-    call(sessionId, 'prompts/get', { ...params, arguments: args }),
-  )
-  host.handle('session:mcp:read-resource', ({ sessionId, ...params }) =>
-    call(sessionId, 'resources/read', params),
-  )
-  host.handle('session:mcp:request', ({ sessionId, method, params }) => call(sessionId, method, params))
-  host.handle('session:mcp:notify', ({ sessionId, method, params }) => call(sessionId, method, params))
+  for (const [channel, method] of plainMcpRequests) {
+    host.handle(channel, ({ sessionId, ...params }) => send(sessionId, { method, params }))
+  }
+  for (const [channel, method] of namedMcpRequests) {
+    host.handle(channel, ({ sessionId, args, ...params }) =>
+      send(sessionId, { method, params: { ...params, arguments: args } }),
+    )
+  }
+  for (const channel of ['session:mcp:request', 'session:mcp:notify'] as const) {
+    host.handle(channel, ({ sessionId, method, params }) => send(sessionId, { method, params }))
+  }
 }
+
+const plainMcpRequests = [
+  ['session:mcp:list-tools', 'tools/list'],
+  ['session:mcp:list-prompts', 'prompts/list'],
+  ['session:mcp:list-resources', 'resources/list'],
+  ['session:mcp:read-resource', 'resources/read'],
+  ['session:mcp:ping', 'ping'],
+] as const
+
+const namedMcpRequests = [
+  ['session:mcp:call-tool', 'tools/call'],
+  ['session:mcp:get-prompt', 'prompts/get'],
+] as const
 
 /** Loads a protocol's client when it is first used. */
 async function open(
