@@ -60,6 +60,7 @@ export async function startAgent() {
 
   const rpc = new JsonRpcTransportHandler(requestHandler)
   http.on('request', async (request, response) => {
+    response.setHeader('Content-Type', 'application/json')
     if (request.method === 'GET') return response.end(JSON.stringify(AgentCard.toJSON(card)))
     let text = ''
     for await (const chunk of request) text += chunk
