@@ -77,7 +77,7 @@ const grpc = (method: string, more: object = {}) => ({
 const tom = { petName: 'Tom', kind: 'KIND_CAT', chip: '9007199254740993', bornAt: '1970-01-01T00:00:00Z' }
 
 test('a gRPC call with one answer ends with its status', async () => {
-  const { answer, send, log, untilOver } = await openSession(grpc('GetPet'))
+  const { answer, send, log, untilOver } = await openSession(grpc('GetPet', { maxResponseSize: 200 }))
   expect(answer).toMatchObject({ success: true, methodKind: 'unary', events: [] })
   expect(await send({ name: 'Tom' })).toMatchObject({ success: true })
   await untilOver()
@@ -228,7 +228,8 @@ test('connections go through the proxy, also secure ones', async () => {
     expect((await openSession(options)).answer).toMatchObject({ success: true })
   }
   const targets = [socket.url, safeSocket.url, `//${shop.address}`, `//${safeShop.address}`]
-  expect(proxy.tunnels).toEqual(
-    targets.map((url) => ({ to: url.replace(/.*\//, ''), credentials: 'me:p:w' })),
+  expect(new Set(proxy.tunnels.map(({ to }) => to))).toEqual(
+    new Set(targets.map((url) => url.replace(/.*\//, ''))),
   )
+  expect(proxy.tunnels.every(({ credentials }) => credentials === 'me:p:w')).toBe(true)
 })

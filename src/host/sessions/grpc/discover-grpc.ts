@@ -4,25 +4,15 @@ import { errorText } from '../../../base/error-text'
 import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
 import type { DiscoveryResult, GrpcMethod } from '../../../request/model/discovery-result'
 import type { GrpcCallKind } from '../../../request/model/grpc-call-kind'
-import { onAbort } from '../../abort-signals'
 import type { Definitions } from './definitions'
-import { openGrpcClient } from './grpc-client'
 import { fullName, linkFiles } from './link-files'
 import { schemaWriter } from './message-schema'
 import { withDefinitions } from './open-definitions'
 
-export async function discoverGrpc(
+export const discoverGrpc = (
   options: GrpcDefinitionOptions,
   stopped: AbortSignal,
-): Promise<DiscoveryResult> {
-  const client = await openGrpcClient(options)
-  onAbort(stopped, () => client.close())
-  try {
-    return await withDefinitions(client, options, stopped, describeServices)
-  } finally {
-    client.close()
-  }
-}
+): Promise<DiscoveryResult> => withDefinitions(options, stopped, describeServices)
 
 async function describeServices(definitions: Definitions): Promise<DiscoveryResult> {
   const notes = [...definitions.notes]

@@ -19,10 +19,10 @@ import { linkFiles, tolerant } from './link-files'
 import { withDefinitions } from './open-definitions'
 
 export const openGrpc: OpenSession<GrpcOpenOptions> = async (options, log, closed) => {
+  const { method, registry } = await findMethod(options, closed)
   const client = await openGrpcClient(options)
   onAbort(closed, () => client.close())
   await untilConnected(client)
-  const { method, registry } = await findMethod(client, options, closed)
   const methodKind = kindOf(method.proto)
   const start = () => {
     const call = startCall(client, method, registry, options, log)
@@ -52,13 +52,12 @@ export const openGrpc: OpenSession<GrpcOpenOptions> = async (options, log, close
 }
 
 async function findMethod(
-  client: Client,
   options: GrpcOpenOptions,
   closed: AbortSignal,
 ): Promise<{ method: DescMethod; registry: FileRegistry }> {
   const { service, method: name } = options
   if (!service || !name) throw new Error('Choose a service and a method first.')
-  const registry = await withDefinitions(client, options, closed, async (definitions) =>
+  const registry = await withDefinitions(options, closed, async (definitions) =>
     linkFiles(await definitions.filesOf(service)),
   )
   const known = registry.getService(service)
