@@ -4,6 +4,7 @@ import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-c
 import type { WindowState } from '../bridge/services/desktop'
 import { hostname } from './page-server'
 import type { Session } from './session'
+import { signIn } from './sign-in'
 
 export interface AppWindowOptions {
   browserPath: string
@@ -124,7 +125,9 @@ export class AppWindow {
       if (!url.startsWith(origin)) openExternal(url)
     })
     browser.on('targetcreated', async (target) => {
-      if (target.type() === 'page' && target !== page.target())
+      // Where the user signs in, other windows may open.
+      const isOurs = target.browserContext() === page.browserContext()
+      if (isOurs && target.type() === 'page' && target !== page.target())
         await (await target.page())?.close().catch(() => {})
     })
     await protocol.send('Page.enable')
@@ -179,6 +182,11 @@ export class AppWindow {
     const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
     if (bounds.windowState === 'minimized') await this.#setState('normal')
     await this.page.bringToFront()
+  }
+
+  async signIn(url: string, callback: string, stopped: AbortSignal): Promise<string | null> {
+    const { bounds } = await this.protocol.send('Browser.getWindowForTarget')
+    return signIn(this.browser, { url, callback, over: bounds }, stopped)
   }
 
   /** The real paths of files that the page keeps under a ticket. */

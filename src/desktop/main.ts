@@ -46,6 +46,10 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     minimize: async () => window?.minimize(),
     toggleMaximize: async () => window?.toggleMaximize(),
     close: () => quit(),
+    async signIn(url, callback, stopped) {
+      if (!window) throw new Error('There is no window to sign in with. Authorize in the system browser.')
+      return window.signIn(url, callback, stopped)
+    },
     filePaths: async (ticket, count) => (await window?.filePaths(ticket, count)) ?? Array(count).fill(''),
   })
 

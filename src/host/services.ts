@@ -3,10 +3,12 @@ import { serveConversations } from './conversations/serve-conversations'
 import { serveDocuments } from './documents/serve-documents'
 import type { Host } from './host'
 import { serveImport } from './import/serve-import'
+import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { serveProtocol } from './protocol/serve-protocol'
 import { serveAiTools } from './serve-ai-tools'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
+import { serveLiveProtocols } from './sessions/serve-live-protocols'
 import { serveSettings } from './settings/serve-settings'
 import { serveUpdates } from './updates/serve-updates'
 import { serveVariables } from './variables/serve-variables'
@@ -23,5 +25,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveConversations(host)
   serveImport(host)
   serveProtocol(host)
+  serveLiveProtocols(host)
+  serveOAuth2(host)
   await serveUpdates(host)
 }

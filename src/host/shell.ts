@@ -13,6 +13,11 @@ export interface Shell {
   toggleMaximize(): Promise<void>
   /** Closes the window after it has written what was pending, and with the last window the program. */
   close(): Promise<void>
+  /**
+   * Shows a web page in a window of its own until it is sent on to `callback`. Answers the address with which it
+   * arrives there, or null when the user closes the window.
+   */
+  signIn(url: string, callback: string, stopped: AbortSignal): Promise<string | null>
   /** Real paths of the files that a window keeps under a ticket; "" where none is known. */
   filePaths(ticket: string, count: number): Promise<string[]>
 }

@@ -1,11 +1,18 @@
-import type { OAuth2Token } from '../../request/model/auth/auth-config'
-import type { Opaque } from '../answers'
+import type { OAuth2Config, OAuth2Token } from '../../request/model/auth/auth-config'
 import type { Line } from '../line'
+import type { TransportOptions } from './transport'
+
+/** Variables are filled in. */
+export interface OAuth2Request extends OAuth2Config {
+  transport?: TransportOptions
+  /** For each exchange with the server, never for the person who signs in; 0 waits for ever. */
+  timeoutMs?: number
+}
 
 /** These three fail by throwing: the page reads the message of the rejection. */
 export interface OAuth2Requests {
-  'oauth2:authorize': (ask: Opaque) => OAuth2Token
-  'oauth2:refresh': (ask: { config: Opaque; refreshToken: string }) => OAuth2Token
+  'oauth2:authorize': (ask: OAuth2Request) => OAuth2Token
+  'oauth2:refresh': (ask: { config: OAuth2Request; refreshToken: string }) => OAuth2Token
   'oauth2:cancel': () => void
 }
 
@@ -14,8 +21,9 @@ export function oauth2Api(line: Line) {
   const send = <C extends keyof OAuth2Requests>(channel: C, payload?: unknown) =>
     line.request(channel, payload) as Promise<ReturnType<OAuth2Requests[C]>>
   return {
-    authorize: (config: Opaque) => send('oauth2:authorize', config),
-    refresh: (config: Opaque, refreshToken: string) => send('oauth2:refresh', { config, refreshToken }),
+    authorize: (config: OAuth2Request) => send('oauth2:authorize', config),
+    refresh: (config: OAuth2Request, refreshToken: string) =>
+      send('oauth2:refresh', { config, refreshToken }),
     cancel: () => send('oauth2:cancel'),
   }
 }

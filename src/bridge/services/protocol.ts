@@ -1,26 +1,13 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
+import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
+import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
+import type { TransportOptions } from './transport'
 
-/** How a request leaves the machine. */
-export interface TransportOptions {
-  proxy?: {
-    mode: 'off' | 'system' | 'custom'
-    url?: string
-    username?: string
-    password?: string
-    /** One host per line; commas separate too. */
-    bypass?: string
-  }
-  tls?: {
-    strictSSL?: boolean
-    caEnabled?: boolean
-    caCertPath?: string
-    clientCertificates?: Opaque[]
-  }
-}
+export type { TransportOptions }
 
 export interface RunnerOptions {
   requester?: {
@@ -128,7 +115,7 @@ export type ProtocolSendAnswer = Extract<Answer<ProtocolSendResult>, { success: 
 
 export interface ProtocolRequests {
   'protocol:send': (ask: ProtocolSendOptions) => ProtocolSendAnswer
-  'protocol:discover': (ask: Opaque) => Answer<{ discovery: Opaque }>
+  'protocol:discover': (ask: DiscoverOptions) => Answer<{ discovery: DiscoveryResult }>
   'protocol:select-proto': (ask: { directory: boolean; title: string }) => Answer<{
     protoPaths?: string[]
     includeDirs?: string[]
@@ -149,7 +136,7 @@ export function protocolApi(line: Line) {
     // Stores hold functions and proxies beside the data; only the data travels.
     discover: invoker(
       'protocol:discover',
-      (options: Opaque) => JSON.parse(JSON.stringify(options)) as Opaque,
+      (options: DiscoverOptions) => JSON.parse(JSON.stringify(options)) as DiscoverOptions,
     ),
     selectProto: invoker('protocol:select-proto', (directory: boolean, title: string) => ({
       directory,

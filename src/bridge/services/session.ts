@@ -1,55 +1,130 @@
-import type { Answer, Opaque } from '../answers'
+import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
+import type { Answer, Opaque, TextMap } from '../answers'
 import { field, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
+import type { TransportOptions } from './transport'
 
 export interface SessionEvent {
   sessionId: string
-  /** Rises by one with each event of a session. */
+  /** Rises by one with each event of a session; the page tells events apart by it. */
   seq: number
+  /** Milliseconds since the epoch. */
   at: number
   direction: 'in' | 'out' | 'meta'
+  /** "open", "message", "text", "binary", "metadata", "status", "error", "end", "close", or a name of the server's. */
   kind?: string
   event?: string
   data?: unknown
   error?: unknown
   meta?: unknown
-  state?: string
+  /** Only the last event of a session has one. */
+  state?: 'closed' | 'error'
 }
 
-export interface SessionOpenOptions {
+interface OpenOptions {
+  /** Of the page's making; the host keeps it. */
   sessionId: string
-  kind: 'websocket' | 'grpc' | 'mcp'
-  [field: string]: unknown
+  /** What the request declares; authentication is applied already. */
+  headers?: TextMap
+  /** How many events the host remembers. */
+  maxEvents?: number
+  /** Bytes of one message. */
+  maxResponseSize?: number
+  /** For opening, and for an answer; 0 waits for ever. */
+  timeoutMs?: number
+  /** The other members of the operation's protocol configuration. */
+  [member: string]: unknown
+}
+
+export interface WebSocketOpenOptions extends OpenOptions {
+  kind: 'websocket'
+  url: string
+  subprotocols?: string[]
+  transport?: TransportOptions
+}
+
+/** Where the definition of a gRPC service comes from: the server itself, or files. */
+export interface GrpcDefinitionOptions {
+  /** A scheme in front means nothing: `tls` decides. */
+  address: string
+  tls?: boolean
+  /** On unless exactly false. */
+  reflection?: boolean
+  protoPaths?: string[]
+  includeDirs?: string[]
+  metadata?: TextMap
+  transport?: TransportOptions
+}
+
+export interface GrpcOpenOptions extends OpenOptions, GrpcDefinitionOptions {
+  kind: 'grpc'
+  /** The full name. */
+  service: string
+  method: string
+  /** For a call with one message and one answer. */
+  deadlineMs?: number
+  streamDeadlineMs?: number
+}
+
+export interface McpOpenOptions extends OpenOptions {
+  kind: 'mcp'
+  transport: 'stdio' | 'http'
+  /** Over HTTP. */
+  endpoint?: string
+  networkTransport?: TransportOptions
+  /** Over standard input and output. */
+  command?: string
+  args?: string[]
+  cwd?: string
+  env?: TextMap
+}
+
+export type SessionOpenOptions = WebSocketOpenOptions | GrpcOpenOptions | McpOpenOptions
+
+/** How bytes travel, in both directions. */
+export interface Base64Data {
+  base64: string
 }
 
 type WithSession = { sessionId: string; [option: string]: unknown }
 
+/** An MCP server's refusal has the code "MCP_RPC_ERROR" and these details. */
+type RpcAnswer<Fields = unknown> = Answer<Fields> & { details?: { code: number; message: string } }
+type McpAnswer = RpcAnswer<{ result?: unknown }>
+
 export interface SessionRequests {
+  /** Answers once the connection is usable. */
   'session:open': (ask: SessionOpenOptions) => Answer<{
     sessionId: string
     warnings?: string[]
-    methodKind?: string
+    methodKind?: GrpcCallKind
     events?: SessionEvent[]
   }>
-  'session:send': (ask: { sessionId: string; message: unknown }) => Answer<{ details?: unknown }>
+  /** Answers once the message is written, for MCP once the server has answered it. */
+  'session:send': (ask: { sessionId: string; message: unknown }) => RpcAnswer
   'session:get-state': (ask: { sessionId: string }) => Answer<{ events: SessionEvent[] }>
-  'session:finish': (ask: { sessionId: string }) => Answer<{ events?: SessionEvent[] }>
+  /** Answers once the call has ended, with the events since then. */
+  'session:finish': (ask: { sessionId: string }) => Answer & { events: SessionEvent[] }
+  /** Ends a session or a one-shot run; one that nobody knows has ended already. */
   'session:close': (ask: WithSession) => Answer
-  'session:mcp:list-tools': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:list-prompts': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:list-resources': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:ping': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:call-tool': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:get-prompt': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:read-resource': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:request': (ask: WithSession) => Answer<Opaque>
-  'session:mcp:notify': (ask: WithSession) => Answer<Opaque>
+  'session:mcp:list-tools': (ask: WithSession) => McpAnswer
+  'session:mcp:list-prompts': (ask: WithSession) => McpAnswer
+  'session:mcp:list-resources': (ask: WithSession) => McpAnswer
+  'session:mcp:ping': (ask: WithSession) => McpAnswer
+  'session:mcp:call-tool': (ask: WithSession & { name: string; args?: unknown }) => McpAnswer
+  'session:mcp:get-prompt': (ask: WithSession & { name: string; args?: unknown }) => McpAnswer
+  'session:mcp:read-resource': (ask: WithSession & { uri: string }) => McpAnswer
+  'session:mcp:request': (ask: WithSession & { method: string; params?: unknown }) => McpAnswer
+  'session:mcp:notify': (ask: WithSession & { method: string; params?: unknown }) => McpAnswer
 }
 
 export interface SessionEvents {
   'session:event': SessionEvent
 }
 
+const asBase64 = (bytes: Uint8Array): Base64Data => ({
+  base64: btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')),
+})
 const withSession = (sessionId: string, options?: Opaque) => ({ sessionId, ...options })
 
 export function sessionApi(line: Line) {
@@ -59,7 +134,10 @@ export function sessionApi(line: Line) {
   })
   return {
     open: invoker('session:open', same<SessionOpenOptions>),
-    send: invoker('session:send', (sessionId: string, message: unknown) => ({ sessionId, message })),
+    send: invoker('session:send', (sessionId: string, message: unknown) => ({
+      sessionId,
+      message: message instanceof Uint8Array ? asBase64(message) : message,
+    })),
     getState: invoker('session:get-state', field('sessionId')<string>),
     finish: invoker('session:finish', field('sessionId')<string>),
     close: invoker('session:close', withSession),

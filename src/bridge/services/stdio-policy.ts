@@ -2,13 +2,19 @@ import type { Answer } from '../answers'
 import { operationsOver } from '../invoker'
 import type { Line } from '../line'
 
+/** Which local programs the host starts for a request. Nothing is allowed until the user says so. */
+export interface StdioPolicy {
+  enabled: boolean
+  allowCommands: string[]
+  /** Names of variables that a request may set. */
+  allowEnv: string[]
+  /** Folders in which, and below which, a program may start. */
+  allowCwdRoots: string[]
+}
+
 export interface StdioPolicyRequests {
-  'mcp:stdio-policy': () => Answer<{
-    enabled: boolean
-    allowCommands: string[]
-    allowEnv: string[]
-    allowCwdRoots: string[]
-  }>
+  /** `path` is the file in which the user changes it. */
+  'mcp:stdio-policy': () => Answer<StdioPolicy & { path: string }>
 }
 
 export function stdioPolicyApi(line: Line) {

@@ -2,7 +2,7 @@ import type { TransportOptions } from '../../bridge/services/protocol'
 import type { Host } from '../host'
 import { readSettings } from '../settings/serve-settings'
 import { RequestEngine } from './request-engine'
-import { requestUnderWay, stopRequest } from './running-requests'
+import { requestUnderWay } from './running-requests'
 
 /** Sends requests for the page. */
 export function serveProtocol(host: Host, engine = new RequestEngine()): void {
@@ -18,11 +18,6 @@ export function serveProtocol(host: Host, engine = new RequestEngine()): void {
     } finally {
       over()
     }
-  })
-
-  host.handle('session:close', ({ sessionId }) => {
-    stopRequest(sessionId)
-    return { success: true }
   })
 }
 

@@ -1,4 +1,5 @@
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
+import { serveSessions } from '../../sessions/serve-sessions'
 import { serveSettings } from '../../settings/serve-settings'
 import { hostForTests, windowOf } from '../../test/host-for-tests'
 import type { RequestEngine } from '../request-engine'
@@ -8,6 +9,7 @@ import { serveProtocol } from '../serve-protocol'
 export function openProtocol(engine: RequestEngine) {
   const tools = hostForTests()
   serveProtocol(tools.host, engine)
+  serveSessions(tools.host)
   serveSettings(tools.host)
   const window = windowOf(tools.host)
   const send = (url: string, options: Partial<ProtocolSendOptions> = {}) => {

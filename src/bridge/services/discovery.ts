@@ -1,0 +1,17 @@
+import type { TextMap } from '../answers'
+import type { GrpcDefinitionOptions } from './session'
+import type { TransportOptions } from './transport'
+
+interface ServerOptions {
+  /** For the whole discovery; 0 leaves it to the host. */
+  timeoutMs?: number
+  /** Resolved and authenticated already. */
+  headers?: TextMap
+  transport?: TransportOptions
+  /** The other members of the operation's protocol configuration. */
+  [member: string]: unknown
+}
+
+export type DiscoverOptions =
+  | (ServerOptions & { protocol: 'graphql' | 'mcp'; endpoint: string })
+  | (ServerOptions & { protocol: 'grpc' } & GrpcDefinitionOptions)

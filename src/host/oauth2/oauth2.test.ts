@@ -1,0 +1,97 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
+import type { OAuth2Request } from '../../bridge/services/oauth2'
+import { hostForTests, windowOf } from '../test/host-for-tests'
+import { serveOAuth2 } from './serve-oauth2'
+
+async function openWindow() {
+  const server = await startOAuthServer()
+  onTestFinished(server.close)
+  const { host, shell } = hostForTests()
+  serveOAuth2(host)
+  // A browser in which the user is signed in already.
+  shell.openExternal.mockImplementation(async (url: string) => (await fetch(url)).ok)
+  const window = windowOf(host)
+  const config: OAuth2Request = {
+    ...oauthClient,
+    authUrl: server.authUrl,
+    tokenUrl: server.tokenUrl,
+    callbackUrl: 'http://127.0.0.1:0/oauth/callback',
+    useBrowser: true,
+  }
+  return {
+    ...window,
+    server,
+    shell,
+    config,
+    authorize: (more: OAuth2Request) => window.ask('oauth2:authorize', { ...config, ...more }),
+  }
+}
+
+test.each([
+  ['pkce', 'body', 'authorization_code'],
+  ['authorization_code', 'basic', 'authorization_code'],
+  ['password', 'basic', 'password'],
+  ['client_credentials', 'body', 'client_credentials'],
+] as const)(
+  'the grant %s, the client named in the %s, gives a token',
+  async (grantType, clientAuthentication, given) => {
+    const { authorize, server } = await openWindow()
+    const before = Date.now()
+    const token = await authorize({
+      grantType,
+      clientAuthentication,
+      extraParameters: [
+        { name: 'audience', value: 'pets', stage: 'token', in: 'body' },
+        { name: 'X-Tenant', value: 'one', stage: 'token', in: 'header' },
+        { name: 'later', value: 'yes', stage: 'refresh', in: 'body' },
+      ],
+    })
+    expect(token).toMatchObject({ accessToken: given, tokenType: 'Bearer', refreshToken: 'renew' })
+    expect(token.expiresAt! - before).toBeGreaterThanOrEqual(3_600_000)
+    expect(server.requests).toMatchObject([{ headers: { 'x-tenant': 'one' }, fields: { audience: 'pets' } }])
+    expect(server.requests[0]!.fields).not.toHaveProperty('later')
+  },
+)
+
+test('a renewed token keeps the refresh token that the server does not repeat', async () => {
+  const { ask, config } = await openWindow()
+  const refresh = (refreshToken: string) => ask('oauth2:refresh', { config, refreshToken })
+  expect(await refresh('renew')).toMatchObject({ accessToken: 'refresh_token', refreshToken: 'renew' })
+  await expect(refresh('old')).rejects.toThrow(/^Error: Token request failed: invalid_grant$/)
+  await expect(refresh('')).rejects.toThrow('has no refresh token')
+})
+
+test('an answer to another question is refused', async () => {
+  const { authorize, shell } = await openWindow()
+  shell.openExternal.mockImplementation(async (url: string) => {
+    const callback = new URL(url).searchParams.get('redirect_uri')
+    return (await fetch(`${callback}?code=stolen&state=guessed`)).ok
+  })
+  await expect(authorize({ grantType: 'pkce' })).rejects.toThrow('does not belong to this sign-in')
+})
+
+test('cancelling, leaving and a second sign-in end the first, and free its port', async () => {
+  const { ask, authorize, shell, leave } = await openWindow()
+  let callback = ''
+  shell.openExternal.mockImplementation(async (url: string) => {
+    callback = new URL(url).searchParams.get('redirect_uri')!
+    return true
+  })
+  for (const end of [
+    () => ask('oauth2:cancel'),
+    () => authorize({ grantType: 'pkce' }).catch(() => {}),
+    leave,
+  ]) {
+    callback = ''
+    const waiting = authorize({ grantType: 'pkce' })
+    const ended = expect(waiting).rejects.toThrow(
+      end === leave ? /abort/i : /^Error: Authorization cancelled\.$/,
+    )
+    await vi.waitFor(() => expect(callback).not.toBe(''))
+    const first = callback
+    void end()
+    await ended
+    await vi.waitFor(() => expect(fetch(first)).rejects.toThrow())
+  }
+})

@@ -1,0 +1,60 @@
+import type { OAuth2Request } from '../../bridge/services/oauth2'
+import type { OAuth2Token } from '../../request/model/auth/auth-config'
+import { unlessAborted } from '../abort-signals'
+import type { Caller, Host } from '../host'
+import { authorizeUser } from './authorize-user'
+import { requestToken } from './request-token'
+
+/** Gets and renews access tokens. These fail by throwing: the page reads the text of the rejection. */
+export function serveOAuth2(host: Host): void {
+  const running = new Set<{ caller: Caller; isInteractive: boolean; stop: AbortController }>()
+  const cancel = (which: (flow: { caller: Caller; isInteractive: boolean }) => boolean) => {
+    for (const flow of running) if (which(flow)) flow.stop.abort(new Error('Authorization cancelled.'))
+  }
+
+  const run = async (
+    caller: Caller,
+    isInteractive: boolean,
+    work: (stopped: AbortSignal) => Promise<OAuth2Token>,
+  ): Promise<OAuth2Token> => {
+    // A person signs in at one place at a time.
+    if (isInteractive) cancel((flow) => flow.isInteractive)
+    const flow = { caller, isInteractive, stop: new AbortController() }
+    running.add(flow)
+    const stopped = AbortSignal.any([flow.stop.signal, caller.gone])
+    try {
+      return await unlessAborted(stopped, work(stopped))
+    } finally {
+      running.delete(flow)
+    }
+  }
+
+  host.handle('oauth2:authorize', (config, caller) => {
+    const isInteractive = config.grantType !== 'password' && config.grantType !== 'client_credentials'
+    return run(caller, isInteractive, (stopped) => authorize(config, host, stopped))
+  })
+
+  host.handle('oauth2:refresh', ({ config, refreshToken }, caller) => {
+    if (!refreshToken) throw new Error('This token has expired and has no refresh token. Authorize again.')
+    const grant = { grant_type: 'refresh_token', refresh_token: refreshToken }
+    return run(caller, false, async (stopped) => ({
+      // A server that keeps the old one in force does not repeat it.
+      refreshToken,
+      ...(await requestToken(config, 'refresh', grant, stopped)),
+    }))
+  })
+
+  host.handle('oauth2:cancel', (_, caller) => cancel((flow) => flow.caller === caller))
+}
+
+function authorize(config: OAuth2Request, { shell }: Host, stopped: AbortSignal): Promise<OAuth2Token> {
+  const { grantType, scope, username, password } = config
+  switch (grantType) {
+    case 'client_credentials':
+      return requestToken(config, 'token', { grant_type: grantType, scope }, stopped)
+    case 'password':
+      return requestToken(config, 'token', { grant_type: grantType, scope, username, password }, stopped)
+    default:
+      return authorizeUser(config, shell, stopped)
+  }
+}

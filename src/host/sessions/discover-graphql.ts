@@ -1,0 +1,43 @@
+import { getIntrospectionQuery } from 'graphql'
+import { isRecord } from '../../base/record'
+import type { DiscoverOptions } from '../../bridge/services/discovery'
+import type { DiscoveryResult } from '../../request/model/discovery-result'
+import { openFetch, readText } from '../protocol/http/open-fetch'
+
+const largestSchema = 32 * 1024 * 1024
+
+type GraphqlServer = Extract<DiscoverOptions, { endpoint: string }>
+
+export async function discoverGraphql(
+  { endpoint, headers, transport }: GraphqlServer,
+  stopped: AbortSignal,
+): Promise<DiscoveryResult> {
+  const url = new URL(endpoint)
+  const way = await openFetch(url, transport)
+  try {
+    const response = await way.fetch(url, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', Accept: 'application/json', ...headers },
+      body: JSON.stringify({ query: getIntrospectionQuery() }),
+      signal: stopped,
+    })
+    return { introspection: { raw: schemaIn(await readText(response, largestSchema), response) } }
+  } finally {
+    way.close()
+  }
+}
+
+function schemaIn(text: string, { status, statusText }: Response): Record<string, unknown> {
+  let answer: unknown
+  try {
+    answer = JSON.parse(text)
+  } catch {
+    throw new Error(`The server did not answer with JSON (HTTP ${status} ${statusText}).`)
+  }
+  const { data, errors } = isRecord(answer) ? answer : {}
+  if (isRecord(data) && isRecord(data.__schema)) return data.__schema
+  const problem: unknown = Array.isArray(errors) ? errors[0]?.message : undefined
+  throw new Error(
+    typeof problem === 'string' ? problem : `The server answered without a schema (HTTP ${status}).`,
+  )
+}

@@ -1,0 +1,18 @@
+import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
+import type { Definitions } from './definitions'
+import { metadataFrom, openGrpcClient } from './grpc-client'
+import { readProtoFiles } from './proto-files'
+import { reflect } from './reflection'
+
+/** Uses the definitions that the options choose: the server's own unless files are wanted. */
+export async function withDefinitions<Result>(
+  { address, tls, transport, metadata, reflection, protoPaths = [], includeDirs = [] }: GrpcDefinitionOptions,
+  stopped: AbortSignal,
+  use: (definitions: Definitions) => Promise<Result>,
+): Promise<Result> {
+  if (reflection === false) return use(await readProtoFiles(protoPaths, includeDirs))
+  // A client of its own: the user's limit for answers is none for descriptions.
+  const client = await openGrpcClient({ address, tls, transport })
+  const definitions = await reflect(client, metadataFrom(metadata), stopped).finally(() => client.close())
+  return use(definitions).finally(definitions.close)
+}

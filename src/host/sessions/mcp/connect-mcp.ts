@@ -1,0 +1,66 @@
+import { setTimeout } from 'node:timers/promises'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import { version } from '../../../../package.json'
+import type { TextMap } from '../../../bridge/answers'
+import type { TransportOptions } from '../../../bridge/services/transport'
+import { onAbort } from '../../abort-signals'
+import { openFetch } from '../../protocol/http/open-fetch'
+
+/** How long a server may take to hear that a session is over. */
+const farewellMs = 1000
+
+/** Shakes hands over a transport. Ends with the signal. */
+export async function connectMcp(transport: Transport, closed: AbortSignal): Promise<Client> {
+  const client = new Client({ name: 'Korrindal', version })
+  onAbort(closed, async () => {
+    if (transport instanceof StreamableHTTPClientTransport) {
+      const told = transport.terminateSession().catch(() => {})
+      await Promise.race([told, setTimeout(farewellMs, undefined, { ref: false })])
+    }
+    await client.close()
+  })
+  await client.connect(transport)
+  return client
+}
+
+interface HttpServer {
+  endpoint?: string
+  headers?: TextMap
+  transport?: TransportOptions
+  /** Bytes of one message. */
+  maxResponseSize?: number
+}
+
+export async function httpTransport({
+  endpoint = '',
+  headers,
+  transport: options,
+  maxResponseSize = Number.POSITIVE_INFINITY,
+}: HttpServer): Promise<StreamableHTTPClientTransport> {
+  const url = new URL(endpoint)
+  const way = await openFetch(url, options)
+  const transport = new StreamableHTTPClientTransport(url, {
+    requestInit: { headers },
+    fetch: async (target, init) => limited(await way.fetch(target, init), maxResponseSize),
+  })
+  transport.onclose = way.close
+  return transport
+}
+
+/** Breaks off an answer with a message that is too large. In a stream each message has a line of its own. */
+function limited(response: Response, maxBytes: number): Response {
+  if (!response.body) return response
+  const isStream = response.headers.get('content-type')?.startsWith('text/event-stream')
+  let size = 0
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      const lineEnd = isStream ? chunk.lastIndexOf(0x0a) : -1
+      size = lineEnd < 0 ? size + chunk.length : chunk.length - lineEnd - 1
+      if (size > maxBytes) controller.error(new Error('Maximum response size reached'))
+      else controller.enqueue(chunk)
+    },
+  })
+  return new Response(response.body.pipeThrough(limit), response)
+}

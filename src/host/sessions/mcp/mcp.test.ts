@@ -1,0 +1,147 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { isAlive } from '../../../../e2e/app'
+import { mcpProgram, startMcpServer } from '../../../../e2e/servers/mcp'
+import type { McpOpenOptions } from '../../../bridge/services/session'
+import { hostForTests, windowOf } from '../../test/host-for-tests'
+import { serveLiveProtocols } from '../serve-live-protocols'
+
+function openWindow() {
+  const { host, folder } = hostForTests()
+  serveLiveProtocols(host)
+  onTestFinished(async () => {
+    await host.settle()
+    await host.shutdown()
+  })
+  const window = windowOf(host)
+  return {
+    host,
+    folder,
+    ...window,
+    open: (options: Partial<McpOpenOptions>) =>
+      window.ask('session:open', { sessionId: 'one', kind: 'mcp', transport: 'http', ...options }),
+    send: (message: unknown) => window.ask('session:send', { sessionId: 'one', message }),
+    log: () => window.heard('session:event').map(({ direction, data }) => [direction, data]),
+  }
+}
+
+test('an MCP server over HTTP: what is said, what is refused, and the end of the session', async () => {
+  const server = await startMcpServer()
+  onTestFinished(server.close)
+  const { open, send, log, ask } = openWindow()
+  expect(await open({ endpoint: server.endpoint, headers: { 'X-Token': 'abc' } })).toMatchObject({
+    success: true,
+  })
+  expect(server.lastHeaders['x-token']).toBe('abc')
+  expect(log()).toEqual([])
+
+  const request = { method: 'tools/call', params: { name: 'echo', arguments: { text: 'hi' } } }
+  expect(await send(request)).toMatchObject({ success: true })
+  const result = { content: [{ type: 'text', text: 'hi' }] }
+  expect(log()).toEqual([
+    ['out', { jsonrpc: '2.0', id: 1, ...request }],
+    ['in', expect.objectContaining({ method: 'notifications/message' })],
+    ['in', { jsonrpc: '2.0', id: 1, result }],
+  ])
+
+  // With an envelope of the user's own, too.
+  expect(await send({ jsonrpc: '2.0', id: 'mine', method: 'pets/feed' })).toEqual({
+    success: false,
+    code: 'MCP_RPC_ERROR',
+    error: 'Method not found',
+    details: { code: -32601, message: 'Method not found' },
+  })
+  expect(log().at(-1)).toEqual([
+    'in',
+    { jsonrpc: '2.0', id: 2, error: { code: -32601, message: 'Method not found' } },
+  ])
+
+  expect(await ask('session:mcp:read-resource', { sessionId: 'one', uri: 'memo://notes' })).toMatchObject({
+    result: { contents: [{ text: 'Milk' }] },
+  })
+  expect(server.sessions()).toBe(1)
+  await ask('session:close', { sessionId: 'one' })
+  await vi.waitFor(() => expect(server.sessions()).toBe(0))
+})
+
+test('a server offers its capabilities without a session, also when it fails to list some', async () => {
+  const server = await startMcpServer()
+  onTestFinished(server.close)
+  const { ask } = openWindow()
+  const { discovery } = await ask('protocol:discover', {
+    protocol: 'mcp',
+    endpoint: server.endpoint,
+    transport: {},
+  })
+  const text = { type: 'string', minLength: 1 }
+  expect(discovery).toMatchObject({
+    serverInfo: { name: 'Echo', version: '1.2.3' },
+    protocolVersion: expect.stringMatching(/^\d{4}-/),
+    capabilities: [
+      { kind: 'tool', name: 'echo', title: 'Echo', inputSchema: { properties: { text, after: {} } } },
+      { kind: 'tool', name: 'fail' },
+      { kind: 'resource', name: 'notes', uri: 'memo://notes' },
+      { kind: 'resource', name: 'note', uriTemplate: 'memo://notes/{id}' },
+    ],
+    warnings: [expect.stringContaining('No prompts today')],
+  })
+  expect(JSON.stringify(discovery)).not.toContain('$ref')
+})
+
+test('a local program starts only as the policy allows', async () => {
+  const { folder, open, ask } = openWindow()
+  const allow = (policy: object) => writeFileSync(join(folder, 'stdio-policy.json'), JSON.stringify(policy))
+  const wanted = { transport: 'stdio' as const, command: process.execPath, args: [mcpProgram] }
+  const refused = async (options: Partial<McpOpenOptions> = {}) =>
+    (await open({ ...wanted, ...options })).error
+
+  const path = join(folder, 'stdio-policy.json')
+  expect(await ask('mcp:stdio-policy')).toMatchObject({ success: true, enabled: false, path })
+  expect(await refused()).toBe(
+    `The STDIO policy does not allow local programs. You can change it in ${path}.`,
+  )
+
+  const inside = join(folder, 'inside')
+  mkdirSync(inside)
+  allow({ enabled: true, allowCommands: [process.execPath], allowEnv: ['TOKEN'], allowCwdRoots: [inside] })
+  expect(await refused({ command: 'node' })).toContain('the command "node"')
+  expect(await refused({ env: { TOKEN: 'a', NODE_OPTIONS: '--x' } })).toContain(
+    'the environment variable NODE_OPTIONS',
+  )
+  expect(await refused({ cwd: join(inside, '..') })).toContain('the working directory')
+  expect(await refused({ cwd: homedir() })).toContain('the working directory')
+  expect(await refused({ cwd: inside, env: { TOKEN: 'a' } })).toBeUndefined()
+})
+
+test('a local program ends with its window, and all that it started', async () => {
+  const { folder, open, ask, leave } = openWindow()
+  writeFileSync(
+    join(folder, 'stdio-policy.json'),
+    JSON.stringify({ enabled: true, allowCommands: [process.execPath], allowEnv: ['TOKEN'] }),
+  )
+  await open({
+    transport: 'stdio',
+    command: process.execPath,
+    args: [mcpProgram, '--with-child'],
+    env: { TOKEN: 'abc' },
+  })
+  const answer = await ask('session:mcp:read-resource', { sessionId: 'one', uri: 'process://child' })
+  const { contents } = answer.result as { contents: { text: string }[] }
+  const { child, cwd, token } = JSON.parse(contents[0]!.text)
+  expect({ cwd, token, lives: isAlive(child) }).toEqual({ cwd: homedir(), token: 'abc', lives: true })
+  leave()
+  await vi.waitFor(() => expect(isAlive(child)).toBe(false), { timeout: 5000 })
+})
+
+test('a program that fails says why', async () => {
+  const { folder, open } = openWindow()
+  writeFileSync(
+    join(folder, 'stdio-policy.json'),
+    JSON.stringify({ enabled: true, allowCommands: [process.execPath] }),
+  )
+  const program = ['-e', 'console.error("No database"); process.exit(3)']
+  const { error } = await open({ transport: 'stdio', command: process.execPath, args: program })
+  expect(error).toBe(`${process.execPath} has ended (code 3).\nNo database`)
+})

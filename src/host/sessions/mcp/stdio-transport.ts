@@ -1,0 +1,116 @@
+import type { ChildProcess } from 'node:child_process'
+import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js'
+import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
+import spawn from 'cross-spawn'
+import { killTree, localPrograms } from './local-programs'
+
+interface LocalProgram {
+  command: string
+  args: string[]
+  cwd: string
+  env: Record<string, string>
+  maxMessageSize?: number
+}
+
+/** How long a program may take to end by itself once its input has closed. */
+const farewellMs = 1000
+/** Of what a program says about its troubles, the end. */
+const mostComplaints = 2000
+
+/**
+ * Talks to a program over its standard input and output. The protocol's own library ends only the program itself, and
+ * leaves behind what that has started: with `npx` the server.
+ */
+export class StdioTransport implements Transport {
+  onclose?: () => void
+  onerror?: (error: Error) => void
+  onmessage?: (message: JSONRPCMessage) => void
+  #child?: ChildProcess
+  #complaints = ''
+
+  constructor(private readonly program: LocalProgram) {}
+
+  start(): Promise<void> {
+    const { command, args, cwd, env, maxMessageSize } = this.program
+    const child = spawn(command, args, {
+      cwd,
+      env: { ...getDefaultEnvironment(), ...env },
+      stdio: 'pipe',
+      shell: false,
+      windowsHide: true,
+      // A group of its own can be ended as a whole.
+      detached: process.platform !== 'win32',
+    })
+    this.#child = child
+    const buffer = new ReadBuffer({ maxBufferSize: maxMessageSize })
+    child.stdout!.on('data', (chunk: Buffer) => this.#receive(buffer, chunk))
+    child.stderr!.on('data', (chunk: Buffer) => {
+      this.#complaints = (this.#complaints + chunk).slice(-mostComplaints)
+    })
+    // A program that has ended takes nothing more; its end is told below.
+    child.stdin!.on('error', () => {})
+    return new Promise((resolve, reject) => {
+      child.once('error', reject)
+      child.once('spawn', () => {
+        localPrograms.add(child)
+        resolve()
+      })
+      child.once('close', () => {
+        localPrograms.delete(child)
+        this.onclose?.()
+      })
+    })
+  }
+
+  #receive(buffer: ReadBuffer, chunk: Buffer): void {
+    try {
+      buffer.append(chunk)
+    } catch (error) {
+      this.onerror?.(error as Error)
+      return void this.close()
+    }
+    for (;;) {
+      try {
+        const message = buffer.readMessage()
+        if (message === null) return
+        this.onmessage?.(message)
+      } catch (error) {
+        // A line that is no message: many programs greet on their output.
+        this.onerror?.(error as Error)
+      }
+    }
+  }
+
+  get hasEnded(): boolean {
+    return !this.#child || !localPrograms.has(this.#child)
+  }
+
+  /** Why the program has ended, as far as it told. */
+  get lastWords(): string {
+    const { exitCode, signalCode } = this.#child ?? {}
+    const how = signalCode ?? (typeof exitCode === 'number' ? `code ${exitCode}` : '')
+    return [`${this.program.command} has ended${how && ` (${how})`}.`, this.#complaints.trim()]
+      .filter(Boolean)
+      .join('\n')
+  }
+
+  send(message: JSONRPCMessage): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#child!.stdin!.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()))
+    })
+  }
+
+  /** Closes the program's input, then asks it to end, then ends it. */
+  async close(): Promise<void> {
+    const child = this.#child
+    if (!child || this.hasEnded) return
+    const ended = new Promise((resolve) => child.once('close', resolve))
+    child.stdin!.end()
+    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+      await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, farewellMs).unref())])
+      killTree(child, signal)
+    }
+  }
+}

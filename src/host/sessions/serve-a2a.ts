@@ -1,0 +1,29 @@
+import { unlessAborted } from '../abort-signals'
+import type { Host } from '../host'
+import { failureText } from '../protocol/http/failure-text'
+
+/** Calls of agents over gRPC. Those over HTTP go out as ordinary requests. */
+export function serveA2a(host: Host): void {
+  const running = new Map<string, AbortController>()
+
+  host.handle('a2a:send', async (call, caller) => {
+    const { callId } = call
+    const canceling = new AbortController()
+    running.set(callId, canceling)
+    const stopped = AbortSignal.any([canceling.signal, caller.gone])
+    try {
+      const { callAgent } = await import('./a2a')
+      const tell = (data: unknown) => caller.send('a2a:event', { callId, data })
+      return { success: true, result: await unlessAborted(stopped, callAgent(call, tell, stopped)) }
+    } catch (error) {
+      return { success: false, error: failureText(error) }
+    } finally {
+      running.delete(callId)
+    }
+  })
+
+  host.handle('a2a:cancel', ({ callId }) => {
+    running.get(callId)?.abort(new Error('Request cancelled.'))
+    return { success: true }
+  })
+}

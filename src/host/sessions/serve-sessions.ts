@@ -1,0 +1,139 @@
+import type { SessionOpenOptions } from '../../bridge/services/session'
+import { onAbort, unlessAborted } from '../abort-signals'
+import type { Host } from '../host'
+import { failureText } from '../protocol/http/failure-text'
+import { stopRequest } from '../protocol/running-requests'
+import { RpcRefusal, type Session } from './session'
+import { SessionLog } from './session-log'
+
+/** The page waits two minutes for an opened session; what it would take for a failure must not go on. */
+const longestOpening = 110_000
+
+interface Entry {
+  log: SessionLog
+  close(): void
+  /** Absent while it opens. */
+  live?: Session
+}
+
+/** Connections that the page keeps open to debug what speaks over them. */
+export function serveSessions(host: Host): void {
+  const sessions = new Map<string, Entry>()
+
+  host.handle('session:open', async (options, caller) => {
+    const { sessionId, timeoutMs, maxEvents } = options
+    const closing = new AbortController()
+    const closed = AbortSignal.any([closing.signal, caller.gone])
+    const entry: Entry = {
+      log: new SessionLog(sessionId, caller, closed, maxEvents),
+      close: () => closing.abort(new Error('The session was closed.')),
+    }
+    sessions.set(sessionId, entry)
+    onAbort(closed, () => sessions.delete(sessionId))
+    const patience = setTimeout(
+      () => closing.abort(new Error('The connection timed out (ETIMEDOUT).')),
+      Math.min(timeoutMs || longestOpening, longestOpening),
+    )
+    try {
+      entry.live = await unlessAborted(closed, open(options, entry.log, closed, host.folder))
+      return {
+        success: true,
+        sessionId,
+        methodKind: entry.live.methodKind,
+        events: entry.log.events(),
+      }
+    } catch (error) {
+      closing.abort()
+      return { success: false, error: failureText(error) }
+    } finally {
+      clearTimeout(patience)
+    }
+  })
+
+  host.handle('session:close', ({ sessionId }) => {
+    sessions.get(sessionId)?.close()
+    stopRequest(sessionId)
+    return { success: true }
+  })
+
+  host.handle('session:get-state', ({ sessionId }) => ({
+    success: true,
+    events: sessions.get(sessionId)?.log.events() ?? [],
+  }))
+
+  /** A live session, or the failure that says there is none. */
+  const live = (sessionId: string): Session => {
+    const session = sessions.get(sessionId)?.live
+    if (!session) throw new Error('There is no such connection. Connect first.')
+    return session
+  }
+
+  /** Sends a message; MCP answers with the server's result. */
+  const send = async (sessionId: string, message: unknown) => {
+    try {
+      return { success: true as const, result: await live(sessionId).send(message) }
+    } catch (error) {
+      if (!(error instanceof RpcRefusal)) return { success: false as const, error: failureText(error) }
+      const { code, message } = error
+      return { success: false as const, code: 'MCP_RPC_ERROR', error: message, details: { code, message } }
+    }
+  }
+
+  host.handle('session:send', ({ sessionId, message }) => send(sessionId, message))
+
+  host.handle('session:finish', async ({ sessionId }) => {
+    const { log } = sessions.get(sessionId) ?? {}
+    const since = log?.next
+    const events = () => log?.events(since) ?? []
+    try {
+      const session = live(sessionId)
+      if (!session.finish) throw new Error('This connection has no stream to finish.')
+      await session.finish()
+      return { success: true, events: events() }
+    } catch (error) {
+      return { success: false, error: failureText(error), events: events() }
+    }
+  })
+
+  for (const [channel, method] of plainMcpRequests) {
+    host.handle(channel, ({ sessionId, ...params }) => send(sessionId, { method, params }))
+  }
+  for (const [channel, method] of namedMcpRequests) {
+    host.handle(channel, ({ sessionId, args, ...params }) =>
+      send(sessionId, { method, params: { ...params, arguments: args } }),
+    )
+  }
+  for (const channel of ['session:mcp:request', 'session:mcp:notify'] as const) {
+    host.handle(channel, ({ sessionId, method, params }) => send(sessionId, { method, params }))
+  }
+}
+
+const plainMcpRequests = [
+  ['session:mcp:list-tools', 'tools/list'],
+  ['session:mcp:list-prompts', 'prompts/list'],
+  ['session:mcp:list-resources', 'resources/list'],
+  ['session:mcp:read-resource', 'resources/read'],
+  ['session:mcp:ping', 'ping'],
+] as const
+
+const namedMcpRequests = [
+  ['session:mcp:call-tool', 'tools/call'],
+  ['session:mcp:get-prompt', 'prompts/get'],
+] as const
+
+/** Loads a protocol's client when it is first used. */
+async function open(
+  options: SessionOpenOptions,
+  log: SessionLog,
+  closed: AbortSignal,
+  folder: string,
+): Promise<Session> {
+  switch (options.kind) {
+    case 'websocket':
+      return (await import('./websocket')).openWebSocket(options, log, closed)
+    case 'grpc':
+      return (await import('./grpc/grpc')).openGrpc(options, log, closed)
+    case 'mcp':
+      return (await import('./mcp/mcp')).openMcp(options, log, closed, folder)
+  }
+}

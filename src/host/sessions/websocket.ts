@@ -1,0 +1,95 @@
+import type { RequestOptions } from 'node:http'
+import { isIP } from 'node:net'
+import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
+import { type RawData, WebSocket } from 'ws'
+import { isRecord } from '../../base/record'
+import type { Base64Data, WebSocketOpenOptions } from '../../bridge/services/session'
+import { onAbort } from '../abort-signals'
+import { chooseProxy } from '../protocol/http/choose-proxy'
+import { openTunnel } from '../protocol/http/open-tunnel'
+import { secureOptions } from '../protocol/http/secure-options'
+import { type Transport, transportFrom } from '../protocol/http/transport'
+import type { OpenSession } from './session'
+
+/** How long a server may take to say goodbye. */
+const farewellMs = 1000
+
+export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, log, closed) => {
+  const { url, subprotocols = [], headers, maxResponseSize } = options
+  const socket = new WebSocket(url, subprotocols, {
+    headers,
+    maxPayload: maxResponseSize,
+    ...(await wayTo(new URL(url.replace(/^ws/i, 'http')), transportFrom(options.transport ?? {}))),
+  })
+  onAbort(closed, () => {
+    if (socket.readyState === WebSocket.CONNECTING) return socket.terminate()
+    socket.close(1000)
+    setTimeout(() => socket.terminate(), farewellMs).unref()
+  })
+
+  await new Promise<void>((resolve, reject) => {
+    let problem: Error | undefined
+    socket.on('error', (error) => {
+      problem = error
+      reject(error)
+    })
+    // A connection that never stood has no events: its failure is the answer to opening it.
+    socket.once('open', () => {
+      log.add('meta', 'open')
+      socket.on('close', (code, reason) => {
+        if (problem) log.add('meta', 'error', problem.message)
+        log.add('meta', 'close', `${code} ${reason}`.trim(), problem ? 'error' : 'closed')
+      })
+      resolve()
+    })
+    socket.on('message', (data, isBinary) => {
+      const bytes = asBuffer(data)
+      if (isBinary) log.add('in', 'binary', { base64: bytes.toString('base64') } satisfies Base64Data)
+      else log.add('in', 'text', bytes.toString('utf8'))
+    })
+  })
+
+  return {
+    send: (message) =>
+      new Promise<void>((resolve, reject) => {
+        const data = payloadOf(message)
+        if (socket.readyState === WebSocket.OPEN)
+          log.add('out', typeof data === 'string' ? 'text' : 'binary', message)
+        socket.send(data, (error) => (error ? reject(error) : resolve()))
+      }),
+  }
+}
+
+/** What the page sends is a text, or bytes in base 64. */
+function payloadOf(message: unknown): string | Buffer {
+  if (typeof message === 'string') return message
+  if (isRecord(message) && typeof message.base64 === 'string') return Buffer.from(message.base64, 'base64')
+  return JSON.stringify(message)
+}
+
+const asBuffer = (data: RawData): Buffer =>
+  Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as ArrayBuffer)
+
+/** Certificates and proxy, as the client takes them. */
+async function wayTo(
+  url: URL,
+  transport: Transport,
+): Promise<ConnectionOptions & Pick<RequestOptions, 'createConnection'>> {
+  const isSecure = url.protocol === 'https:'
+  const secure = await secureOptions(url, transport)
+  const proxy = await chooseProxy(url, transport.proxy)
+  if (!proxy) return secure
+  // An address of numbers is no name.
+  const servername = isIP(url.hostname.replace(/[[\]]/g, '')) ? '' : url.hostname
+  const target = `${url.hostname}:${url.port || (isSecure ? 443 : 80)}`
+  return {
+    ...secure,
+    createConnection: (_, connected) => {
+      openTunnel(proxy, target).then(
+        (socket) => connected(null, isSecure ? connectSecurely({ ...secure, socket, servername }) : socket),
+        (error) => connected(error, undefined as never),
+      )
+      return undefined
+    },
+  }
+}
