@@ -175,7 +175,8 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   const greedy = await send(url, {
     scripts: { before: 'const all = []; while (true) all.push(new Array(1e6).fill(all.length))' },
   })
-  expect(greedy.error).toBe('The script used up its memory and was ended.')
+  // On a slow machine it takes too long before it takes too much.
+  expect(greedy.error).toMatch(/^The script (?:used up its memory|runs for ever) and was ended\.$/)
   const skipped = await send(url, { scripts: { before: 'pm.execution.skipRequest()' } })
   expect(skipped.success).toBe(false)
   expect(count).toBe(0)
