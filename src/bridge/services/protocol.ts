@@ -105,7 +105,7 @@ export interface ProtocolSendResult {
 }
 
 /** A request that got no answer. Some readers look for the error in the result, others beside it. */
-export interface ProtocolSendFailure extends Failure {
+interface ProtocolSendFailure extends Failure {
   warnings?: undefined
   events?: undefined
   result: { error: { code?: string; message: string }; response?: undefined; scripts?: undefined }

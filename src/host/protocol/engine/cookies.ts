@@ -6,7 +6,7 @@ const store = new MemoryCookieStore()
 /** What servers have asked to get back, for as long as the program runs. */
 const jar = new CookieJar(store)
 
-export const cookiesFor = (url: string): Promise<Cookie[]> => jar.getCookies(url)
+const cookiesFor = (url: string): Promise<Cookie[]> => jar.getCookies(url)
 
 /** The headers with the cookies kept for the URL. The request's own win. */
 export async function withKeptCookies(url: string, header: readonly Field[]): Promise<Field[]> {

@@ -16,7 +16,7 @@ export interface ResponseHead {
   header: Field[]
 }
 
-export interface Listener {
+interface Listener {
   onHead(head: ResponseHead): void
   /** A piece of the body, unpacked. What it throws ends the exchange. */
   onData(chunk: Buffer): void

@@ -44,7 +44,7 @@ export const encodedForm = (form: Field[]): Required<Pick<Outgoing, 'body' | 'fo
 })
 
 /** In place of whatever stands there in other letter case. */
-export function withHeader(header: readonly Field[], key: string, value: string): Field[] {
+function withHeader(header: readonly Field[], key: string, value: string): Field[] {
   const place = headerOf(header, key.toLowerCase())
   const others = header.filter((field) => field === place || field.key.toLowerCase() !== key.toLowerCase())
   return place

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { promisify } from 'node:util'
 import sandbox, { type Context, type ScriptEvent } from 'postman-sandbox'
 
-export interface ScriptOutcome {
+interface ScriptOutcome {
   error?: unknown
   result?: unknown
 }

@@ -13,7 +13,7 @@ import { type Scopes, scopesOf } from './scopes'
 import { type ScriptProcess, takeScriptProcess } from './script-process'
 import { asScope, draftFrom, messageOf, plainValue, valuesOf } from './script-values'
 
-export interface ScriptAnswer {
+interface ScriptAnswer {
   code: number
   status: string
   header: Field[]
@@ -27,7 +27,7 @@ export interface ScriptContext {
 }
 
 /** Sends a request of a script's own. */
-export type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
+type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
 
 /** Runs the scripts of one request and writes down what they did. */
 export class Scripts {

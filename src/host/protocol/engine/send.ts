@@ -24,7 +24,7 @@ export interface Received extends ResponseHead {
 }
 
 /** Hears an event stream while it runs. */
-export interface StreamListener {
+interface StreamListener {
   onData(chunk: Buffer): void
 }
 
