@@ -21,6 +21,8 @@ export async function connectMcp(transport: Transport, closed: AbortSignal): Pro
     }
     await client.close()
   })
+  // What is closed already must not start a program.
+  closed.throwIfAborted()
   await client.connect(transport)
   return client
 }
