@@ -9,15 +9,18 @@ const largestSchema = 32 * 1024 * 1024
 type GraphqlServer = Extract<DiscoverOptions, { endpoint: string }>
 
 export async function discoverGraphql(
-  { endpoint, headers, transport }: GraphqlServer,
+  { endpoint, headers = {}, transport }: GraphqlServer,
   stopped: AbortSignal,
 ): Promise<DiscoveryResult> {
   const url = new URL(endpoint)
   const way = await openFetch(url, transport)
   try {
+    const sent = new Headers({ 'Content-Type': 'application/json', Accept: 'application/json' })
+    // One by one: the user's may differ in their letters' case alone.
+    for (const [name, value] of Object.entries(headers)) sent.set(name, value)
     const response = await way.fetch(url, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json', Accept: 'application/json', ...headers },
+      headers: sent,
       body: JSON.stringify({ query: getIntrospectionQuery() }),
       signal: stopped,
     })

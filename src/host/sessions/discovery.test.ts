@@ -27,8 +27,9 @@ test('GraphQL: the schema that the server describes, or its own complaint', asyn
   const { discovery } = await discover({
     protocol: 'graphql',
     endpoint: server.endpoint,
-    headers: { 'X-Token': 'a' },
+    headers: { 'X-Token': 'a', 'content-type': 'application/json' },
   })
+  expect(server.lastHeaders['content-type']).toBe('application/json')
   expect(discovery?.introspection?.raw).toMatchObject({
     queryType: { name: 'Query' },
     types: expect.arrayContaining([expect.objectContaining({ kind: 'ENUM', name: 'Kind' })]),

@@ -55,6 +55,7 @@ export async function untilConnected(client: Client): Promise<void> {
     const state = channel.getConnectivityState(true)
     if (state === connectivityState.READY) return
     if (state === connectivityState.TRANSIENT_FAILURE) break
+    if (state === connectivityState.SHUTDOWN) throw new Error('The connection was closed.')
     await new Promise((changed) => channel.watchConnectivityState(state, Number.POSITIVE_INFINITY, changed))
   }
   // Only a call learns why. It fails before it leaves.

@@ -10,6 +10,7 @@ import { openFetch } from '../../protocol/http/open-fetch'
 
 /** How long a server may take to hear that a session is over. */
 const farewellMs = 1000
+const mostOfRefusal = 500
 
 /** Shakes hands over a transport. Ends with the signal. */
 export async function connectMcp(transport: Transport, closed: AbortSignal): Promise<Client> {
@@ -21,6 +22,8 @@ export async function connectMcp(transport: Transport, closed: AbortSignal): Pro
     }
     await client.close()
   })
+  // What is closed already must not start a program.
+  closed.throwIfAborted()
   await client.connect(transport)
   return client
 }
@@ -43,7 +46,14 @@ export async function httpTransport({
   const way = await openFetch(url, options)
   const transport = new StreamableHTTPClientTransport(url, {
     requestInit: { headers },
-    fetch: async (target, init) => limited(await way.fetch(target, init), maxResponseSize),
+    async fetch(target, init) {
+      const response = limited(await way.fetch(target, init), maxResponseSize)
+      if (init?.method !== 'POST' || response.status < 400) return response
+      // The library would leave out the status, which is often all that a refusal says.
+      const { status, statusText } = response
+      const text = (await response.text()).slice(0, mostOfRefusal)
+      throw new Error(`The server answered HTTP ${status} ${statusText}${text && `: ${text}`}`)
+    },
   })
   transport.onclose = way.close
   return transport

@@ -1,4 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -64,6 +66,14 @@ test('an MCP server over HTTP: what is said, what is refused, and the end of the
   expect(server.sessions()).toBe(1)
   await ask('session:close', { sessionId: 'one' })
   await vi.waitFor(() => expect(server.sessions()).toBe(0))
+})
+
+test('a server that refuses at the door says how', async () => {
+  const door = createServer((_, response) => response.writeHead(401).end())
+  await new Promise<void>((listening) => door.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => void door.close())
+  const endpoint = `http://127.0.0.1:${(door.address() as AddressInfo).port}/mcp`
+  expect((await openWindow().open({ endpoint })).error).toBe('The server answered HTTP 401 Unauthorized')
 })
 
 test('a server offers its capabilities without a session, also when it fails to list some', async () => {

@@ -44,6 +44,8 @@ export class StdioTransport implements Transport {
       detached: process.platform !== 'win32',
     })
     this.#child = child
+    // A command that does not exist has no process.
+    if (child.pid) localPrograms.add(child)
     const buffer = new ReadBuffer({ maxBufferSize: maxMessageSize })
     child.stdout!.on('data', (chunk: Buffer) => this.#receive(buffer, chunk))
     child.stderr!.on('data', (chunk: Buffer) => {
@@ -53,10 +55,7 @@ export class StdioTransport implements Transport {
     child.stdin!.on('error', () => {})
     return new Promise((resolve, reject) => {
       child.once('error', reject)
-      child.once('spawn', () => {
-        localPrograms.add(child)
-        resolve()
-      })
+      child.once('spawn', resolve)
       child.once('close', () => {
         localPrograms.delete(child)
         this.onclose?.()
@@ -68,7 +67,7 @@ export class StdioTransport implements Transport {
     try {
       buffer.append(chunk)
     } catch (error) {
-      this.onerror?.(error as Error)
+      this.#complaints = String(error)
       return void this.close()
     }
     for (;;) {
