@@ -1,7 +1,7 @@
 // Finds the Chromium-family browser that shows the window.
-import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { installOnDebian } from './debian.mjs'
 
 const names = [
   'chromium',
@@ -42,19 +42,8 @@ export function findBrowser() {
 export function needBrowser() {
   const found = findBrowser()
   if (found) return found
-  if (process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
-    console.log('Installing Chromium, which shows the window…')
-    const apt = (...args) =>
-      spawnSync('apt-get', args, {
-        stdio: ['ignore', 'ignore', 'inherit'],
-        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      }).status === 0
-    if (
-      apt('update', '-qq') &&
-      apt('install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-liberation')
-    )
-      return findBrowser()
-  }
+  if (installOnDebian('Chromium, which shows the window', 'chromium', 'fonts-liberation'))
+    return findBrowser()
   const how = /debian|ubuntu/i.test(
     existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : '',
   )

@@ -2,10 +2,14 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { needBrowser } from './browser.mjs'
+import { installOnDebian } from './debian.mjs'
+import { findMariaDb } from './maria-db.mjs'
 import { prepare, root } from './setup.mjs'
 
 prepare()
 const KORRINDAL_BROWSER = needBrowser()
+// Where it can't be had, the tests that need it are skipped and say so.
+if (!findMariaDb()) installOnDebian('MariaDB, which runs the SQL that tests generate', 'mariadb-server-core')
 const run = (...args) =>
   spawnSync(process.execPath, args, {
     cwd: root,

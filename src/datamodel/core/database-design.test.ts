@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { designToEntities, validateDatabaseDesign } from './database-design'
+
+const key = { name: 'id', type: 'integer', primaryKey: true, description: '' }
+const table = (name: string, columns: object[], more: object = {}) => ({
+  name,
+  description: '',
+  columns,
+  ...more,
+})
+const to = (name: string, references: string, more: object = {}) => ({
+  name,
+  type: 'integer',
+  references,
+  nullable: false,
+  description: '',
+  ...more,
+})
+const design = (...tables: object[]) => JSON.stringify({ version: 1, summary: '', assumptions: [], tables })
+const users = table('users', [key])
+
+test('what may be left out is filled, also in a reply within a fence', () => {
+  const at = { name: 'created_at', type: 'date-time', description: 'When' }
+  const read = validateDatabaseDesign(`  \`\`\`json\n${design(table('users', [key, at]))}\n\`\`\` `)
+  const filled = { unique: false, description: '' }
+  expect(read.tables[0]).toEqual({
+    name: 'users',
+    description: '',
+    columns: [
+      { ...filled, name: 'id', type: 'integer', format: 'int64', primaryKey: true, nullable: false },
+      {
+        ...filled,
+        name: 'created_at',
+        type: 'string',
+        format: 'date-time',
+        primaryKey: false,
+        nullable: true,
+        description: 'When',
+      },
+    ],
+    indexes: [],
+  })
+})
+
+test('a table that joins others by its key gets a key of its own', () => {
+  const links = table('order_items', [
+    to('a', 'users.id', { primaryKey: true }),
+    to('b', 'users', { primaryKey: true }),
+  ])
+  const read = validateDatabaseDesign(design(users, links))
+  expect(
+    read.tables[1]!.columns.map(({ name, primaryKey, references }) => [name, primaryKey, references]),
+  ).toEqual([
+    ['id', true, undefined],
+    ['a', false, 'users'],
+    ['b', false, 'users'],
+  ])
+  expect(read.tables[1]!.indexes).toEqual([{ columns: ['a', 'b'], unique: true }])
+  expect(read.assumptions).toEqual(['order_items: added surrogate key id; preserved unique pair (a, b).'])
+})
+
+test.each([
+  ['{', /JSON/],
+  [design(), /^Expected 1–100 tables\.$/],
+  [design(users, table('Users', [key])), /^Invalid or duplicate table: Users$/],
+  [design(table('t', [key, { ...key, name: 'Id' }])), /^t: invalid or duplicate column Id\.$/],
+  [design(table('t', [{ ...key, format: 'int32' }])), /must use int64/],
+  [design(table('t', [{ ...key, type: 'string', maxLength: 300 }])), /must be a bounded scalar/],
+  [design(table('t', [{ ...key, type: 'date-time', format: 'date' }])), /^t\.id: unsupported type\.$/],
+  [design(users, table('t', [key, to('a', 'Users')])), /^t\.a: unknown referenced table Users\.$/],
+  [design(users, table('t', [key, to('a', 'users', { type: 'string' })])), /must match users\.id\.$/],
+  [design(table('t', [key], { indexes: [{ columns: ['x'], unique: true }] })), /unknown columns/],
+  [design(table('t', [key], { indexes: Array(31).fill(null) })), /^t: indexes array required\.$/],
+  [
+    design(
+      users,
+      table('t', [to('a', 'users', { primaryKey: true }), to('b', 'users', { primaryKey: true })]),
+      table('u', [key, to('t', 't')]),
+    ),
+    /^t: exactly one primary key required/,
+  ],
+])('%s is refused', (text, message) => {
+  expect(() => validateDatabaseDesign(text)).toThrow(message)
+})
+
+test('a design becomes tables without the indexes that they have anyway', () => {
+  const indexes = [
+    { columns: ['id'], unique: true },
+    { columns: ['owner'], unique: false },
+    { columns: ['owner', 'id'], unique: true },
+    { columns: ['owner', 'id'], unique: true },
+  ]
+  const read = validateDatabaseDesign(design(users, table('pets', [key, to('owner', 'users')], { indexes })))
+  const [, pets] = designToEntities(read)
+  expect(pets).toMatchObject({
+    id: 'design:pets',
+    source: 'schema',
+    columns: [{}, { refEntityId: 'design:users' }],
+  })
+  expect(pets!.compositeIndexes).toEqual([{ columns: ['owner', 'id'], unique: true, reason: 'junction' }])
+})

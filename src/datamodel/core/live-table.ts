@@ -1,0 +1,28 @@
+/** One table of a live database's catalogue. */
+export interface LiveTable {
+  schema?: string
+  name: string
+  columns: LiveColumn[]
+}
+
+export interface LiveColumn {
+  name: string
+  /** As the catalogue writes it, in any case. */
+  dataType?: string
+  nullable?: boolean
+  isPrimaryKey: boolean
+}
+
+/** A foreign key that the database enforces. */
+export interface LiveForeignKey {
+  table: string
+  column: string
+  refTable: string
+  refColumn: string
+}
+
+export const qualifiedTableName = ({ schema, name }: Pick<LiveTable, 'schema' | 'name'>): string =>
+  schema ? `${schema}.${name}` : name
+
+export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
+  columns.find((column) => column.name.toLowerCase() === name.toLowerCase())

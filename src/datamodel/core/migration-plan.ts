@@ -1,0 +1,93 @@
+import { createTableText, lateForeignKeys, twinNote } from './create-tables'
+import type { DataModelEntity } from './entity'
+import { referencingColumns } from './foreign-keys'
+import type { ComparedTables } from './live-comparison'
+import { qualifiedTableName } from './live-table'
+import { tableKey } from './naming'
+import type { MigrationStep } from './reconciliation'
+import { planIndexes } from './secondary-indexes'
+import { forReview, planSync, quoteLiveTable } from './sync-statements'
+
+/** The additive way from the live database to the model, in the order in which it can be gone. */
+export function migrationPlan(tables: ComparedTables): MigrationStep[] {
+  const { plan, compare, liveTable, relationships, isConnected } = tables
+  const steps: MigrationStep[] = []
+  const add = (step: Pick<MigrationStep, 'kind' | 'target' | 'description'> & Partial<MigrationStep>) =>
+    steps.push({ order: steps.length + 1, sql: [], blockedBy: [], requiresReview: false, ...step })
+
+  const orders = new Map<string, number>()
+  const parentSteps = (entity: DataModelEntity) =>
+    referencingColumns(entity).flatMap(({ refEntityId }) => orders.get(refEntityId!) ?? [])
+
+  const missing = plan.order.filter((entity) => compare(entity).status === 'missing')
+  const created = new Set(missing.map((entity) => tableKey(compare(entity).table)))
+  for (const entity of missing) {
+    add({
+      kind: 'create_table',
+      target: compare(entity).table,
+      description: creation(entity, compare(entity).table),
+      sql: [twinNote(plan, entity) ?? createTableText(plan, entity)],
+      blockedBy: parentSteps(entity),
+    })
+    orders.set(entity.id, steps.length)
+  }
+  steps.at(-1)?.sql.push(...lateForeignKeys(plan, missing))
+
+  for (const entity of plan.order) {
+    if (compare(entity).status !== 'drift' || plan.twinOf(entity)) continue
+    const target = compare(entity).table
+    add({
+      kind: 'alter_table',
+      target,
+      description: `Bring live table ${target} in line with the ${entity.name} model using additive changes.`,
+      sql: planSync(plan, entity, liveTable(target)),
+      blockedBy: parentSteps(entity),
+      requiresReview: true,
+    })
+  }
+
+  for (const orphan of tables.orphans) {
+    const target = qualifiedTableName(orphan)
+    add({
+      kind: 'review_orphan_table',
+      target,
+      description: `Table ${target} exists in the database but is not represented by the API model. It is kept as-is; decide whether to surface it as a component schema or leave it internal.`,
+      requiresReview: true,
+    })
+  }
+
+  const quoteTable = (name: string) => {
+    const live = liveTable(name)
+    return live?.schema ? quoteLiveTable(plan.dialectId, live) : plan.quote(name)
+  }
+  for (const { fromTable, fromColumn, toTable, toColumn, origin } of relationships) {
+    if (!isConnected || origin !== 'model' || !liveTable(fromTable)) continue
+    const child = `ALTER TABLE ${quoteTable(fromTable)} ADD FOREIGN KEY (${plan.quote(fromColumn)})`
+    const parent = `REFERENCES ${quoteTable(toTable)} (${plan.quote(toColumn)})`
+    add({
+      kind: 'alter_table',
+      target: fromTable,
+      description: 'Review orphan rows and key compatibility before adding this foreign key.',
+      sql: [forReview('validate existing rows before enforcing the relationship.', `${child} ${parent}`)],
+      requiresReview: true,
+    })
+  }
+
+  const { indexes, statements } = planIndexes(plan)
+  for (const [position, { table }] of indexes.entries()) {
+    if (created.has(tableKey(table))) continue
+    add({
+      kind: 'alter_table',
+      target: table,
+      description: 'Review index definitions; existing index metadata is not available.',
+      sql: [forReview('verify existing indexes and duplicates.', statements[position]!)],
+      requiresReview: true,
+    })
+  }
+  return steps
+}
+
+const creation = ({ junction, name }: DataModelEntity, table: string): string =>
+  junction
+    ? `Create link table ${table} joining ${junction.leftTable} and ${junction.rightTable}, derived from many-to-many array references.`
+    : `Create table ${table} (modeled as ${name}).`

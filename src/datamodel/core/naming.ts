@@ -1,0 +1,90 @@
+const irregularPlurals = new Map([
+  ['child', 'children'],
+  ['person', 'people'],
+  ['man', 'men'],
+  ['woman', 'women'],
+  ['foot', 'feet'],
+  ['tooth', 'teeth'],
+  ['goose', 'geese'],
+  ['mouse', 'mice'],
+  ['ox', 'oxen'],
+  ['data', 'data'],
+  ['info', 'info'],
+  ['metadata', 'metadata'],
+  ['schema', 'schemas'],
+])
+const irregularSingulars = new Map([...irregularPlurals].map(([singular, plural]) => [plural, singular]))
+
+export const snakeCase = (text: string): string =>
+  text
+    .replace(/(?<=[a-z0-9])(?=[A-Z])/g, '_')
+    .replace(/(?<=[A-Z])(?=[A-Z][a-z])/g, '_')
+    .replace(/[-\s_]+/g, '_')
+    .toLowerCase()
+    .replace(/^_|_$/g, '')
+
+const capitalize = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1)
+
+export const pascalCase = (text: string): string =>
+  (text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map(capitalize).join('')
+
+export function pluralize(word: string): string {
+  const trimmed = word.trim()
+  const irregular = irregularPlurals.get(trimmed.toLowerCase())
+  if (irregular) return irregular
+  if (/(?!\p{Script=Latin})\p{L}$/u.test(trimmed)) return trimmed
+  if (/(?:[sxz]|[cs]h)$/i.test(trimmed)) return `${trimmed}es`
+  if (/[b-df-hj-np-tv-z]y$/i.test(trimmed)) return `${trimmed.slice(0, -1)}ies`
+  return `${trimmed}s`
+}
+
+export function singularize(word: string): string {
+  const trimmed = word.trim()
+  const irregular = irregularSingulars.get(trimmed.toLowerCase())
+  if (irregular) return irregular
+  if (/(?:[sxz]|[cs]h)es$/i.test(trimmed)) return trimmed.slice(0, -2)
+  if (/[b-df-hj-np-tv-z]ies$/i.test(trimmed)) return `${trimmed.slice(0, -3)}y`
+  return trimmed.replace(/(?<!s)s$/i, '')
+}
+
+/** MySQL takes no longer names for tables and columns. */
+const longestName = 64
+
+export const fitName = (name: string): string => name.slice(0, longestName)
+
+export const physicalName = (text: string): string => fitName(snakeCase(text))
+
+export const defaultTableName = (name: string): string => physicalName(pluralize(pascalCase(name)))
+
+const verbs: Record<string, string> = { post: 'Create', put: 'Replace', patch: 'Update', delete: 'Delete' }
+
+/** What the inline schema of an operation's body is called: "CreateUserRequest" for POST /users. */
+export function inlineEntityName(
+  method: string,
+  path: string,
+  suffix: 'Request' | 'Response' | 'Item',
+): string {
+  const reading = suffix === 'Request' ? 'Query' : 'List'
+  const verb = method === 'get' ? reading : (verbs[method] ?? method)
+  const segment = path.split('/').findLast(Boolean) ?? 'Resource'
+  const resource = segment
+    .replace(/\{([^}]*)\}/g, '$1')
+    .split(/[-_]/)
+    .map(singularize)
+    .join('-')
+  return verb + pascalCase(resource) + suffix
+}
+
+/** Under this key a table is the same in the model, the live database and the diagram. */
+export const tableKey = (name: string): string =>
+  name
+    .slice(name.lastIndexOf('.') + 1)
+    .replace(/[`"[\]]/g, '')
+    .trim()
+    .toLowerCase()
+
+/** What the schema made of a live table is called. OpenAPI wants ASCII there. */
+export function componentNameForTable(tableName: string): string {
+  const words = tableName.slice(tableName.lastIndexOf('.') + 1).match(/[A-Za-z0-9]+/g) ?? []
+  return capitalize(singularize(words.map(capitalize).join(''))) || 'GeneratedComponent'
+}

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { deploymentScript } from './deployment-script'
+import type { EntityColumn } from './entity'
+import { extractEntities } from './extract-entities'
+import { sampleRows } from './sample-rows'
+
+const column = (columnName: string, more: Partial<EntityColumn> = {}): EntityColumn => ({
+  name: columnName,
+  columnName,
+  jsonType: 'string',
+  primaryKey: false,
+  nullable: true,
+  unique: false,
+  ...more,
+})
+
+test.each<[string, EntityColumn, unknown[]]>([
+  ['an example', column('state', { example: 'active' }), ['active', 'active']],
+  ['a default', column('state', { example: { no: 1 }, defaultValue: false }), ['state_1', 'state_2']],
+  ['a whole key', column('id', { jsonType: 'integer', primaryKey: true }), [1, 2]],
+  ['a text key', column('code', { primaryKey: true }), ['code_1', 'code_2']],
+  ['a reference', column('user', { refEntityId: 'schema:User' }), [3, 4]],
+  ['a flag', column('on', { jsonType: 'boolean' }), [true, false]],
+  ['a number', column('price', { jsonType: 'number' }), [0.5, 1.5]],
+  ['an enum', column('size', { enumValues: ['S'] }), ['S', 'S']],
+  ['a date', column('day', { format: 'date' }), ['2024-01-01', '2024-01-02']],
+  ['an instant', column('at', { format: 'date-time' }), ['2024-01-01T09:00:00Z', '2024-01-02T09:00:00Z']],
+  [
+    'an address',
+    column('work_mail', { format: 'email' }),
+    ['work.mail1@example.com', 'work.mail2@example.com'],
+  ],
+  ['a short text', column('code', { maxLength: 2 }), ['co', 'co']],
+  ['a list', column('tags', { jsonType: 'array' }), [null, null]],
+])('sample values of %s', (_, column, expected) => {
+  expect(sampleRows({ columns: [column] }, 2).rows.flat()).toEqual(expected)
+})
+
+test('no more and no fewer rows than fit a screen', () => {
+  expect([0, 8, 50, Number.NaN].map((count) => sampleRows({ columns: [] }, count).rows.length)).toEqual([
+    1, 8, 20, 5,
+  ])
+})
+
+test('inserted rows fit the columns and point to rows that stand already', () => {
+  const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const entities = extractEntities({
+    components: {
+      schemas: {
+        User: {
+          properties: {
+            id: { type: 'string', format: 'uuid' },
+            created_at: { type: 'string' },
+            since: { type: 'string', format: 'date' },
+            initial: { type: 'string', maxLength: 1, unique: true },
+          },
+        },
+        Post: { properties: { id: { type: 'integer' }, author: ref('User'), answers: ref('Post') } },
+      },
+    },
+  })
+  const script = deploymentScript('sqlserver', entities, { sampleRows: 3 })
+  expect(script.insertRowCount).toBe(6)
+  expect(
+    script.sql.split('(6 rows)\n\n')[1],
+  ).toBe(`INSERT INTO [users] ([id], [created_at], [since], [initial]) VALUES
+  (N'00000000-0000-4000-8000-000000000001', N'Created At 1', N'2024-01-01', N'1'),
+  (N'00000000-0000-4000-8000-000000000002', N'Created At 2', N'2024-01-02', N'2'),
+  (N'00000000-0000-4000-8000-000000000003', N'Created At 3', N'2024-01-03', N'3');
+SET IDENTITY_INSERT [posts] ON;
+INSERT INTO [posts] ([id], [author], [answers]) VALUES
+  (1, N'00000000-0000-4000-8000-000000000003', NULL),
+  (2, N'00000000-0000-4000-8000-000000000001', 1),
+  (3, N'00000000-0000-4000-8000-000000000002', 2);
+SET IDENTITY_INSERT [posts] OFF;`)
+  expect(deploymentScript('oracle', entities, { sampleRows: 3 }).sql.match(/INSERT INTO/g)).toHaveLength(6)
+})

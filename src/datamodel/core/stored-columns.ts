@@ -1,0 +1,66 @@
+import { type DialectId, sqlDialects } from './dialects'
+import { type DataModelEntity, type EntityColumn, keyColumns } from './entity'
+
+/** A column as the database holds it: its table's other columns have a say in that. */
+export interface StoredColumn {
+  column: EntityColumn
+  type: string
+  /** The key that the database numbers itself. */
+  isIdentity: boolean
+  isNullable: boolean
+}
+
+/** What none of the databases puts into an index: unbounded types, and texts beyond the bytes that MySQL allows. */
+const isTooLongForIndex = (type: string) =>
+  /^(?:TEXT|JSON|CLOB|BLOB)$|\(MAX\)/.test(type) || (/CHAR/.test(type) && lengthOf(type) > 768)
+
+export const lengthOf = (type: string): number => Number(/\((\d+)/.exec(type)?.[1] ?? 0)
+
+/** The columns of the table's key. */
+export const primaryKeyNames = (entity: DataModelEntity): string[] =>
+  entity.compositePrimaryKey?.length
+    ? entity.compositePrimaryKey
+    : keyColumns(entity).map(({ columnName }) => columnName)
+
+export function storedColumns(dialectId: DialectId, entity: DataModelEntity): StoredColumn[] {
+  const dialect = sqlDialects[dialectId]
+  const key = primaryKeyNames(entity)
+  const indexed = new Set([...key, ...(entity.compositeIndexes ?? []).flatMap(({ columns }) => columns)])
+  const isIndexed = ({ columnName, unique, refEntityId }: EntityColumn) =>
+    unique || refEntityId !== undefined || indexed.has(columnName)
+
+  const stored = entity.columns.map((column): StoredColumn => {
+    const isKey = key.includes(column.columnName)
+    const isIdentity =
+      isKey && key.length === 1 && column.jsonType === 'integer' && column.refEntityId === undefined
+    const type = dialect.columnType(isIdentity ? { ...column, format: 'int64' } : column)
+    return {
+      column,
+      type: isIndexed(column) && isTooLongForIndex(type) ? dialect.columnType({ jsonType: 'string' }) : type,
+      isIdentity,
+      isNullable: column.nullable && !isKey,
+    }
+  })
+  if (dialectId === 'mysql') fitRow(stored, isIndexed)
+  return stored
+}
+
+/** The bytes that MySQL allows a row, at four a character. */
+const longestRow = 65_000
+
+/** Moves the longest texts out of a row that would be too long: MySQL keeps no more than a pointer to a TEXT there. */
+function fitRow(stored: StoredColumn[], isIndexed: (column: EntityColumn) => boolean) {
+  const bytes = ({ type }: StoredColumn) => (/CHAR/.test(type) ? 4 * lengthOf(type) + 2 : 12)
+  let total = stored.reduce((sum, column) => sum + bytes(column), 0)
+  if (total <= longestRow) return
+  const movable = stored
+    .filter(({ column, type }) => type.startsWith('VARCHAR') && !isIndexed(column))
+    .toReversed()
+    .sort((a, b) => lengthOf(b.type) - lengthOf(a.type))
+  for (const column of movable) {
+    total -= bytes(column)
+    column.type = 'TEXT'
+    total += bytes(column)
+    if (total <= longestRow) return
+  }
+}
