@@ -1,6 +1,139 @@
-import { Database } from 'lucide-react'
-import { ToolStandIn } from '../tools/tool-stand-in'
+import { Check, Copy, Database, Download } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useDocumentStore } from '../documents/use-document-store'
+import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
+import { downloadText } from '../platform/files/download'
+import { sanitizeFileName } from '../platform/files/file-name'
+import { useCopy } from '../reference/use-copy'
+import { Button } from '../ui-kit/button'
+import { EmptyState } from '../ui-kit/empty-state'
+import { createFrozenSelector } from '../ui-kit/keep-alive'
+import { ToolPlaceholder } from '../ui-kit/placeholders'
+import { SegmentedControl } from '../ui-kit/segmented-control'
+import { type DialectId, dialectOptions } from './core/dialects'
+import type { TableOverrides } from './core/entity'
+import { DesignStatus } from './design-status'
+import { designKey, useDataModelDesignsStore } from './designs-store'
+import { ErDiagram } from './diagram/er-diagram'
+import { EntityBrowser } from './entity-browser'
+import type { EntityView } from './entity-detail'
+import { modelSql } from './model-sql'
+import { useModel } from './use-model'
+import './data-model.css'
 
+const useFrozenDocuments = createFrozenSelector(useDocumentStore)
+
+/** What the user typed; another document or dialect begins without. */
+interface Typed {
+  key: string
+  tableNames: TableOverrides
+  search: string
+}
+
+/** The API document as database tables: a list of them, or their diagram. */
 export default function DataModelToolBody() {
-  return <ToolStandIn name="dataModel" icon={<Database />} />
+  const { t } = useTranslation()
+  const [dialect, setDialect] = useState<DialectId>('mysql')
+  const [mode, setMode] = useState('list')
+  const [view, setView] = useState<EntityView>('columns')
+  const [selectedId, select] = useState<string>()
+  const { outcome, copy } = useCopy(1600)
+  const documentId = useFrozenDocuments((state) => state.activeId)
+  const hasText = useFrozenDocuments(({ documents, activeId }) =>
+    documents.some(({ id, loaded, value }) => id === activeId && (loaded === false || /\S/.test(value))),
+  )
+
+  const key = designKey(documentId, dialect)
+  const [lastTyped, setTyped] = useState<Typed>({ key, tableNames: {}, search: '' })
+  const typed = lastTyped.key === key ? lastTyped : { key, tableNames: {}, search: '' }
+  const design = useDataModelDesignsStore(({ designs }) => designs[key])
+  const { doc, entities, isReading } = useModel(design?.plan, typed.tableNames)
+
+  const openEntity = (id: string) => {
+    setMode('list')
+    setView('columns')
+    select(id)
+  }
+  const download = (name: string) =>
+    downloadText(
+      `${sanitizeFileName(`${name}_${dialect}`)}.sql`,
+      modelSql(dialect, entities),
+      'application/sql;charset=utf-8;',
+    )
+  const isCopied = outcome === 'copied'
+  const isEmpty = entities.length === 0
+  return (
+    <div className="kr-data-model">
+      <div className="kr-data-model-tools">
+        <WorkspaceDocumentSelect compact />
+        <SegmentedControl
+          ariaLabel={t('database.model.workbenchModeAria')}
+          value={mode}
+          onValueChange={setMode}
+          options={[
+            { value: 'list', label: t('database.model.modeList') },
+            { value: 'er', label: t('database.model.modeEr') },
+          ]}
+        />
+        <SegmentedControl
+          ariaLabel={t('database.model.sqlDialectAria')}
+          value={dialect}
+          onValueChange={(next) => setDialect(next as DialectId)}
+          options={dialectOptions}
+        />
+        <span />
+        <Button
+          size="xs"
+          leadingIcon={isCopied ? <Check /> : <Copy />}
+          disabled={isEmpty}
+          onClick={() => copy(modelSql(dialect, entities))}
+        >
+          {t(isCopied ? 'database.copied' : 'database.model.copyAllDdl')}
+        </Button>
+        <Button size="xs" leadingIcon={<Download />} disabled={isEmpty} onClick={() => download('schema')}>
+          DDL .sql
+        </Button>
+      </div>
+      {!hasText ? (
+        <EmptyState
+          icon={<Database />}
+          title={t('database.model.noSpecTitle')}
+          description={t('database.model.noSpecDesc')}
+        />
+      ) : isReading ? (
+        <ToolPlaceholder />
+      ) : (
+        <>
+          <DesignStatus design={design} />
+          <div className="kr-data-model-body">
+            {mode === 'er' ? (
+              <ErDiagram
+                key={key}
+                doc={doc}
+                entities={entities}
+                dialect={dialect}
+                overrides={typed.tableNames}
+                onOpenEntity={openEntity}
+                onDownloadSql={() => download('deploy')}
+              />
+            ) : (
+              <EntityBrowser
+                entities={entities}
+                dialect={dialect}
+                search={typed.search}
+                onSearch={(search) => setTyped({ ...typed, search })}
+                selectedId={selectedId}
+                onSelect={select}
+                view={view}
+                onView={setView}
+                tableNames={typed.tableNames}
+                onTableNames={design ? undefined : (tableNames) => setTyped({ ...typed, tableNames })}
+              />
+            )}
+          </div>
+        </>
+      )}
+    </div>
+  )
 }

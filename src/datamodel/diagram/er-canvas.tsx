@@ -1,0 +1,137 @@
+import {
+  Background,
+  Controls,
+  type Edge,
+  MarkerType,
+  MiniMap,
+  ReactFlow,
+  useNodesState,
+  useReactFlow,
+  useViewportStore,
+} from '@xyflow/react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type ErDiagramNode, ErTableCard } from './er-table-card'
+import type { ErEdge, ErLayoutNode, ErTableStatus, ErViewModel } from './er-view-model'
+import '@xyflow/react/dist/style.css'
+import './er-canvas.css'
+
+const nodeTypes = { table: ErTableCard }
+const fitting = { padding: '9%' } as const
+/** Below it the columns of a card can't be read. */
+const farZoom = 0.45
+
+export interface ErCanvasProps {
+  viewModel: ErViewModel
+  /** The key of a table. */
+  selected: string | undefined
+  onSelect: (table: string | undefined) => void
+  onOpenEntity: (entityId: string) => void
+}
+
+export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanvasProps) {
+  const { t } = useTranslation()
+  const { fitView } = useReactFlow()
+  const [nodes, setNodes, onNodesChange] = useNodesState(viewModel.nodes.map(diagramNode))
+  const shownNodes = useMemo(
+    () => nodes.map((node) => (node.id === selected ? { ...node, selected: true } : node)),
+    [nodes, selected],
+  )
+  const edges = useMemo(() => viewModel.edges.map(diagramEdge), [viewModel])
+  const [shown, setShown] = useState(viewModel)
+  if (shown !== viewModel) {
+    setShown(viewModel)
+    setNodes(viewModel.nodes.map(diagramNode))
+  }
+
+  // The same tables keep the user's view of them.
+  const ids = idsOf(viewModel)
+  const fittedIds = useRef(ids)
+  useEffect(() => {
+    if (ids === fittedIds.current) return
+    fittedIds.current = ids
+    const frame = requestAnimationFrame(() => void fitView({ ...fitting, duration: 200 }))
+    return () => cancelAnimationFrame(frame)
+  }, [ids, fitView])
+
+  const labels = useMemo(
+    () => ({
+      'controls.zoomIn.ariaLabel': t('qualityReview.zoomIn'),
+      'controls.zoomOut.ariaLabel': t('qualityReview.zoomOut'),
+      'controls.fitView.ariaLabel': t('qualityReview.fitGraph'),
+    }),
+    [t],
+  )
+  return (
+    <Frame>
+      <ReactFlow
+        nodes={shownNodes}
+        edges={edges}
+        nodeTypes={nodeTypes}
+        onNodesChange={onNodesChange}
+        onNodeClick={(_, { id }) => onSelect(id)}
+        onPaneClick={() => onSelect(undefined)}
+        onNodeDoubleClick={(_, { data }) => data.entityId && onOpenEntity(data.entityId)}
+        minZoom={0.2}
+        fitView
+        fitViewOptions={fitting}
+        nodesConnectable={false}
+        elementsSelectable={false}
+        // The steps beside the diagram lead to every table without hundreds of stops.
+        nodesFocusable={false}
+        edgesFocusable={false}
+        deleteKeyCode={null}
+        proOptions={{ hideAttribution: true }}
+        ariaLabelConfig={labels}
+      >
+        <Background gap={20} size={1.5} />
+        <Controls showInteractive={false} />
+        <MiniMap
+          width={150}
+          height={100}
+          pannable
+          zoomable
+          nodeColor={({ data }: ErDiagramNode) => statusColors[data.status]}
+        />
+      </ReactFlow>
+    </Frame>
+  )
+}
+
+/** Knows how far away the user is without drawing the diagram anew. */
+function Frame({ children }: { children: ReactNode }) {
+  const isFar = useViewportStore(({ transform }) => transform[2] < farZoom)
+  return (
+    <div className="kr-er-diagram" data-far={isFar || undefined}>
+      {children}
+    </div>
+  )
+}
+
+const statusColors: Record<ErTableStatus, string> = {
+  missing: 'var(--color-info)',
+  drift: 'var(--color-warning)',
+  matched: 'var(--color-success)',
+  extra: 'var(--color-text-tertiary)',
+}
+
+const idsOf = ({ nodes }: ErViewModel): string =>
+  nodes
+    .map(({ id }) => id)
+    .sort()
+    .join('\n')
+
+const diagramNode = (node: ErLayoutNode): ErDiagramNode => ({ ...node, type: 'table' })
+
+function diagramEdge({ id, parent, child, childColumn, enforced }: ErEdge): Edge {
+  const color = enforced ? 'var(--color-success)' : 'var(--color-text-tertiary)'
+  return {
+    id,
+    source: parent,
+    target: child,
+    type: 'smoothstep',
+    label: childColumn,
+    style: { stroke: color, strokeDasharray: enforced ? undefined : '5 4' },
+    markerEnd: { type: MarkerType.ArrowClosed, width: 16, height: 16, color },
+  }
+}

@@ -1,0 +1,87 @@
+import { ReactFlowProvider, useReactFlow } from '@xyflow/react'
+import { Database } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { Spinner } from '../../ui-kit/spinner'
+import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import type { DialectId } from '../core/dialects'
+import type { DataModelEntity, TableOverrides } from '../core/entity'
+import { reconcileDataModel } from '../core/reconcile'
+import { ErCanvas } from './er-canvas'
+import { ErStepsPanel } from './er-steps-panel'
+import { useErLayout } from './use-er-layout'
+
+export interface ErDiagramProps {
+  doc: unknown
+  entities: readonly DataModelEntity[]
+  dialect: DialectId
+  overrides: TableOverrides
+  onOpenEntity: (entityId: string) => void
+  onDownloadSql: () => void
+}
+
+/** The tables and their relationships, beside the steps that create them. */
+export const ErDiagram = (props: ErDiagramProps) => (
+  <ReactFlowProvider>
+    <DiagramWithSteps {...props} />
+  </ReactFlowProvider>
+)
+
+function DiagramWithSteps({
+  doc,
+  entities,
+  dialect,
+  overrides,
+  onOpenEntity,
+  onDownloadSql,
+}: ErDiagramProps) {
+  const { t } = useTranslation()
+  const { fitView } = useReactFlow()
+  const reconciliation = useMemo(
+    () => reconcileDataModel({ doc, entities, dialectId: dialect, overrides }),
+    [doc, entities, dialect, overrides],
+  )
+  const viewModel = useErLayout(reconciliation)
+  const isEmpty = reconciliation.tables.length + reconciliation.orphanTables.length === 0
+  const [selection, setSelection] = useState<{ table?: string; of?: typeof viewModel }>({})
+  // Another diagram begins without a selection.
+  const selected = selection.of === viewModel ? selection.table : undefined
+  const select = (table: string | undefined) => setSelection({ table, of: viewModel })
+  const show = (table: string) => {
+    select(table)
+    void fitView({ nodes: [{ id: table }], padding: '25%', maxZoom: 1, duration: 200 })
+  }
+  return (
+    <Splitter
+      panels={[
+        { id: 'canvas', minSize: '340px' },
+        { id: 'steps', minSize: '300px', maxSize: '480px' },
+      ]}
+      defaultSizes={[66, 34]}
+      storageKey="korrindal:datamodel:er-split"
+    >
+      <SplitterPanel id="canvas">
+        {viewModel && !isEmpty ? (
+          <ErCanvas viewModel={viewModel} selected={selected} onSelect={select} onOpenEntity={onOpenEntity} />
+        ) : (
+          <EmptyState
+            icon={isEmpty ? <Database /> : <Spinner />}
+            title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
+            description={isEmpty && t('database.er.emptyDesc')}
+          />
+        )}
+      </SplitterPanel>
+      <SplitterHandle id="canvas:steps" label={t('database.er.resizePanels')} />
+      <SplitterPanel id="steps">
+        <ErStepsPanel
+          reconciliation={reconciliation}
+          selectedTableKey={selected}
+          onSelectTable={show}
+          onOpenEntity={onOpenEntity}
+          onDownloadSql={onDownloadSql}
+        />
+      </SplitterPanel>
+    </Splitter>
+  )
+}

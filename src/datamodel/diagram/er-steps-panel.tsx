@@ -1,0 +1,253 @@
+import { ArrowUpRight, Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
+import { type ReactNode, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import { Notice } from '../../ui-kit/notice'
+import { tableKey } from '../core/naming'
+import type { MigrationStep, OrphanTable, ReconciledTable, Reconciliation } from '../core/reconciliation'
+import { liveDiffMessage } from '../live-diff-message'
+import { migrationStepText, openQuestionText, safeguardText } from './step-texts'
+import './er-steps-panel.css'
+
+export interface ErStepsPanelProps {
+  reconciliation: Reconciliation
+  /** The reconciliation was made against a live catalogue. */
+  liveMode?: boolean
+  /** A database is connected. */
+  connected?: boolean
+  /** Its catalogue is being read. */
+  comparing?: boolean
+  selectedTableKey?: string
+  onSelectTable: (tableKey: string) => void
+  onOpenEntity: (entityId: string) => void
+  onCompare?: () => void
+  onDownloadSql: () => void
+}
+
+/** The way from the database to the model, step by step. */
+export function ErStepsPanel({
+  reconciliation,
+  liveMode = false,
+  connected = false,
+  comparing = false,
+  selectedTableKey,
+  onSelectTable,
+  onOpenEntity,
+  onCompare,
+  onDownloadSql,
+}: ErStepsPanelProps) {
+  const { t } = useTranslation()
+  const { summary, tables, orphanTables, migrationPlan, openQuestions, safeguards } = reconciliation
+  const isSelected = ({ table }: { table: string }) => tableKey(table) === selectedTableKey
+  const selected = tables.find(isSelected)
+  const orphan = selected ? undefined : orphanTables.find(isSelected)
+  return (
+    <div className="kr-er-steps">
+      <Section title={t('database.er.overviewTitle')}>
+        <dl className="kr-er-summary">
+          {(
+            [
+              ['missing', summary.missing, t('database.er.statusNew')],
+              ['drift', summary.drift, t('database.er.statusDrift')],
+              ['matched', summary.matched, t('database.er.statusMatched')],
+              ['extra', summary.extra, t('database.er.statusExtra')],
+            ] as const
+          ).map(([status, count, label]) => (
+            <div key={status} data-status={status}>
+              <dt>{label}</dt>
+              <dd>{count}</dd>
+            </div>
+          ))}
+        </dl>
+        <p>
+          {t('database.er.relationships', { count: summary.relationships })}
+          {' · '}
+          {liveMode
+            ? t('database.er.enforced', { count: summary.enforcedRelationships })
+            : t('database.er.modelOnly', { count: summary.relationships })}
+        </p>
+        <Button
+          variant="primary"
+          leadingIcon={<Download />}
+          disabled={summary.modeledTables === 0}
+          onClick={onDownloadSql}
+        >
+          {t('database.er.downloadSql')}
+        </Button>
+        {connected ? (
+          <Button leadingIcon={<RefreshCw />} loading={comparing} onClick={onCompare}>
+            {comparing
+              ? t('database.er.comparing')
+              : liveMode
+                ? t('database.er.refreshLive')
+                : t('database.er.compareLive')}
+          </Button>
+        ) : (
+          <Notice>{t('database.er.connectHint')}</Notice>
+        )}
+      </Section>
+      {selected && <ModeledTable table={selected} onOpenEntity={onOpenEntity} />}
+      {orphan && <DatabaseTable table={orphan} />}
+      <Section title={t('database.er.migrationTitle')}>
+        {migrationPlan.length === 0 ? (
+          <Notice variant="success">{t('database.er.noChanges')}</Notice>
+        ) : (
+          <ol>
+            {migrationPlan.map((step) => (
+              <Step
+                key={step.order}
+                step={step}
+                text={migrationStepText(step, reconciliation)}
+                onSelectTable={onSelectTable}
+              />
+            ))}
+          </ol>
+        )}
+      </Section>
+      {openQuestions.length > 0 && (
+        <Section title={t('database.er.openQuestionsTitle')}>
+          {openQuestions.map((question, index) => (
+            <Notice key={index} variant={question.severity}>
+              {openQuestionText(question)}
+            </Notice>
+          ))}
+        </Section>
+      )}
+      <Section title={t('database.er.safeguardsTitle')}>
+        <ul className="kr-er-safeguards">
+          {safeguards.map((sentence) => (
+            <li key={sentence}>{safeguardText(sentence)}</li>
+          ))}
+        </ul>
+      </Section>
+    </div>
+  )
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  const id = useId()
+  return (
+    <section aria-labelledby={id}>
+      <h3 id={id}>{title}</h3>
+      {children}
+    </section>
+  )
+}
+
+function ModeledTable({
+  table,
+  onOpenEntity,
+}: {
+  table: ReconciledTable
+  onOpenEntity: (entityId: string) => void
+}) {
+  const { t } = useTranslation()
+  const { createStatements, alterStatements } = table.proposedSql
+  const changes = table.diffs.filter(({ severity }) => severity === 'actionable')
+  return (
+    <Section title={t('database.er.tableDetailTitle')}>
+      <TableCard status={table.status} name={table.logicalName} table={table.table}>
+        {changes.length > 0 && (
+          <>
+            <h4>{t('database.er.changesTitle')}</h4>
+            <ul>
+              {changes.map((change, index) => (
+                <li key={index}>{liveDiffMessage(change, table.table)}</li>
+              ))}
+            </ul>
+          </>
+        )}
+        {table.impactedOperations.length > 0 && (
+          <>
+            <h4>{t('database.er.impactedTitle')}</h4>
+            <ul>
+              {table.impactedOperations.map((operation) => (
+                <li key={operation}>
+                  <code>{operation}</code>
+                </li>
+              ))}
+            </ul>
+          </>
+        )}
+        <SqlBlock statements={[...createStatements, ...alterStatements]} />
+        <Button size="xs" leadingIcon={<ArrowUpRight />} onClick={() => onOpenEntity(table.entityId)}>
+          {t('database.er.openInList')}
+        </Button>
+      </TableCard>
+    </Section>
+  )
+}
+
+function DatabaseTable({ table: { table } }: { table: OrphanTable }) {
+  const { t } = useTranslation()
+  return (
+    <Section title={t('database.er.tableDetailTitle')}>
+      <TableCard status="extra" name={table} table={table}>
+        <p>{t('database.er.orphanHint')}</p>
+      </TableCard>
+    </Section>
+  )
+}
+
+interface TableCardProps {
+  status: string
+  name: string
+  table: string
+  children: ReactNode
+}
+
+const TableCard = ({ status, name, table, children }: TableCardProps) => (
+  <div className="kr-er-detail" data-status={status}>
+    <strong>{name}</strong>
+    <code>{table}</code>
+    {children}
+  </div>
+)
+
+const stepIcons: Record<MigrationStep['kind'], typeof Plus> = {
+  create_table: Plus,
+  alter_table: PenLine,
+  review_orphan_table: Eye,
+}
+
+function Step({
+  step,
+  text,
+  onSelectTable,
+}: {
+  step: MigrationStep
+  text: string
+  onSelectTable: (tableKey: string) => void
+}) {
+  const { t } = useTranslation()
+  const Icon = stepIcons[step.kind]
+  const blockedBy = [...new Set(step.blockedBy)]
+  return (
+    <li className="kr-er-step" data-review={step.requiresReview || undefined}>
+      <header>
+        <span>{step.order}</span>
+        <Icon aria-hidden="true" />
+        <button type="button" onClick={() => onSelectTable(tableKey(step.target))}>
+          {step.target}
+        </button>
+        {step.requiresReview && <b>{t('database.er.reviewBadge')}</b>}
+      </header>
+      <p>{text}</p>
+      {blockedBy.length > 0 && <p>{t('database.er.blockedBy', { orders: blockedBy.join(', ') })}</p>}
+      <SqlBlock statements={step.sql} />
+    </li>
+  )
+}
+
+/** Hundreds of these stand in a list: the text is written when somebody opens it. */
+function SqlBlock({ statements }: { statements: string[] }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  if (statements.length === 0) return null
+  return (
+    <details onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
+      <summary>{t('database.er.viewSql')}</summary>
+      {isOpen && <pre>{`${statements.join(';\n')};`}</pre>}
+    </details>
+  )
+}

@@ -1,0 +1,172 @@
+import { Check, Copy, Database, Download, KeyRound } from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { downloadCsv, downloadText } from '../platform/files/download'
+import { sanitizeFileName } from '../platform/files/file-name'
+import { useCopy } from '../reference/use-copy'
+import { ToolStandIn } from '../tools/tool-stand-in'
+import { Button } from '../ui-kit/button'
+import { SegmentedControl } from '../ui-kit/segmented-control'
+import { TextInput } from '../ui-kit/text-input'
+import { alignedSampleRows } from './aligned-sample-rows'
+import type { DialectId } from './core/dialects'
+import type { DataModelEntity, EntityColumn } from './core/entity'
+import { EntitySourceChip } from './entity-source-chip'
+import { entitySql } from './model-sql'
+
+export type EntityView = 'columns' | 'ddl' | 'sample' | 'live'
+
+export interface EntityDetailProps {
+  entity: DataModelEntity
+  entities: readonly DataModelEntity[]
+  dialect: DialectId
+  view: EntityView
+  onView: (view: EntityView) => void
+  /** Absent while a saved design names the tables. */
+  onTableName?: (name: string) => void
+  /** What the user typed; the derived name stands in the empty field. */
+  typedName: string | undefined
+}
+
+export function EntityDetail({
+  entity,
+  entities,
+  dialect,
+  view,
+  onView,
+  onTableName,
+  typedName,
+}: EntityDetailProps) {
+  const { t } = useTranslation()
+  const { outcome, copy } = useCopy(1600)
+  const sql = useMemo(() => entitySql(dialect, entity, entities), [dialect, entity, entities])
+  const isCopied = outcome === 'copied'
+  return (
+    <div className="kr-entity-detail">
+      <header>
+        <h2>{entity.name}</h2>
+        <EntitySourceChip entity={entity} />
+      </header>
+      <div className="kr-entity-tools">
+        <label>
+          {t('database.model.tableLabel')}
+          <TextInput
+            size="xs"
+            aria-label={t('database.model.physicalTableAria')}
+            value={typedName ?? entity.tableName}
+            readOnly={!onTableName}
+            onChange={({ target }) => onTableName?.(target.value)}
+          />
+        </label>
+        <Button size="xs" leadingIcon={isCopied ? <Check /> : <Copy />} onClick={() => copy(sql)}>
+          {t(isCopied ? 'database.copied' : 'database.copy')}
+        </Button>
+        <Button
+          size="xs"
+          leadingIcon={<Download />}
+          onClick={() =>
+            downloadText(
+              `${sanitizeFileName(entity.tableName)}.sql`,
+              `${sql}\n`,
+              'application/sql;charset=utf-8;',
+            )
+          }
+        >
+          .sql
+        </Button>
+        <SegmentedControl
+          ariaLabel={t('database.model.entityViewAria')}
+          value={view}
+          onValueChange={(next) => onView(next as EntityView)}
+          options={[
+            { value: 'columns', label: t('database.model.viewColumns') },
+            { value: 'ddl', label: t('database.model.viewDdl') },
+            { value: 'sample', label: t('database.model.viewSample') },
+            { value: 'live', label: t('database.model.viewLive') },
+          ]}
+        />
+      </div>
+      <div className="kr-entity-view">
+        {view === 'columns' && <ColumnTable columns={entity.columns} />}
+        {view === 'ddl' && <pre>{sql}</pre>}
+        {view === 'sample' && <SampleTable entity={entity} entities={entities} />}
+        {view === 'live' && <ToolStandIn name="liveTable" icon={<Database />} />}
+      </div>
+    </div>
+  )
+}
+
+/** "ref → User", "uuid", "string(20)". */
+export function entityTypeLabel({ refEntityId, format, jsonType, maxLength }: EntityColumn): string {
+  if (refEntityId !== undefined) return `ref → ${refEntityId.replace(/^schema:/, '')}`
+  return (format ?? jsonType) + (maxLength ? `(${maxLength})` : '')
+}
+
+function ColumnTable({ columns }: { columns: EntityColumn[] }) {
+  const { t } = useTranslation()
+  return (
+    <table>
+      <thead>
+        <tr>
+          <th>{t('database.model.colColumn')}</th>
+          <th>{t('database.model.colType')}</th>
+          <th>{t('database.model.colKey')}</th>
+          <th>{t('database.model.colNullable')}</th>
+          <th>{t('database.model.colDescription')}</th>
+        </tr>
+      </thead>
+      <tbody>
+        {columns.map((column) => (
+          <tr key={column.columnName}>
+            <td>
+              <code>{column.columnName}</code>
+            </td>
+            <td>
+              <code>{entityTypeLabel(column)}</code>
+            </td>
+            <td>
+              {column.primaryKey && <KeyRound aria-label={t('database.model.primaryKey')} />}
+              {!column.primaryKey && column.refEntityId !== undefined && <b>FK</b>}
+            </td>
+            <td>{t(column.nullable ? 'database.model.yes' : 'database.model.no')}</td>
+            <td>{column.description}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}
+
+function SampleTable({ entity, entities }: Pick<EntityDetailProps, 'entity' | 'entities'>) {
+  const { t } = useTranslation()
+  const { columns, rows } = useMemo(() => alignedSampleRows(entity, entities), [entity, entities])
+  return (
+    <>
+      <Button
+        size="xs"
+        leadingIcon={<Download />}
+        onClick={() => downloadCsv(`${sanitizeFileName(`${entity.tableName}_sample`)}.csv`, columns, rows)}
+      >
+        {t('database.model.downloadCsv')}
+      </Button>
+      <table>
+        <thead>
+          <tr>
+            {columns.map(({ key }) => (
+              <th key={key}>{key}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row, number) => (
+            <tr key={number}>
+              {row.map((value, index) => (
+                <td key={columns[index]!.key}>{value === null ? <i>NULL</i> : String(value)}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </>
+  )
+}
