@@ -14,7 +14,7 @@ export async function run(): Promise<Figure[]> {
   const outDir = mkdtempSync(join(tmpdir(), 'korrindal-editor-'))
   const configFile = join(root, 'vite.config.ts')
   const input = join(root, 'src/editor-preview.html')
-  await build({ configFile, logLevel: 'error', build: { outDir, rollupOptions: { input } } })
+  await build({ configFile, logLevel: 'error', build: { outDir, rolldownOptions: { input } } })
   const server = await preview({
     configFile,
     build: { outDir },

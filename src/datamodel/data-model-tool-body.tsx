@@ -113,7 +113,6 @@ export default function DataModelToolBody() {
                 doc={doc}
                 entities={entities}
                 dialect={dialect}
-                overrides={typed.tableNames}
                 onOpenEntity={openEntity}
                 onDownloadSql={() => download('deploy')}
               />

@@ -54,6 +54,7 @@ export function EntityDetail({
             size="xs"
             aria-label={t('database.model.physicalTableAria')}
             value={typedName ?? entity.tableName}
+            placeholder={entity.tableName}
             readOnly={!onTableName}
             onChange={({ target }) => onTableName?.(target.value)}
           />
@@ -88,7 +89,7 @@ export function EntityDetail({
       </div>
       <div className="kr-entity-view">
         {view === 'columns' && <ColumnTable columns={entity.columns} />}
-        {view === 'ddl' && <pre>{sql}</pre>}
+        {view === 'ddl' && <pre dir="ltr">{sql}</pre>}
         {view === 'sample' && <SampleTable entity={entity} entities={entities} />}
         {view === 'live' && <ToolStandIn name="liveTable" icon={<Database />} />}
       </div>

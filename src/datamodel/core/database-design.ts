@@ -84,11 +84,12 @@ const isNewName = (name: unknown, taken: ReadonlySet<string>): name is string =>
 /** Reads a design, fills what may be left out, and fails on whatever can't become sound tables. */
 export function validateDatabaseDesign(text: string): DatabaseDesign {
   demand(text.length <= longestText, 'Database design is too large.')
+  // A reply may stand in a Markdown fence.
   const design: unknown = JSON.parse(
     text
       .trim()
-      .replace(/^```(?:json)?\s*/i, '')
-      .replace(/\s*```$/, ''),
+      .replace(/^```(?:json)?/i, '')
+      .replace(/```$/, ''),
   )
   const { version, summary, assumptions, tables } = isRecord(design) ? design : {}
   demand(version === 1 && isText(summary), 'Expected version: 1 and a summary.')

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DataModelEntity } from './entity'
 import { extractEntities } from './extract-entities'
+import { schemaUsage } from './schema-usage'
 
 const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 const listOf = (name: string) => ({ type: 'array', items: ref(name) })
@@ -147,6 +148,19 @@ test('bodies that operations describe inline are tables, pages of lists are none
     'request:POST /pets',
     'response:POST /pets:201',
   ])
+})
+
+test('a document of version 2.0 has tables, too', () => {
+  const schema = { $ref: '#/definitions/Pet' }
+  const doc = {
+    swagger: '2.0',
+    paths: { '/pets': { get: { responses: { 200: { schema: { type: 'array', items: schema } } } } } },
+    definitions: { Pet: { properties: { id, mother: schema } } },
+  }
+  expect(extractEntities(doc).map(outline)).toEqual([
+    'pets: id integer key, mother integer/int64 -> schema:Pet',
+  ])
+  expect([...schemaUsage(doc).operationsOf('Pet')]).toEqual(['GET /pets'])
 })
 
 test('a few lines that ask for billions of schemas are read in no time', () => {

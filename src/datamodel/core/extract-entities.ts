@@ -3,7 +3,7 @@ import { ownMember } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
 import type { DataModelEntity, EntityColumn } from './entity'
 import { columnFromProperty, textOf } from './entity-column'
-import { type FlattenSchema, schemaFlattener, typesOf } from './flatten-schema'
+import { type FlattenSchema, namedSchemas, schemaFlattener, typesOf } from './flatten-schema'
 import { detectJunctions } from './junctions'
 import { defaultTableName, inlineEntityName } from './naming'
 import { alignReferences, withReferencedKeys } from './reference-keys'
@@ -29,8 +29,7 @@ interface Candidate extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 're
 }
 
 function* candidates(doc: unknown, flatten: FlattenSchema): Generator<Candidate> {
-  const schemas = ownMember(ownMember(doc, 'components'), 'schemas')
-  for (const [name, schema] of sortedMembers(schemas)) {
+  for (const [name, schema] of sortedMembers(namedSchemas(doc))) {
     yield { id: `schema:${name}`, name, source: 'schema', schema }
   }
   for (const [path, pathItem] of sortedMembers(ownMember(doc, 'paths'))) {

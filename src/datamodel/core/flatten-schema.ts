@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
-import { pointerKeys } from '../../openapi/json-pointer'
+import { fragmentKeys } from '../../openapi/json-pointer'
 
 /** Levels of references, allOf and choices that are followed. */
 const deepest = 8
@@ -18,14 +18,18 @@ export type FlattenSchema = (schema: unknown) => FlatSchema
 /** What a reference inside the document points to. */
 export function localTarget(doc: unknown, ref: string): JsonObject | undefined {
   if (!ref.startsWith('#/')) return
-  const target = pointerKeys(ref.slice(1)).reduce(ownMember, doc)
+  const target = fragmentKeys(ref.slice(1)).reduce<unknown>(ownMember, doc)
   return isRecord(target) ? target : undefined
 }
 
-/** The component schema that a reference names. */
+/** The document's named schemas; version 2.0 keeps them elsewhere. */
+export const namedSchemas = (doc: unknown): unknown =>
+  ownMember(ownMember(doc, 'components'), 'schemas') ?? ownMember(doc, 'definitions')
+
+/** The named schema that a reference points to. */
 export function componentName({ $ref: ref }: JsonObject): string | undefined {
-  if (typeof ref !== 'string' || !ref.startsWith('#/components/schemas/')) return
-  return pointerKeys(ref.slice(1)).slice(2).join('/') || undefined
+  const name = typeof ref === 'string' && /^#\/(?:components\/schemas|definitions)\/(.+)/s.exec(ref)?.[1]
+  return name ? fragmentKeys(`/${name}`).join('/') : undefined
 }
 
 /** Reads schemas of the document without their references, and with their allOf merged into them. */
@@ -39,7 +43,7 @@ export function schemaFlattener(doc: unknown): FlattenSchema {
       const target = met.includes(ref) ? undefined : localTarget(doc, ref)
       if (!target) return { schema: {} }
       const flat = flatten(target, depth + 1, [...met, ref])
-      return { schema: flat.schema, refId: flat.refId ?? pointerKeys(ref).at(-1) }
+      return { schema: flat.schema, refId: flat.refId ?? fragmentKeys(ref).at(-1) }
     }
     const parts = Array.isArray(schema.allOf) ? schema.allOf.filter(isRecord) : []
     if (parts.length > 0) {

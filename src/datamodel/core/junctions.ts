@@ -1,7 +1,7 @@
 import { isRecord } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from './entity'
-import { componentName, localTarget, typesOf } from './flatten-schema'
+import { componentName, localTarget, namedSchemas, typesOf } from './flatten-schema'
 import { referencingColumns } from './foreign-keys'
 import { fitName, pascalCase, pluralize, singularize, snakeCase } from './naming'
 import { withKey } from './reference-keys'
@@ -68,7 +68,7 @@ function linkedPairs(doc: unknown, entities: DataModelEntity[]): LinkedPair[] {
   const byName = new Map(
     entities.filter(({ source }) => source === 'schema').map((entity) => [entity.name, entity]),
   )
-  const schemas = ownMember(ownMember(doc, 'components'), 'schemas')
+  const schemas = namedSchemas(doc)
   const pairs = new Map<string, LinkedPair>()
   // Entities of schemas stand in the order of their names.
   for (const [name, source] of byName) {

@@ -4,7 +4,7 @@ import type { LiveTable } from './live-table'
 import { markdownReport } from './markdown-report'
 import { mermaidErDiagram } from './mermaid-diagram'
 import { reconcileDataModel } from './reconcile'
-import { documents } from './test/documents'
+import { documents, largeDocument } from './test/documents'
 
 const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 const id = { type: 'integer', format: 'int64' }
@@ -135,7 +135,7 @@ test('the diagram shows forty tables of twenty columns, and says what it leaves 
 
 test('the parser of Mermaid accepts the diagram of every document', { timeout: 60_000 }, async () => {
   const failures: Record<string, string> = {}
-  for (const [name, document] of documents()) {
+  for (const [name, document] of [...documents(), ['large', largeDocument()] as const]) {
     const text = mermaidErDiagram(reconcileDataModel({ doc: document }))
     await mermaid.parse(text).catch((error) => {
       failures[name] = error.message

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
-import { componentName } from './flatten-schema'
+import { componentName, namedSchemas } from './flatten-schema'
 
 export interface SchemaUsage {
   operationCount: number
@@ -10,7 +10,7 @@ export interface SchemaUsage {
 }
 
 export function schemaUsage(doc: unknown): SchemaUsage {
-  const components = ownMember(ownMember(doc, 'components'), 'schemas')
+  const components = namedSchemas(doc)
   const users = new Map<string, Set<string>>()
   const paths = ownMember(doc, 'paths')
   let operationCount = 0
@@ -33,7 +33,8 @@ export function schemaUsage(doc: unknown): SchemaUsage {
 function schemasOf({ requestBody, responses, parameters }: JsonObject): unknown[] {
   const bodies = [requestBody, ...members(responses)]
   const mediaTypes = bodies.flatMap((body) => members(ownMember(body, 'content')))
-  return [...mediaTypes, ...(Array.isArray(parameters) ? parameters : [])].map((holder) =>
+  // In version 2.0 a body holds its schema itself.
+  return [...mediaTypes, ...bodies, ...(Array.isArray(parameters) ? parameters : [])].map((holder) =>
     ownMember(holder, 'schema'),
   )
 }

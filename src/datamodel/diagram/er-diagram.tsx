@@ -1,12 +1,12 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react'
 import { Database } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { Spinner } from '../../ui-kit/spinner'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { DialectId } from '../core/dialects'
-import type { DataModelEntity, TableOverrides } from '../core/entity'
+import type { DataModelEntity } from '../core/entity'
 import { reconcileDataModel } from '../core/reconcile'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
@@ -16,7 +16,6 @@ export interface ErDiagramProps {
   doc: unknown
   entities: readonly DataModelEntity[]
   dialect: DialectId
-  overrides: TableOverrides
   onOpenEntity: (entityId: string) => void
   onDownloadSql: () => void
 }
@@ -28,19 +27,12 @@ export const ErDiagram = (props: ErDiagramProps) => (
   </ReactFlowProvider>
 )
 
-function DiagramWithSteps({
-  doc,
-  entities,
-  dialect,
-  overrides,
-  onOpenEntity,
-  onDownloadSql,
-}: ErDiagramProps) {
+function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const reconciliation = useMemo(
-    () => reconcileDataModel({ doc, entities, dialectId: dialect, overrides }),
-    [doc, entities, dialect, overrides],
+    () => reconcileDataModel({ doc, entities, dialectId: dialect }),
+    [doc, entities, dialect],
   )
   const viewModel = useErLayout(reconciliation)
   const isEmpty = reconciliation.tables.length + reconciliation.orphanTables.length === 0
@@ -48,6 +40,12 @@ function DiagramWithSteps({
   // Another diagram begins without a selection.
   const selected = selection.of === viewModel ? selection.table : undefined
   const select = (table: string | undefined) => setSelection({ table, of: viewModel })
+  const steps = useRef<HTMLDivElement>(null)
+  const selectOnCanvas = (table: string | undefined) => {
+    select(table)
+    // Its details stand before hundreds of steps.
+    if (table) steps.current?.scrollTo({ top: 0 })
+  }
   const show = (table: string) => {
     select(table)
     void fitView({ nodes: [{ id: table }], padding: '25%', maxZoom: 1, duration: 200 })
@@ -63,7 +61,12 @@ function DiagramWithSteps({
     >
       <SplitterPanel id="canvas">
         {viewModel && !isEmpty ? (
-          <ErCanvas viewModel={viewModel} selected={selected} onSelect={select} onOpenEntity={onOpenEntity} />
+          <ErCanvas
+            viewModel={viewModel}
+            selected={selected}
+            onSelect={selectOnCanvas}
+            onOpenEntity={onOpenEntity}
+          />
         ) : (
           <EmptyState
             icon={isEmpty ? <Database /> : <Spinner />}
@@ -75,6 +78,7 @@ function DiagramWithSteps({
       <SplitterHandle id="canvas:steps" label={t('database.er.resizePanels')} />
       <SplitterPanel id="steps">
         <ErStepsPanel
+          ref={steps}
           reconciliation={reconciliation}
           selectedTableKey={selected}
           onSelectTable={show}

@@ -1,5 +1,5 @@
 import { ArrowUpRight, Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, type Ref, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
@@ -10,6 +10,8 @@ import { migrationStepText, openQuestionText, safeguardText } from './step-texts
 import './er-steps-panel.css'
 
 export interface ErStepsPanelProps {
+  /** The part that scrolls. */
+  ref?: Ref<HTMLDivElement>
   reconciliation: Reconciliation
   /** The reconciliation was made against a live catalogue. */
   liveMode?: boolean
@@ -26,6 +28,7 @@ export interface ErStepsPanelProps {
 
 /** The way from the database to the model, step by step. */
 export function ErStepsPanel({
+  ref,
   reconciliation,
   liveMode = false,
   connected = false,
@@ -42,7 +45,7 @@ export function ErStepsPanel({
   const selected = tables.find(isSelected)
   const orphan = selected ? undefined : orphanTables.find(isSelected)
   return (
-    <div className="kr-er-steps">
+    <div ref={ref} className="kr-er-steps">
       <Section title={t('database.er.overviewTitle')}>
         <dl className="kr-er-summary">
           {(
@@ -247,7 +250,7 @@ function SqlBlock({ statements }: { statements: string[] }) {
   return (
     <details onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
       <summary>{t('database.er.viewSql')}</summary>
-      {isOpen && <pre>{`${statements.join(';\n')};`}</pre>}
+      {isOpen && <pre dir="ltr">{`${statements.join(';\n')};`}</pre>}
     </details>
   )
 }

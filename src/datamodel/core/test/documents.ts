@@ -11,7 +11,7 @@ export const largeDocument = () => read('@octokit/openapi/generated/api.github.c
 
 /** Published documents of many kinds and sizes, and the hard one. */
 export function documents(): [name: string, document: unknown][] {
-  const examples = ['3.0', '3.1'].flatMap((version) => {
+  const examples = ['2.0', '3.0', '3.1'].flatMap((version) => {
     const folder = `@readme/oas-examples/${version}/json`
     return readdirSync(join(modules, folder))
       .filter((name) => name.endsWith('.json'))
