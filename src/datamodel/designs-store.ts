@@ -8,7 +8,7 @@ import type { DialectId } from './core/dialects'
 import { type DesignRecord, designRevisions, trimDesignHistory } from './design-history'
 import { normalizeDesign, readDesigns, type SavedDesigns, withoutAutomatic } from './saved-designs'
 
-export interface DataModelDesignsStore extends SavedDesigns {
+interface DataModelDesignsStore extends SavedDesigns {
   /** Fails on a plan that is no sound design, with nothing changed. */
   save: (key: string, plan: DatabaseDesign, specText: string) => void
   setAutomatic: (key: string, on: boolean) => void

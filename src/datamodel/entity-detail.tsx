@@ -98,7 +98,7 @@ export function EntityDetail({
 }
 
 /** "ref → User", "uuid", "string(20)". */
-export function entityTypeLabel({ refEntityId, format, jsonType, maxLength }: EntityColumn): string {
+function entityTypeLabel({ refEntityId, format, jsonType, maxLength }: EntityColumn): string {
   if (refEntityId !== undefined) return `ref → ${refEntityId.replace(/^schema:/, '')}`
   return (format ?? jsonType) + (maxLength ? `(${maxLength})` : '')
 }

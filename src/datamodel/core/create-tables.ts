@@ -5,7 +5,7 @@ import { onOneLine } from './sql-comment'
 import { primaryKeyNames, type StoredColumn, storedColumns } from './stored-columns'
 import { planTables, type TablePlan } from './table-plan'
 
-export interface CreateOptions {
+interface CreateOptions {
   /** MySQL only: the others have no such guard. */
   ifNotExists?: boolean
   overrides?: TableOverrides
@@ -51,7 +51,7 @@ export function createTable(
   return createTableText(planTables(dialectId, all, overrides), entity, ifNotExists)
 }
 
-export const addForeignKey = (plan: TablePlan, entity: DataModelEntity, column: EntityColumn): string =>
+const addForeignKey = (plan: TablePlan, entity: DataModelEntity, column: EntityColumn): string =>
   `ALTER TABLE ${plan.quoteTable(entity)} ADD ${plan.foreignKey(entity, column)!.constraint}`
 
 /** The foreign keys that have to wait until all tables are there. */
@@ -62,7 +62,7 @@ export const lateForeignKeys = (plan: TablePlan, entities: readonly DataModelEnt
       .map((column) => addForeignKey(plan, entity, column)),
   )
 
-export interface TableStatements extends SqlStatements {
+interface TableStatements extends SqlStatements {
   /** The references that nothing enforces. */
   skippedForeignKeys: string[]
 }

@@ -9,14 +9,14 @@ export interface DatabaseDesign {
   tables: DesignTable[]
 }
 
-export interface DesignTable {
+interface DesignTable {
   name: string
   description: string
   columns: DesignColumn[]
   indexes: DesignIndex[]
 }
 
-export interface DesignColumn {
+interface DesignColumn {
   name: string
   type: Exclude<JsonType, 'unknown'>
   format?: string
@@ -29,7 +29,7 @@ export interface DesignColumn {
   description: string
 }
 
-export interface DesignIndex {
+interface DesignIndex {
   columns: string[]
   unique: boolean
 }

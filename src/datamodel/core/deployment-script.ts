@@ -6,7 +6,7 @@ import { planIndexes } from './secondary-indexes'
 import { onOneLine, sqlComment } from './sql-comment'
 import { planTables } from './table-plan'
 
-export interface DeploymentScript {
+interface DeploymentScript {
   sql: string
   tableCount: number
   indexCount: number

@@ -2,7 +2,7 @@ import type { EntityColumn } from './entity'
 
 export type DialectId = 'mysql' | 'sqlserver' | 'oracle'
 
-export interface SqlDialect {
+interface SqlDialect {
   label: string
   /** The type of a key that the database numbers itself. */
   identityType: string
@@ -164,13 +164,15 @@ function textType(names: TypeNames, { format, maxLength, enumValues, hasMoreValu
   return length > names.longest ? names.text : names.varchar(length)
 }
 
+/** Texts that MySQL takes for one value are alike. */
+export const comparedText = (text: string): string =>
+  text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().trimEnd()
+
 /** None when the list is cut or holds what MySQL takes for one value or for too long a one. */
 function enumType({ jsonType, enumValues = [], hasMoreValues }: TypedColumn): string | undefined {
   if (jsonType !== 'string' || enumValues.length === 0 || hasMoreValues) return
   const values = enumValues.map(String)
-  const compared = values.map((value) =>
-    value.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().trimEnd(),
-  )
-  if (new Set(compared).size < values.length || values.some(({ length }) => length > 255)) return
+  if (new Set(values.map(comparedText)).size < values.length || values.some(({ length }) => length > 255))
+    return
   return `ENUM(${values.map((value) => sqlStringLiteral(value, 'mysql')).join(', ')})`
 }

@@ -46,7 +46,7 @@ export interface CompositeIndex {
   name?: string
 }
 
-export interface JunctionInfo {
+interface JunctionInfo {
   table: string
   leftTable: string
   rightTable: string

@@ -7,7 +7,7 @@ const deepest = 8
 /** Schemas that one document may have read: a few lines of allOf can ask for billions. */
 const mostSchemas = 100_000
 
-export interface FlatSchema {
+interface FlatSchema {
   schema: JsonObject
   /** The name at the end of the references. */
   refId?: string

@@ -17,7 +17,7 @@ import { type SchemaUsage, schemaUsage } from './schema-usage'
 import { planSync } from './sync-statements'
 import { planTables } from './table-plan'
 
-export interface ReconciliationOptions {
+interface ReconciliationOptions {
   doc: unknown
   dialectId?: DialectId
   /** Else those of the document. */

@@ -1,10 +1,10 @@
-import { type DialectId, sqlStringLiteral } from './dialects'
+import { comparedText, type DialectId, sqlStringLiteral } from './dialects'
 import type { DataModelEntity, EntityColumn } from './entity'
 import { clampRowCount, sampleInstant, sampleTime, sampleUuid } from './sample-rows'
 import { lengthOf, primaryKeyNames, type StoredColumn, storedColumns } from './stored-columns'
 import type { TablePlan } from './table-plan'
 
-export interface SampleInserts {
+interface SampleInserts {
   /** With their end marks. */
   statements: string[]
   rowCount: number
@@ -43,34 +43,28 @@ function insertStatements(plan: TablePlan, entity: DataModelEntity, rows: string
 /** None where a reference that must not be empty has nothing to point to yet. */
 function rowsOf(plan: TablePlan, entity: DataModelEntity, count: number, keys: WrittenKeys): string[][] {
   const columns = storedColumns(plan.dialectId, entity)
-  const isKey = ({ column }: StoredColumn) => primaryKeyNames(entity).includes(column.columnName)
-  const isEnforced = ({ column }: StoredColumn) => plan.foreignKey(entity, column) !== undefined
-  const parentKeys = ({ column }: StoredColumn) => keys.get(column.refEntityId!) ?? []
+  const key = columns.find(({ column }) => column.primaryKey)
   const isToSelf = ({ column }: StoredColumn) => column.refEntityId === entity.id
-
-  const distinct = (stored: StoredColumn) =>
-    isEnforced(stored) && !isToSelf(stored) ? parentKeys(stored).length : distinctValues(stored)
-  const uniqueGroups = [
-    columns.filter(isKey),
-    ...columns.filter(({ column }) => column.unique).map((stored) => [stored]),
-    ...(entity.compositeIndexes ?? [])
-      .filter(({ unique }) => unique)
-      .map((index) => columns.filter(({ column }) => index.columns.includes(column.columnName))),
-  ].filter((group) => group.length > 0)
-  const total = Math.min(count, ...uniqueGroups.map((group) => Math.max(...group.map(distinct))))
+  /** What an enforced reference can hold. */
+  const knownKeys = ({ column }: StoredColumn) =>
+    plan.foreignKey(entity, column) && (keys.get(column.refEntityId!) ?? [])
+  const total = Math.min(
+    count,
+    differentRows(entity, columns, (stored) => (isToSelf(stored) ? undefined : knownKeys(stored)?.length)),
+  )
 
   const written: string[] = []
   keys.set(entity.id, written)
   const rows: string[][] = []
   for (let number = 1; number <= total; number++) {
-    const key = columns.find(({ column }) => column.primaryKey)
     const literalFor = (stored: StoredColumn): string | undefined => {
-      if (!isEnforced(stored)) return plainValue(plan.dialectId, stored, number, total)
-      const known = parentKeys(stored)
-      const wanted = (number + 1) % (isToSelf(stored) ? total : known.length || 1)
-      // A row may point to itself when it has to point somewhere.
-      const own = isToSelf(stored) && key && key !== stored ? literalFor(key) : undefined
-      return known[wanted] ?? (stored.isNullable ? 'NULL' : own)
+      const known = knownKeys(stored)
+      if (!known) return plainValue(plan.dialectId, stored, number, total)
+      const place = (number + 1) % (isToSelf(stored) ? total : known.length || 1)
+      if (known[place] !== undefined) return known[place]
+      if (stored.isNullable) return 'NULL'
+      // A row that has to point somewhere may point to itself.
+      return isToSelf(stored) && key && key !== stored ? literalFor(key) : undefined
     }
     const values = columns.map(literalFor)
     if (values.includes(undefined)) return []
@@ -80,24 +74,50 @@ function rowsOf(plan: TablePlan, entity: DataModelEntity, count: number, keys: W
   return rows
 }
 
-/** How many different values the column's rule gives. */
-function distinctValues({ column, type }: StoredColumn): number {
-  if (column.enumValues?.length) return column.enumValues.length
-  if (column.jsonType === 'boolean') return 2
+/** How many rows the keys and unique indexes of a table let differ. */
+function differentRows(
+  entity: DataModelEntity,
+  columns: StoredColumn[],
+  keyCount: (stored: StoredColumn) => number | undefined,
+): number {
+  const uniqueLists = [
+    primaryKeyNames(entity),
+    ...entity.columns.filter(({ unique }) => unique).map(({ columnName }) => [columnName]),
+    ...(entity.compositeIndexes ?? []).filter(({ unique }) => unique).map((index) => index.columns),
+  ]
+  const differing = uniqueLists
+    .map((names) => columns.filter(({ column }) => names.includes(column.columnName)))
+    .filter((list) => list.length > 0)
+    .map((list) => Math.max(...list.map((stored) => keyCount(stored) ?? differentValues(stored))))
+  return Math.min(...differing)
+}
+
+/** How many values the column's rule gives. */
+function differentValues({ column, type }: StoredColumn): number {
+  const allowed = allowedTexts(column)
+  if (allowed.length > 0) return allowed.length
+  if (column.jsonType === 'boolean') return typeof column.example === 'boolean' ? 1 : 2
   if (column.jsonType === 'object' || column.jsonType === 'array') return 1
   return /CHAR/.test(type) ? 10 ** Math.min(9, lengthOf(type)) - 1 : Number.POSITIVE_INFINITY
 }
+
+const allowedTexts = ({ jsonType, enumValues = [] }: EntityColumn): string[] =>
+  jsonType === 'string'
+    ? [...new Map(enumValues.map(String).map((value) => [comparedText(value), value])).values()]
+    : []
 
 function plainValue(dialectId: DialectId, stored: StoredColumn, number: number, count: number): string {
   const { column, type, isNullable } = stored
   const { jsonType, format, example } = column
   const text = (value: string) => (dialectId === 'sqlserver' ? 'N' : '') + sqlStringLiteral(value, dialectId)
+  const fitting = (value: string) =>
+    text(type.startsWith('ENUM') ? value : cut(value, lengthOf(type) || longestText, column.unique && number))
   if (column.refEntityId !== undefined && jsonType === 'integer') return String(((number + 1) % count) + 1)
   if (/BLOB|VARBINARY/.test(type)) return isNullable ? 'NULL' : emptyBytes[dialectId]
   if (jsonType === 'string') {
-    const { enumValues = [] } = column
-    if (enumValues.length > 0) return text(String(enumValues[(number - 1) % enumValues.length]))
-    const formatted = formattedText(format, number - 1)
+    const allowed = allowedTexts(column)
+    const formatted = type.startsWith('ENUM') ? undefined : formattedText(format, number - 1)
+    if (allowed.length > 0 && !formatted) return fitting(allowed[(number - 1) % allowed.length]!)
     if (formatted) return (dialectId === 'oracle' ? (oracleLiteral[format!] ?? '') : '') + text(formatted)
   }
   if (column.primaryKey) return String(number)
@@ -117,7 +137,7 @@ function plainValue(dialectId: DialectId, stored: StoredColumn, number: number, 
     case 'array':
       return isNullable ? 'NULL' : text(jsonType === 'array' ? '[]' : '{}')
     default:
-      return text(cut(sampleText(column, number), lengthOf(type) || longestText, column.unique && number))
+      return fitting(sampleText(column, number))
   }
 }
 
@@ -146,9 +166,11 @@ function formattedText(format: string | undefined, index: number): string | unde
   }
 }
 
-function sampleText({ columnName, example }: EntityColumn, number: number): string {
+function sampleText({ columnName, example, unique }: EntityColumn, number: number): string {
   if (typeof example === 'string' && example.trim()) return number === 1 ? example : `${example} ${number}`
-  if (typeof example === 'number' || typeof example === 'boolean') return String(example)
+  if (typeof example === 'number' || typeof example === 'boolean') {
+    return unique ? `${example} ${number}` : String(example)
+  }
   const words = columnName.split(/[_\s]+/).filter(Boolean)
   const label = words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ')
   return `${label || 'Value'} ${number}`

@@ -1,6 +1,6 @@
 import type { DataModelEntity, EntityColumn } from './entity'
 
-export type SampleValue = string | number | boolean | null
+type SampleValue = string | number | boolean | null
 
 export interface SampleGrid {
   columns: { key: string; label: string; type: string }[]

@@ -4,7 +4,7 @@ import type { PatchOperation } from '../../openapi/patch-text'
 import { type LiveTable, qualifiedTableName } from './live-table'
 import { jsonSchemaForSqlType } from './sql-types'
 
-export interface TableSchema extends JsonObject {
+interface TableSchema extends JsonObject {
   type: 'object'
   properties: JsonObject
   required: string[]
@@ -31,7 +31,7 @@ export function componentSchemaFromLive(liveTable: LiveTable, columnNames: reado
 }
 
 /** How a schema gets into the document's components without changing what is there. */
-export interface MergePlan {
+interface MergePlan {
   name: string
   exists: boolean
   addedProperties: string[]

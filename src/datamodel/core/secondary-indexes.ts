@@ -4,7 +4,7 @@ import { type CompositeIndex, type DataModelEntity, type TableOverrides, tableNa
 import { primaryKeyNames } from './stored-columns'
 import { constraintNames, planTables, type TablePlan } from './table-plan'
 
-export interface IndexDefinition {
+interface IndexDefinition {
   table: string
   name: string
   columns: string[]
@@ -12,7 +12,7 @@ export interface IndexDefinition {
   reason: string
 }
 
-export interface SecondaryIndexes extends SqlStatements {
+interface SecondaryIndexes extends SqlStatements {
   indexes: IndexDefinition[]
 }
 

@@ -10,9 +10,8 @@ export interface StoredColumn {
   isNullable: boolean
 }
 
-/** What none of the databases puts into an index: unbounded types, and texts beyond the bytes that MySQL allows. */
-const isTooLongForIndex = (type: string) =>
-  /^(?:TEXT|JSON|CLOB|BLOB)$|\(MAX\)/.test(type) || (/CHAR/.test(type) && lengthOf(type) > 768)
+/** The characters that an index of MySQL holds. */
+const longestIndex = 768
 
 export const lengthOf = (type: string): number => Number(/\((\d+)/.exec(type)?.[1] ?? 0)
 
@@ -25,25 +24,36 @@ export const primaryKeyNames = (entity: DataModelEntity): string[] =>
 export function storedColumns(dialectId: DialectId, entity: DataModelEntity): StoredColumn[] {
   const dialect = sqlDialects[dialectId]
   const key = primaryKeyNames(entity)
-  const indexed = new Set([...key, ...(entity.compositeIndexes ?? []).flatMap(({ columns }) => columns)])
-  const isIndexed = ({ columnName, unique, refEntityId }: EntityColumn) =>
-    unique || refEntityId !== undefined || indexed.has(columnName)
+  const lists = [key, ...(entity.compositeIndexes ?? []).map(({ columns }) => columns)]
+  /** The characters that the column may take in its indexes; none for one without. */
+  const roomFor = ({ columnName, unique, refEntityId }: EntityColumn): number | undefined => {
+    const shares = lists.filter((list) => list.includes(columnName)).map(({ length }) => length)
+    if (unique || refEntityId !== undefined) shares.push(1)
+    if (shares.length === 0) return
+    return dialectId === 'mysql' ? Math.floor(longestIndex / Math.max(...shares)) : longestIndex
+  }
 
   const stored = entity.columns.map((column): StoredColumn => {
     const isKey = key.includes(column.columnName)
     const isIdentity =
       isKey && key.length === 1 && column.jsonType === 'integer' && column.refEntityId === undefined
     const type = dialect.columnType(isIdentity ? { ...column, format: 'int64' } : column)
+    const room = roomFor(column)
+    const isIndexable =
+      room === undefined || (!isUnbounded(type) && (!/CHAR/.test(type) || lengthOf(type) <= room))
     return {
       column,
-      type: isIndexed(column) && isTooLongForIndex(type) ? dialect.columnType({ jsonType: 'string' }) : type,
+      type: isIndexable ? type : dialect.columnType({ jsonType: 'string', maxLength: Math.min(255, room) }),
       isIdentity,
       isNullable: column.nullable && !isKey,
     }
   })
-  if (dialectId === 'mysql') fitRow(stored, isIndexed)
+  if (dialectId === 'mysql') fitRow(stored, (column) => roomFor(column) !== undefined)
   return stored
 }
+
+/** No database puts these into an index. */
+const isUnbounded = (type: string): boolean => /^(?:TEXT|JSON|CLOB|BLOB)$|\(MAX\)/.test(type)
 
 /** The bytes that MySQL allows a row, at four a character. */
 const longestRow = 65_000

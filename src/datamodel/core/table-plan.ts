@@ -10,7 +10,7 @@ import {
 import { foreignKeyOrder, referenceEdge, referencingColumns } from './foreign-keys'
 import { primaryKeyNames } from './stored-columns'
 
-export interface ForeignKey {
+interface ForeignKey {
   /** "CONSTRAINT … FOREIGN KEY … REFERENCES …" */
   constraint: string
   /** It points to a table that is created later or to its own: it can only be added afterwards. */

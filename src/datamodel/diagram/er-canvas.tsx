@@ -21,7 +21,7 @@ const fitting = { padding: '9%' } as const
 /** Below it the columns of a card can't be read. */
 const farZoom = 0.45
 
-export interface ErCanvasProps {
+interface ErCanvasProps {
   viewModel: ErViewModel
   /** The key of a table. */
   selected: string | undefined

@@ -12,7 +12,7 @@ import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
 import { useErLayout } from './use-er-layout'
 
-export interface ErDiagramProps {
+interface ErDiagramProps {
   doc: unknown
   entities: readonly DataModelEntity[]
   dialect: DialectId

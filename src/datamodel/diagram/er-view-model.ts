@@ -59,7 +59,7 @@ export const erNodeHeight = (columnCount: number): number =>
 
 const hiddenColumns = (columns: unknown[]): number => Math.max(0, columns.length - shownColumns)
 
-export function modeledTableNode(table: ReconciledTable): ErTableNode {
+function modeledTableNode(table: ReconciledTable): ErTableNode {
   const foreignKeys = new Set(table.relationships.map(({ fromColumn }) => fromColumn))
   const composite = new Set(table.compositePrimaryKey?.map((name) => name.toLowerCase()))
   const columns = table.columns.map(({ name, modeled, live }): ErNodeColumn => {
@@ -84,7 +84,7 @@ export function modeledTableNode(table: ReconciledTable): ErTableNode {
   }
 }
 
-export const orphanTableNode = ({ table, columns }: OrphanTable): ErTableNode => ({
+const orphanTableNode = ({ table, columns }: OrphanTable): ErTableNode => ({
   id: tableKey(table),
   table,
   status: 'extra',

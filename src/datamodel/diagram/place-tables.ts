@@ -1,11 +1,11 @@
 import { Graph, layout } from '@dagrejs/dagre'
 
-export interface PlacedCard {
+interface PlacedCard {
   id: string
   height: number
 }
 
-export interface PlacedArrow {
+interface PlacedArrow {
   id: string
   parent: string
   child: string

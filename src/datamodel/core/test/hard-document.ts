@@ -74,6 +74,15 @@ export const hardDocument = {
         place: { ...number, 'x-primary-key': true },
         neighbour: ref('Seat'),
       }),
+      Place: table(
+        Object.fromEntries(
+          ['country', 'region', 'city', 'street'].map((name) => [name, { ...text, 'x-primary-key': true }]),
+        ),
+      ),
+      Switch: table({
+        on: { type: 'boolean', unique: true },
+        mode: { ...text, enum: ['a ', 'a'], unique: true },
+      }),
       Wide: table(Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`field ${index}`, text]))),
       [oddName]: table({ '+1': number, "it's": text, '2fa': text, $ref: text, gone: ref('Nothing') }, [], {
         'x-table-name': 'odd ` " ]\ntable',
