@@ -31,6 +31,8 @@ interface Typed {
   search: string
 }
 
+const noNames: TableOverrides = {}
+
 /** The API document as database tables: a list of them, or their diagram. */
 export default function DataModelToolBody() {
   const { t } = useTranslation()
@@ -45,8 +47,8 @@ export default function DataModelToolBody() {
   )
 
   const key = designKey(documentId, dialect)
-  const [lastTyped, setTyped] = useState<Typed>({ key, tableNames: {}, search: '' })
-  const typed = lastTyped.key === key ? lastTyped : { key, tableNames: {}, search: '' }
+  const [lastTyped, setTyped] = useState<Typed>()
+  const typed = lastTyped?.key === key ? lastTyped : { key, tableNames: noNames, search: '' }
   const design = useDataModelDesignsStore(({ designs }) => designs[key])
   const { doc, entities, isReading } = useModel(design?.plan, typed.tableNames)
 

@@ -44,6 +44,19 @@ export function constraintNames(): (wanted: string) => string {
   }
 }
 
+/** By entity id, the earlier entity with the same table name. */
+function tableTwins(entities: readonly DataModelEntity[], overrides?: TableOverrides) {
+  const first = new Map<string, DataModelEntity>()
+  const twins = new Map<string, DataModelEntity>()
+  for (const entity of entities) {
+    const name = tableNameOf(entity, overrides).toLowerCase()
+    const other = first.get(name)
+    if (other) twins.set(entity.id, other)
+    else first.set(name, entity)
+  }
+  return twins
+}
+
 export function planTables(
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
@@ -57,15 +70,7 @@ export function planTables(
       : quote(name)
   }
 
-  const first = new Map<string, DataModelEntity>()
-  const twins = new Map<string, DataModelEntity>()
-  for (const entity of entities) {
-    const name = tableNameOf(entity, overrides).toLowerCase()
-    const other = first.get(name)
-    if (other) twins.set(entity.id, other)
-    else first.set(name, entity)
-  }
-
+  const twins = tableTwins(entities, overrides)
   const { order, skipped } = foreignKeyOrder(entities)
   const byId = new Map(entities.map((entity) => [entity.id, entity]))
   const nameFor = constraintNames()
