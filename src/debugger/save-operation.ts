@@ -5,6 +5,7 @@ import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
 import { moveDebugDraft } from '../request/debug-drafts'
+import { moveDebugSession } from './session/session-registry'
 
 /** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
 export async function saveOperation(
@@ -16,6 +17,7 @@ export async function saveOperation(
   if (target) {
     changeDocument(documentId, (document) => moveOperation(document, source, target, operation))
     moveDebugDraft(documentId, source, target)
+    moveDebugSession(documentId, source, target)
   } else {
     const { path, method } = source
     const stored = stripDebugRequest(operation)

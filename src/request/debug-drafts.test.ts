@@ -22,8 +22,6 @@ const { 'x-mcp': mcp, 'x-korrindal-request': request } = operation
 test('a draft stays in memory whole, and in storage without credentials', async () => {
   const page = await open()
   page.writeDebugDraft('d1', '/pets', 'get', operation)
-  expect(localStorage.length).toBe(0)
-  page.writeDebugDraft('d1', '/pets', 'get', operation, true)
   expect(page.readDebugDraft('d1', '/pets', 'GET')).toEqual({
     request,
     summary: 'List',
@@ -44,14 +42,16 @@ test('a draft stays in memory whole, and in storage without credentials', async 
   expect(next.readDebugDraft('d1', '/pets', 'get')).toBeNull()
 })
 
-test('memory holds the hundred drafts that were written last', async () => {
+test('memory holds the hundred drafts that were written last, credentials included', async () => {
   const { moveDebugDraft, readDebugDraft, writeDebugDraft } = await open()
-  const write = (path: string) => writeDebugDraft('d1', path, 'get', { summary: path })
+  const write = (path: string) => writeDebugDraft('d1', path, 'get', operation)
   for (let index = 0; index < 100; index++) write(`/${index}`)
   write('/0')
   write('/new')
   moveDebugDraft('d1', { path: '/new', method: 'get' }, { path: '/newer', method: 'get' })
-  const found = ['/0', '/1', '/2', '/3', '/new', '/newer'].filter((path) => readDebugDraft('d1', path, 'get'))
+  const found = ['/0', '/1', '/2', '/3', '/new', '/newer'].filter((path) =>
+    readDebugDraft('d1', path, 'get')?.request?.url?.includes('s3cret'),
+  )
   expect(found).toEqual(['/0', '/3', '/new', '/newer'])
 })
 

@@ -29,19 +29,19 @@ export function readDebugDraft(documentId: string, path: string, method: string)
 }
 
 /**
+ * Saves a request over restarts, but for its credentials; those live as long as the page. Fails when the storage is full.
+ *
  * @param operation as the debugger built it, with its request
- * @param persist keeps the draft over restarts, but for its credentials; fails when the storage is full
  */
 export function writeDebugDraft(
   documentId: string,
   path: string,
   method: string,
   operation: Operation,
-  persist = false,
 ): void {
   const key = draftKey(documentId, path, method)
   const draft = debugDraftOf(operation)
-  if (persist) localStorage.setItem(key, JSON.stringify(draftWithoutCredentials(draft)))
+  localStorage.setItem(key, JSON.stringify(draftWithoutCredentials(draft)))
   remember(key, draft)
 }
 

@@ -7,13 +7,13 @@ import { tidyOperation } from '../../openapi/edit/tidy-operation'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { getOperation, isMethodToken } from '../../openapi/path-item'
 import { writeDebugDraft } from '../../request/debug-drafts'
-import { getLiveRequest } from '../../request/live-requests'
 import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { liveSession } from '../session/session-registry'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 interface PromoteScratchDialogProps {
@@ -35,9 +35,9 @@ export function PromoteScratchDialog({
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
   if (!scratch || !document) return null
 
-  const session = getLiveRequest(`scratch:${scratchId}`)
+  const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
-  const suggested = suggestOperationPath(scratch, session?.servers.find(({ id }) => id === serverId)?.url)
+  const suggested = suggestOperationPath(scratch, session?.servers().find(({ id }) => id === serverId)?.url)
   const servers = Array.isArray(document.servers) ? document.servers.filter(isRecord) : []
   // A request that still has the address it was born with means the document's own server.
   const ownUrl = scratch.request.url === requestProtocols[scratch.protocol].url && servers[0]?.url
@@ -57,7 +57,7 @@ export function PromoteScratchDialog({
     changeDocument(documentId, (current) => {
       const { operation, added } = add(current, choice)
       // First, while the quick request still holds everything, should the storage refuse it.
-      writeDebugDraft(documentId, path, method, operation, true)
+      writeDebugDraft(documentId, path, method, operation)
       return added
     })
     useScratchRequestStore.getState().remove(scratchId)

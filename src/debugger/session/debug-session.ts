@@ -8,7 +8,7 @@ import type { RequestValues } from './model/request-values'
 
 /** One open request of the debugger. It lives on while no view shows it. */
 export interface DebugSession {
-  /** `liveRequestKey` of an operation; "scratch:" and its id for a quick request. */
+  /** What `sessionKeyOf` makes of its document and operation, or of its quick request. */
   key: string
   store: DebugSessionStore
   parsed: ParsedOperation
@@ -50,12 +50,10 @@ export interface DebugSession {
   grpcActionsRef: { current: DiscoveryPanelApi | null }
 }
 
+/** What the session's operation was when the document could last be read. */
 export interface ParsedOperation {
-  doc: OpenApiDocument | null
-  /** Null when the document has no such operation. */
-  op: Operation | null
-  /** Why the document can't be read; empty when it can. */
-  error: string
+  doc: OpenApiDocument
+  op: Operation
 }
 
 export interface DiscoveryPanelApi {

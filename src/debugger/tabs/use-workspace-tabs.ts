@@ -4,6 +4,7 @@ import { createStore, type StoreApi, useStore } from 'zustand'
 import { getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { endSessions } from './end-sessions'
 import * as edit from './open-tabs'
 import { readTabs, storeTabs } from './stored-tabs'
 
@@ -32,6 +33,7 @@ export function useWorkspaceTabs(documentId: string, mode: string) {
     if (after === before) return
     store.setState(after)
     storeTabs(documentId, after)
+    endSessions(documentId, before, after)
     const shown = edit.activeTab(after)
     if (shown && after.activeId !== before.activeId && shown.mode !== mode) void navigate(`/${shown.mode}`)
   }

@@ -11,7 +11,7 @@ export interface DebugDraft {
   protocol: Record<string, JsonObject>
 }
 
-const protocolKeys = ['x-websocket', 'x-graphql', 'x-grpc', 'x-mcp', 'x-a2a']
+const protocolKeys = ['x-sse', 'x-websocket', 'x-graphql', 'x-grpc', 'x-mcp', 'x-a2a']
 
 export function debugDraftOf(operation: Operation): DebugDraft {
   const configs = Object.entries(operation).filter(([key]) => protocolKeys.includes(key))

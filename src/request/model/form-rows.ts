@@ -1,5 +1,5 @@
 import { newId } from '../../base/id'
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 
 /** A field of a form body. The body's text is the JSON text of a list of these. */
 export interface FormFieldRow {
@@ -24,3 +24,30 @@ export const formRowsOf = (fields: JsonObject): FormFieldRow[] =>
     value: typeof value === 'string' ? value : JSON.stringify(value),
     enabled: true,
   }))
+
+/** Reads the text of a form body; fails when it holds anything else. */
+export function parseFormRows(text: string): FormFieldRow[] {
+  if (!text.trim()) return []
+  const rows: unknown = JSON.parse(text)
+  if (!Array.isArray(rows)) throw new Error('Expected form field rows.')
+  const ids = new Set<string>()
+  for (const row of rows) {
+    if (!isFormRow(row) || ids.has(row.id)) throw new Error('Invalid form field row.')
+    if (row.files !== undefined && !(Array.isArray(row.files) && row.files.every(isFile))) {
+      throw new Error('Invalid form files.')
+    }
+    ids.add(row.id)
+  }
+  return rows
+}
+
+const isFormRow = (row: unknown): row is FormFieldRow =>
+  isRecord(row) &&
+  typeof row.id === 'string' &&
+  row.id !== '' &&
+  typeof row.key === 'string' &&
+  typeof row.value === 'string' &&
+  typeof row.enabled === 'boolean'
+
+const isFile = (file: unknown): boolean =>
+  isRecord(file) && typeof file.name === 'string' && typeof file.path === 'string'

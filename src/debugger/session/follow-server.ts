@@ -1,0 +1,51 @@
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import type { Protocol } from '../../openapi/operation-protocol'
+import type { ServerRow } from '../../request/model/server-rows'
+import type { DebugSessionStore } from './debug-session-store'
+import { chooseServer, moveToServer, serverOf } from './model/request-server'
+
+/** Moves the request along when its server changes, be it another one or another address. */
+export function followServer(
+  store: DebugSessionStore,
+  protocol: Protocol,
+  allServers: () => readonly ServerRow[],
+): { sync: () => void; end: () => void } {
+  const serverById = (id: string) => allServers().find((server) => server.id === id)
+  let appliedUrl = serverById(store.getState().serverId)?.url ?? ''
+
+  function sync() {
+    const { running, connected, url, serverId, serverOverrideId } = store.getState()
+    // Their addresses are their own.
+    const followsNone = protocol === 'grpc' || (protocol === 'a2a' && serverOverrideId === null)
+    if (running || connected || followsNone) return
+    const servers = allServers()
+    const { activeServerId } = useVariablesStore.getState()
+    const server = chooseServer({ protocol, servers, activeServerId, serverOverrideId })
+    if (serverId === (server?.id ?? '') && appliedUrl === (server?.url ?? '')) return
+    const moved = server
+      ? moveToServer(protocol, url, server, appliedUrl || serverOf(url, servers)?.url)
+      : url
+    if (moved === undefined) return
+    appliedUrl = server?.url ?? ''
+    store.setState({ serverId: server?.id ?? '', url: moved })
+  }
+
+  const ends = [
+    store.subscribe((state, before) => {
+      const hasChanged =
+        state.serverOverrideId !== before.serverOverrideId ||
+        state.running !== before.running ||
+        state.connected !== before.connected
+      if (hasChanged) sync()
+    }),
+    useVariablesStore.subscribe((state, before) => {
+      if (state.servers !== before.servers || state.activeServerId !== before.activeServerId) sync()
+    }),
+  ]
+  return {
+    sync,
+    end: () => {
+      for (const end of ends) end()
+    },
+  }
+}

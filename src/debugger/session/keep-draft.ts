@@ -1,0 +1,81 @@
+import type { Operation } from '../../openapi/document'
+import { clearJournal, readJournal, writeJournal } from '../../request/draft-journal'
+import { debugDraftOf } from '../../request/model/debug-draft'
+import type { DebugSessionStore } from './debug-session-store'
+import { type DraftDirtyTracker, hasDraftChange } from './draft-tracker'
+import { saveRequest, updateScratch } from './keep-request'
+import { type SessionTarget, sessionKeyOf } from './session-target'
+
+const pause = 250
+/** Long enough for the browser to bring its local storage to the disk. */
+const settleMs = 10_000
+
+export interface DraftKeeper {
+  /** Writes down what was edited, now. */
+  flush: () => void
+  /** Makes it what the request is when it is opened next. False when the request has gone. */
+  save: () => boolean
+  end: () => void
+}
+
+interface KeepOptions {
+  store: DebugSessionStore
+  tracker: DraftDirtyTracker
+  target: () => SessionTarget
+  /** The operation with the request as it was saved. */
+  saved: Operation
+  build: () => Operation
+}
+
+/** Writes down what is edited soon after, so that it outlives the application, whatever ends it. */
+export function keepDraft({
+  store,
+  tracker,
+  target,
+  saved: savedOperation,
+  build,
+}: KeepOptions): DraftKeeper {
+  let saved = debugDraftOf(savedOperation)
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function flush() {
+    clearTimeout(timer)
+    timer = undefined
+    const key = sessionKeyOf(target())
+    const operation = build()
+    updateScratch(target(), operation)
+    if (tracker.check()) writeJournal(key, { saved, edited: debugDraftOf(operation) })
+    else clearJournal(key)
+  }
+
+  function save(): boolean {
+    clearTimeout(timer)
+    timer = undefined
+    const key = sessionKeyOf(target())
+    const operation = build()
+    if (!saveRequest(target(), operation)) return false
+    saved = debugDraftOf(operation)
+    tracker.save()
+    const entry = { saved, edited: saved }
+    writeJournal(key, entry)
+    setTimeout(() => readJournal(key) === entry && clearJournal(key), settleMs)
+    return true
+  }
+
+  const flushWaiting = () => timer !== undefined && flush()
+  window.addEventListener('pagehide', flushWaiting)
+  const unsubscribe = store.subscribe((state, before) => {
+    if (!hasDraftChange(state, before)) return
+    clearTimeout(timer)
+    timer = setTimeout(flush, pause)
+  })
+  return {
+    flush,
+    save,
+    end: () => {
+      unsubscribe()
+      window.removeEventListener('pagehide', flushWaiting)
+      flushWaiting()
+    },
+  }
+}

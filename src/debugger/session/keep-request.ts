@@ -1,0 +1,29 @@
+import type { Operation } from '../../openapi/document'
+import { writeDebugDraft } from '../../request/debug-drafts'
+import { operationToRequest } from '../../request/model/operation-to-request'
+import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import type { SessionTarget } from './session-target'
+
+/** A quick request lives in its record: what is edited goes there by itself. */
+export function updateScratch(target: SessionTarget, edited: Operation): void {
+  if (!('scratchId' in target)) return
+  const { update, ...requests } = useScratchRequestStore.getState()
+  const scratch = findScratchRequest(requests, target.scratchId)
+  if (!scratch) return
+  const { request, ...rest } = operationToRequest(scratch, edited)
+  update(scratch.id, {
+    ...rest,
+    request: { ...scratch.request, ...request },
+    ...(typeof edited.summary === 'string' && { title: edited.summary }),
+  })
+}
+
+/** False when there is nothing any more that could be saved; fails when the storage is full. */
+export function saveRequest(target: SessionTarget, edited: Operation): boolean {
+  if ('scratchId' in target) {
+    updateScratch(target, edited)
+    return useScratchRequestStore.getState().saveDraft(target.scratchId) !== null
+  }
+  writeDebugDraft(target.documentId, target.path, target.method, edited)
+  return true
+}

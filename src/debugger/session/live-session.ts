@@ -1,0 +1,100 @@
+import { createStore, type StoreApi } from 'zustand'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { i18n } from '../../locales/i18n'
+import { storeAuth } from '../../request/auth-storage'
+import { readJournal } from '../../request/draft-journal'
+import { isValidBaseUrl } from '../../request/model/request-url'
+import type { ServerRow } from '../../request/model/server-rows'
+import type { DebugSession } from './debug-session'
+import { createDebugSessionStore } from './debug-session-store'
+import { type DraftDirtyTracker, trackDraft } from './draft-tracker'
+import { followServer } from './follow-server'
+import { keepDraft } from './keep-draft'
+import { buildEditedOperation } from './model/build-operation'
+import { collectValues } from './model/request-values'
+import type { RequestState } from './model/session-state'
+import { type Found, openRequest } from './open-request'
+import { createRunner, type Runner } from './run/runner'
+import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
+
+/** A session with all that goes on in it, whether or not anybody looks. */
+export interface LiveSession
+  extends Runner,
+    Pick<
+      DebugSession,
+      | 'store'
+      | 'protocol'
+      | 'grpcActionsRef'
+      | 'buildOperation'
+      | 'requestValues'
+      | 'saveDebug'
+      | 'flushDraft'
+    > {
+  /** The operation as its document was last seen. */
+  found: StoreApi<Found>
+  tracker: DraftDirtyTracker
+  servers: () => ServerRow[]
+  /** The document has changed. */
+  follow: (found: Found) => void
+  /** The operation stands elsewhere in its document now. */
+  move: (target: SessionTarget) => void
+  end: () => void
+}
+
+export function createLiveSession(firstTarget: SessionTarget, firstFound: Found): LiveSession {
+  let target = firstTarget
+  const found = createStore(() => firstFound)
+  const { protocol, saved, edited } = openRequest(target, firstFound)
+  const store = createDebugSessionStore(edited)
+  const operationOf = (state: RequestState) => buildEditedOperation(found.getState().op, protocol, state)
+  const build = () => operationOf(store.getState())
+
+  const servers = () =>
+    [...useVariablesStore.getState().servers, ...found.getState().servers].filter(
+      ({ url }) => url.trim() && isValidBaseUrl(url),
+    )
+  const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
+
+  const runner = createRunner({ store, protocol, parsed: found.getState, baseUrl })
+  const { tracker, end: endTracking } = trackDraft(store, saved)
+  const server = followServer(store, protocol, servers)
+  const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
+  const unsubscribe = store.subscribe((state, before) => {
+    if (state.auth !== before.auth) storeAuth(authKeyOf(target), state.auth)
+  })
+  // Killed soon after an edit or a save: what only the journal knows goes where it belongs.
+  if (readJournal(sessionKeyOf(target))) setTimeout(tracker.dirty ? draft.flush : draft.save)
+
+  return {
+    ...runner,
+    store,
+    protocol,
+    found,
+    tracker,
+    servers,
+    grpcActionsRef: { current: null },
+    buildOperation: build,
+    requestValues: () => {
+      const { parameters, values } = store.getState()
+      return collectValues(parameters, values, i18n.t)
+    },
+    saveDebug: draft.save,
+    flushDraft: draft.flush,
+    follow(next) {
+      found.setState(next)
+      server.sync()
+    },
+    move(next) {
+      target = next
+      storeAuth(authKeyOf(target), store.getState().auth)
+    },
+    end() {
+      const { running, connected } = store.getState()
+      if (running || connected) runner.stop()
+      draft.end()
+      server.end()
+      endTracking()
+      unsubscribe()
+    },
+  }
+}

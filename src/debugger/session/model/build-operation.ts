@@ -1,0 +1,48 @@
+import type { JsonObject } from '../../../base/record'
+import type { Operation } from '../../../openapi/document'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import { dropAbsentMembers } from '../../../request/model/drop-absent-members'
+import { requestProtocols } from '../../../request/model/request-protocols'
+import { debugRequestKey, type SavedDebugRequest } from '../../../request/model/saved-debug-request'
+import type { RequestState } from './session-state'
+
+/** The request as it is saved. */
+export const savedRequestOf = (state: RequestState): SavedDebugRequest => ({
+  serverOverrideId: state.serverOverrideId,
+  url: state.url,
+  method: state.requestMethod,
+  body: state.body,
+  bodyType: state.bodyType,
+  headers: state.headersText,
+  values: state.values,
+  scripts: state.scripts,
+  parameters: state.parameters,
+  settings: state.settings,
+})
+
+/** The operation with everything that was edited, and the request itself beside it. */
+export function buildEditedOperation(
+  operation: Operation,
+  protocol: Protocol,
+  state: RequestState,
+): Operation {
+  return dropAbsentMembers({
+    ...operation,
+    ...(state.summary && { summary: state.summary }),
+    [debugRequestKey]: savedRequestOf(state),
+    ...(protocol !== 'http' && { [`x-${protocol}`]: protocolObject(protocol, state) }),
+  })
+}
+
+function protocolObject(protocol: Protocol, state: RequestState): JsonObject {
+  const { protocolConfig, url, body, messageGroups } = state
+  const { urlMember, messageType, changes } = requestProtocols[protocol]
+  const isLocalProcess = protocolConfig.transport === 'stdio'
+  return {
+    ...protocolConfig,
+    ...(urlMember && !isLocalProcess && { [urlMember]: url }),
+    ...(protocol === 'grpc' && { kind: protocolConfig.callKind }),
+    ...(messageType && { messages: messageGroups }),
+    ...changes?.(protocolConfig, url, body),
+  }
+}

@@ -1,0 +1,95 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import type { Parameter } from '../../../openapi/document'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import type { AuthConfig } from '../../../request/model/auth/auth-config'
+import { grpcCallKind } from '../../../request/model/grpc-call-kind'
+import type { MessageGroup } from '../../../request/model/message-group'
+import { requestProtocols } from '../../../request/model/request-protocols'
+import {
+  type ParameterValues,
+  parameterKey,
+  type SavedDebugRequest,
+} from '../../../request/model/saved-debug-request'
+import type { ServerRow } from '../../../request/model/server-rows'
+import { normalizeMessageGroups } from './message-groups'
+import { chooseServer, placeOnServer } from './request-server'
+import type { RequestState } from './session-state'
+
+export interface RequestSource {
+  protocol: Protocol
+  summary: string
+  /** The request, as described by its operation or as the user left it. */
+  request: SavedDebugRequest
+  /** Its address was chosen by the user. */
+  isSaved: boolean
+  /** The operation's "x-<protocol>" object, likewise. */
+  config: JsonObject
+  auth: AuthConfig
+  servers: readonly ServerRow[]
+  activeServerId: string
+}
+
+/** The state in which a request opens. */
+export function initialRequest(source: RequestSource): RequestState {
+  const { summary, request, config, auth } = source
+  const { parameters, values } = withHeaderRows(request)
+  const messageGroups = openingMessages(source)
+  const server = chooseServer({ ...source, serverOverrideId: request.serverOverrideId })
+  return {
+    serverId: server?.id ?? '',
+    serverOverrideId: request.serverOverrideId,
+    summary,
+    url: server ? placeOnServer(source, request.url, server) : request.url,
+    requestMethod: request.method.toUpperCase(),
+    auth,
+    parameters,
+    values,
+    settings: request.settings,
+    body: request.body,
+    bodyType: request.bodyType,
+    headersText: '{}',
+    scripts: request.scripts,
+    protocolConfig: {
+      ...config,
+      ...(typeof config.transport === 'string' && { transport: config.transport.toLowerCase() }),
+      callKind: grpcCallKind(config.kind),
+    },
+    messageGroups,
+    selectedMessage: messageGroups[0]!.id,
+  }
+}
+
+/** Earlier requests kept their headers as a text beside the rows. It would win over what is typed into the rows. */
+function withHeaderRows({ headers, parameters, values }: SavedDebugRequest) {
+  const names = parameters.filter((parameter) => parameter.in === 'header').map(({ name }) => name)
+  const rows: Parameter[] = [...parameters]
+  const rowValues: ParameterValues = {}
+  for (const [name, value] of Object.entries(readHeaders(headers))) {
+    if (!names.includes(name)) rows.push({ name, in: 'header', schema: { type: 'string' } })
+    rowValues[parameterKey('header', name)] = { value, enabled: true }
+  }
+  return { parameters: rows, values: { ...rowValues, ...values } }
+}
+
+function readHeaders(text: string): JsonObject {
+  try {
+    const headers: unknown = JSON.parse(text)
+    return isRecord(headers) ? headers : {}
+  } catch {
+    return {}
+  }
+}
+
+function openingMessages({ protocol, config, request }: RequestSource): MessageGroup[] {
+  const groups = normalizeMessageGroups(config.messages)
+  if (groups.length > 0) return groups
+  const { messageType = 'text' } = requestProtocols[protocol]
+  return [
+    {
+      id: 'message-1',
+      name: 'Message 1',
+      type: messageType,
+      body: messageType === 'json' ? request.body || '{}' : '',
+    },
+  ]
+}

@@ -1,0 +1,64 @@
+import { isFormType } from '../../../request/model/form-rows'
+import { applyA2a } from './prepare-a2a'
+import type { PreparedRequest } from './prepared-request'
+import { requestAddress, textOf, withQuery } from './request-address'
+import {
+  filledInHere,
+  isLocalProcess,
+  isResolvedByHost,
+  isSessionProtocol,
+  type RequestContext,
+} from './request-context'
+import { authenticate, type Headers, hasHeader, requestHeaders, withoutHeaders } from './request-headers'
+import { checkGraphqlBody, requestPayload } from './request-payload'
+import { collectValues, type RequestValues } from './request-values'
+
+/** Fails with a message for the user, and a code where the kind of failure is known. */
+export function prepareRequest(context: RequestContext): PreparedRequest {
+  const { request, protocol } = context
+  const values = requestValues(context)
+  const headers = requestHeaders(context, values.header ?? {})
+  const query = { ...values.query }
+  if (!isResolvedByHost(context) && !isLocalProcess(context)) authenticate(context, headers, query)
+  const payload = requestPayload(context)
+  const url = requestAddress(context, values.path ?? {})
+  const prepared: PreparedRequest = {
+    url,
+    method: request.requestMethod,
+    query,
+    headers,
+    cookies: Object.fromEntries(
+      Object.entries(values.cookie ?? {}).map(([name, value]) => [name, textOf(value)]),
+    ),
+    payload,
+  }
+  if (url && protocol !== 'grpc') {
+    // Also where nothing is added: an address that is none fails here.
+    prepared.url = withQuery(url, isResolvedByHost(context) ? {} : query)
+  }
+  if (protocol === 'graphql') checkGraphqlBody(String(payload ?? ''), context)
+  const complete = protocol === 'a2a' ? applyA2a(prepared, context) : prepared
+  return { ...complete, headers: withContentType(complete.headers, context) }
+}
+
+/** The values as they go out, their names and texts filled in; those of the path wait for the address. */
+function requestValues(context: RequestContext): RequestValues {
+  if (isLocalProcess(context)) return {}
+  const { request, t } = context
+  const { path, ...others } = collectValues(request.parameters, request.values, t)
+  const fill = (value: unknown) => (typeof value === 'string' ? filledInHere(value, context) : value)
+  const filled = Object.entries(others).map(([location, values]) => [
+    location,
+    Object.fromEntries(
+      Object.entries(values).map(([name, value]) => [filledInHere(name, context), fill(value)]),
+    ),
+  ])
+  return { path, ...Object.fromEntries(filled) }
+}
+
+function withContentType(headers: Headers, { request, protocol }: RequestContext): Headers {
+  const { body, bodyType } = request
+  if (isFormType(bodyType)) return { ...withoutHeaders(headers, 'content-type'), 'Content-Type': bodyType }
+  if (!body || !bodyType || isSessionProtocol(protocol) || hasHeader(headers, 'content-type')) return headers
+  return { ...headers, 'Content-Type': bodyType }
+}

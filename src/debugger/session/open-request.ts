@@ -1,0 +1,83 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
+import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
+import { getOperation } from '../../openapi/path-item'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { settingsService } from '../../platform/settings/settings-service'
+import { readStoredAuth } from '../../request/auth-storage'
+import { readDebugDraft } from '../../request/debug-drafts'
+import { readJournal } from '../../request/draft-journal'
+import type { DebugDraft } from '../../request/model/debug-draft'
+import { operationRequest, specServerRows } from '../../request/model/operation-request'
+import { requestToOperation } from '../../request/model/request-to-operation'
+import { runnerSettingsFrom } from '../../request/model/runner-settings'
+import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
+import type { ServerRow } from '../../request/model/server-rows'
+import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import type { ParsedOperation } from './debug-session'
+import { initialRequest } from './model/initial-request'
+import type { RequestState } from './model/session-state'
+import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
+
+/** What a target is in its document as it stands now. */
+export interface Found extends ParsedOperation {
+  /** The document's servers for it. */
+  servers: ServerRow[]
+}
+
+/** Undefined when the document has no such operation, or the quick request has gone. */
+export function findOperation(target: SessionTarget, document: OpenApiDocument): Found | undefined {
+  const item = 'path' in target && dereference(ownMember(document.paths, target.path), document)
+  const pathItem: PathItem = isRecord(item) ? item : {}
+  const op =
+    'scratchId' in target ? scratchOperation(target.scratchId) : getOperation(pathItem, target.method)
+  if (!isRecord(op)) return undefined
+  return { doc: document, op, servers: specServerRows(document, pathItem, op) }
+}
+
+function scratchOperation(id: string): Operation | undefined {
+  const scratch = findScratchRequest(useScratchRequestStore.getState(), id)
+  return scratch && requestToOperation(scratch)
+}
+
+/** The request as it was saved and, when it was left unsaved, as it was left. */
+export function openRequest(
+  target: SessionTarget,
+  { doc, op, servers }: Found,
+): { protocol: Protocol; saved: RequestState; edited: RequestState } {
+  const protocol = operationProtocol(op)
+  const { servers: profiles, activeServerId } = useVariablesStore.getState()
+  const settings = runnerSettingsFrom(settingsService.getSettings())
+  const described =
+    'scratchId' in target
+      ? (op[debugRequestKey] as SavedDebugRequest)
+      : operationRequest(doc, target, settings)!
+  const auth = readStoredAuth(authKeyOf(target))
+
+  const stateOf = (draft: DebugDraft | null | undefined): RequestState =>
+    initialRequest({
+      protocol,
+      summary: draft?.summary ?? String(op.summary ?? op.operationId ?? ''),
+      request: {
+        ...described,
+        ...draft?.request,
+        settings: { ...settings, ...described.settings, ...draft?.request?.settings },
+      },
+      isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
+      config: { ...configOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
+      auth,
+      servers: [...profiles, ...servers],
+      activeServerId,
+    })
+
+  const entry = readJournal(sessionKeyOf(target))
+  const draft = 'path' in target ? readDebugDraft(target.documentId, target.path, target.method) : null
+  const saved = stateOf(entry?.saved ?? draft)
+  return { protocol, saved, edited: entry ? stateOf(entry.edited) : saved }
+}
+
+const configOf = (op: Operation, protocol: Protocol): JsonObject => {
+  const config = op[`x-${protocol}`]
+  return isRecord(config) ? config : {}
+}

@@ -1,0 +1,24 @@
+import { ChosenFormFiles } from '../../../request/chosen-form-files'
+import type { FormFieldRow } from '../../../request/model/form-rows'
+import type { Sending } from './sender'
+
+/** The body as fetch takes it. */
+export function browserBody({ context, request }: Sending): string | URLSearchParams | FormData | undefined {
+  const { payload } = request
+  if (!Array.isArray(payload)) return payload
+  if (context.request.bodyType !== 'multipart/form-data') {
+    return new URLSearchParams(payload.map(({ key, value }) => [key, value]))
+  }
+  const form = new FormData()
+  for (const row of payload) {
+    if (!row.file) form.append(row.key, row.value)
+    else for (const file of filesOf(row)) form.append(row.key, file)
+  }
+  return form
+}
+
+function filesOf({ id, key, files }: FormFieldRow): readonly File[] {
+  const chosen = ChosenFormFiles.get(id) ?? []
+  if (chosen.length !== (files?.length ?? 1)) throw new Error(`Select the file again for ${key}.`)
+  return chosen
+}

@@ -1,0 +1,100 @@
+import { requestError } from '../../../request/model/request-error'
+import { SseParser } from '../../../request/model/sse-parser'
+import { classifySseEvent } from '../model/classify-sse-event'
+import { withoutHeaders } from '../model/request-headers'
+import { browserBody } from './browser-body'
+import type { Sending } from './sender'
+
+const blockedMethods = ['CONNECT', 'TRACE', 'TRACK']
+
+/** Sends one request from the page itself, as far as a browser allows it. */
+export async function sendInBrowser(sending: Sending): Promise<void> {
+  const { run, store, context, request, isCurrent } = sending
+  const { t, protocol } = context
+  const { url, method } = request
+  const refuse = (message: string) => requestError('invalid_request', message)
+  const verb = method.toUpperCase()
+  const hasNoBody = verb === 'GET' || verb === 'HEAD'
+  if (!/^https?:/.test(url)) throw refuse(t('debug.errors.useHttpUrl'))
+  if (blockedMethods.includes(verb)) {
+    throw refuse(`${method} is blocked by browser Fetch. Send this request from the Korrindal desktop app.`)
+  }
+  const body = browserBody(sending)
+  if (hasNoBody && body !== undefined) throw refuse(t('debug.errors.browserRequestBody', { method }))
+
+  const started = performance.now()
+  const response = await fetch(url, {
+    method,
+    headers: {
+      // Where the body is a form with files, the browser adds the boundary.
+      ...(body instanceof FormData ? withoutHeaders(request.headers, 'content-type') : request.headers),
+      ...(protocol === 'sse' && { Accept: 'text/event-stream' }),
+    },
+    body,
+    signal: run.signal,
+    credentials: 'omit',
+  })
+  if (!isCurrent()) return
+  store.setState({ scriptReport: null, consoleEntries: [], warnings: [], state: `HTTP ${response.status}` })
+  if (response.headers.get('content-type')?.includes('text/event-stream')) {
+    await readEvents(response, sending)
+  } else {
+    const text = await readText(response, sending)
+    if (!isCurrent()) return
+    store.setState({
+      result: {
+        status: response.status,
+        statusText: response.statusText,
+        headers: Object.fromEntries(response.headers),
+        body: text,
+        durationMs: Math.round(performance.now() - started),
+      },
+    })
+  }
+  if (isCurrent()) store.setState({ state: `Complete · HTTP ${response.status}` })
+}
+
+async function readEvents(response: Response, { events, context, isCurrent }: Sending): Promise<void> {
+  if (!response.body) throw requestError('network_error', context.t('debug.errors.noReadableStream'))
+  const parser = new SseParser(({ event, data }) =>
+    events.push({ data, kind: classifySseEvent(event, data) }),
+  )
+  const decoder = new TextDecoder()
+  for await (const bytes of piecesOf(response.body)) {
+    if (!isCurrent()) return
+    parser.push(decoder.decode(bytes, { stream: true }))
+  }
+  if (isCurrent()) parser.push(decoder.decode(), true)
+}
+
+async function readText(response: Response, { context, isCurrent }: Sending): Promise<string> {
+  if (!response.body) return ''
+  const { maxResponseSize } = context.request.settings
+  const decoder = new TextDecoder()
+  let text = ''
+  let size = 0
+  for await (const bytes of piecesOf(response.body)) {
+    if (!isCurrent()) return ''
+    size += bytes.length
+    if (size > maxResponseSize) {
+      throw requestError('invalid_request', context.t('debug.errors.responseTooLarge'))
+    }
+    text += decoder.decode(bytes, { stream: true })
+  }
+  return text + decoder.decode()
+}
+
+/** Whoever stops reading ends the transfer, too. */
+async function* piecesOf(body: ReadableStream<Uint8Array>) {
+  const reader = body.getReader()
+  try {
+    for (;;) {
+      const { done, value } = await reader.read()
+      if (done) return
+      yield value
+    }
+  } finally {
+    await reader.cancel().catch(() => {})
+    reader.releaseLock()
+  }
+}

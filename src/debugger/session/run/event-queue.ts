@@ -1,0 +1,47 @@
+import type { DebugSessionStore } from '../debug-session-store'
+import { cutPayload } from '../model/cut-payload'
+import { mergeStreamEvents } from '../model/merge-stream-events'
+import type { StreamEvent } from '../model/stream-event'
+
+/** What arrives goes into the store once per frame, however much it is. */
+export interface EventQueue {
+  push: (event: Partial<StreamEvent> & Pick<StreamEvent, 'data'>) => void
+  /** Forgets what has not reached the store. */
+  drop: () => void
+}
+
+let count = 0
+
+export function createEventQueue(store: DebugSessionStore): EventQueue {
+  let waiting: StreamEvent[] = []
+  let frame: number | undefined
+
+  const flush = () => {
+    frame = undefined
+    const events = waiting
+    waiting = []
+    const { settings, setMessages } = store.getState()
+    setMessages((messages) => mergeStreamEvents(messages, events, settings.maxEvents))
+  }
+
+  return {
+    push({ data, ...event }) {
+      waiting.push({
+        id: `event-${++count}`,
+        at: Date.now(),
+        direction: 'in',
+        kind: 'message',
+        ...event,
+        data: cutPayload(data),
+      })
+      const spare = waiting.length - store.getState().settings.maxEvents
+      if (spare > 0) waiting.splice(0, spare)
+      frame ??= requestAnimationFrame(flush)
+    },
+    drop() {
+      if (frame !== undefined) cancelAnimationFrame(frame)
+      frame = undefined
+      waiting = []
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import { newId } from '../../../base/id'
+import type { Services } from '../../../bridge/services'
+import type { SessionEvent } from '../../../bridge/services/session'
+import { classifySseEvent } from '../model/classify-sse-event'
+import { isSessionProtocol } from '../model/request-context'
+import type { Sending } from './sender'
+
+/** What the host does for one run, known by an id. */
+export interface HostLink {
+  id: string
+  take: (event: SessionEvent) => void
+  /** The connection has ended by itself. */
+  hasEnded: boolean
+}
+
+const frames: readonly unknown[] = ['text', 'binary', 'message']
+
+/** Follows the host's events until the run ends, and tells the host when it does. */
+export function linkToHost(sending: Sending, sessionApi: Services['sessionApi']): HostLink {
+  const { run, store, events, reply, context } = sending
+  const { protocol } = context
+
+  const link: HostLink = {
+    id: newId(),
+    hasEnded: false,
+    take(event) {
+      const { sessionId, seq, at, direction, data, error, meta, state } = event
+      const kind = event.kind || event.event || ''
+      const isFrame = protocol === 'websocket' && direction === 'in' && frames.includes(event.event || kind)
+      if (isFrame) reply.take(data)
+      events.push({
+        id: `${sessionId}:${seq}`,
+        at,
+        direction: protocol === 'grpc' && kind === 'metadata' && direction === 'meta' ? 'in' : direction,
+        kind: protocol === 'sse' ? streamKind(event) : kind,
+        data: data ?? error ?? meta,
+      })
+      if (!isSessionProtocol(protocol)) return
+      if (state !== 'closed' && state !== 'error' && event.kind !== 'close') return
+      link.hasEnded = true
+      reply.forget()
+      store.setState({ connected: false, running: false, state: state || 'Closed' })
+    },
+  }
+  run.onEnd(sessionApi.onEvent((event) => event.sessionId === link.id && link.take(event)))
+  run.signal.addEventListener('abort', () => void sessionApi.close(link.id).catch(() => {}))
+  return link
+}
+
+/** Servers name their events, or say inside of them what they are. */
+function streamKind({ kind = '', event = '', data, meta }: SessionEvent): string {
+  const text = data ?? meta
+  const isNamed = kind !== '' && kind !== 'message'
+  return isNamed || typeof text !== 'string' ? kind : classifySseEvent(event || kind, text)
+}

@@ -1,0 +1,105 @@
+import type { Services } from '../../../bridge/services'
+import type { SessionOpenOptions } from '../../../bridge/services/session'
+import { settingsService } from '../../../platform/settings/settings-service'
+import { grpcCallKind } from '../../../request/model/grpc-call-kind'
+import { requestError } from '../../../request/model/request-error'
+import { parseMessage } from '../model/parse-message'
+import type { Connection } from './connection'
+import { type HostLink, linkToHost } from './host-link'
+import type { Sending } from './sender'
+
+type SessionApi = Services['sessionApi']
+
+/** Connects through the host. Answers nothing when the connection has ended by then, or nobody waits for it. */
+export async function connectThroughHost(
+  sending: Sending,
+  sessionApi: SessionApi,
+): Promise<Connection | undefined> {
+  const { run, store, context, request, isCurrent } = sending
+  const { protocol, t } = context
+  if (Object.keys(request.cookies).length > 0) {
+    throw requestError('invalid_request', t('debug.errors.cookieHttpOnly'))
+  }
+  const link = linkToHost(sending, sessionApi)
+  const answer = await sessionApi.open(openOptions(sending, link.id))
+  if (run.signal.aborted) {
+    // The host was told to close it before there was anything to close.
+    if (answer.success) await sessionApi.close(answer.sessionId).catch(() => {})
+    if (!isCurrent()) return undefined
+    throw new Error('Connection timed out.')
+  }
+  if (!answer.success) {
+    throw requestError('network_error', answer.error || t('debug.errors.connectionFailed'))
+  }
+  run.liftLimit()
+  store.setState({ warnings: answer.warnings ?? [] })
+  if (protocol === 'grpc' && answer.methodKind) {
+    const callKind = grpcCallKind(answer.methodKind)
+    store.getState().setProtocolConfig((config) => ({ ...config, callKind }))
+  }
+  link.id = answer.sessionId
+  const state = await sessionApi.getState(link.id)
+  if (!isCurrent()) return undefined
+  for (const event of state.events ?? answer.events ?? []) link.take(event)
+  if (link.hasEnded) return undefined
+
+  const connection = connectionOver(link, sending, sessionApi)
+  store.setState({ connected: true, running: false, state: 'Connected' })
+  if (protocol === 'grpc' && !isDuplex(store.getState().protocolConfig.callKind)) {
+    const message = parseMessage(String(request.payload ?? ''), 'grpc', t)
+    await connection.send(message, t('debug.errors.invocationFailed'))
+  }
+  return connection
+}
+
+export const isDuplex = (callKind: string): boolean => /client|bidi/.test(callKind)
+
+function openOptions({ context, request }: Sending, sessionId: string): SessionOpenOptions {
+  const { protocol, auth } = context
+  const { protocolConfig, settings } = context.request
+  const transport = settingsService.buildTransport()
+  const { callKind: _, messages: __, ...config } = protocolConfig
+  return {
+    ...config,
+    sessionId,
+    kind: protocol,
+    url: request.url,
+    headers: request.headers,
+    maxEvents: settings.maxEvents,
+    maxResponseSize: settings.maxResponseSize,
+    timeoutMs: settings.timeoutMs,
+    deadlineMs: settings.timeoutMs,
+    auth: { type: auth.type },
+    ...(protocol === 'grpc' && {
+      address: request.url,
+      metadata: request.headers,
+      streamDeadlineMs: settings.maxStreamMs,
+    }),
+    ...(protocol === 'mcp'
+      ? {
+          endpoint: request.url,
+          networkTransport: transport,
+          transport: config.transport === 'stdio' ? 'stdio' : 'http',
+        }
+      : { transport }),
+  } as SessionOpenOptions
+}
+
+function connectionOver(link: HostLink, { context }: Sending, sessionApi: SessionApi): Connection {
+  const { t } = context
+  return {
+    async send(message, problem = t('debug.errors.sendFailed')) {
+      const answer = await sessionApi.send(link.id, message)
+      // The server has answered, if only to refuse: the answer stands among the messages.
+      if (answer.success || answer.code === 'MCP_RPC_ERROR') return
+      throw requestError('network_error', answer.error || problem)
+    },
+    async finish() {
+      const answer = await sessionApi.finish(link.id)
+      for (const event of answer.events ?? []) link.take(event)
+      if (!answer.success) {
+        throw requestError('network_error', answer.error || t('debug.errors.couldNotFinish'))
+      }
+    },
+  }
+}

@@ -1,0 +1,161 @@
+import { errorText } from '../../../base/error-text'
+import { useVariablesStore } from '../../../documents/variables/variables-store'
+import { i18n } from '../../../locales/i18n'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import { classifyRequestError, requestError } from '../../../request/model/request-error'
+import { substituteVariables, variablesForServer } from '../../../request/model/variables'
+import type { DebugSession, ParsedOperation } from '../debug-session'
+import type { DebugSessionStore } from '../debug-session-store'
+import { encodeMessage } from '../model/encode-message'
+import { selectedMessageGroup } from '../model/message-groups'
+import { parseMessage } from '../model/parse-message'
+import { isA2aStreaming } from '../model/prepare-a2a'
+import { isSessionProtocol } from '../model/request-context'
+import { createAwaitedReply } from './awaited-reply'
+import type { Connection } from './connection'
+import { reportRunError } from './console'
+import { createEventQueue } from './event-queue'
+import { createRun, type Run } from './run'
+import { startRequest } from './start-request'
+
+export type Runner = Pick<
+  DebugSession,
+  'start' | 'stop' | 'sendMessage' | 'finishStream' | 'stopWaiting' | 'clearMessages'
+>
+
+export interface RunnerOptions {
+  store: DebugSessionStore
+  protocol: Protocol
+  parsed: () => ParsedOperation
+  baseUrl: () => string
+}
+
+/** Sends the requests of one session, one at a time. Whatever an earlier one still answers is dropped. */
+export function createRunner({ store, protocol, parsed, baseUrl }: RunnerOptions): Runner {
+  const { t } = i18n
+  const events = createEventQueue(store)
+  const reply = createAwaitedReply(store)
+  let run: Run | undefined
+  let connection: Connection | undefined
+
+  function reset() {
+    const last = run
+    run = undefined
+    connection = undefined
+    events.drop()
+    reply.forget()
+    last?.end()
+  }
+
+  async function start() {
+    const state = store.getState()
+    if (state.running || state.connected) return
+    reset()
+    const { timeoutMs, maxStreamMs } = state.settings
+    const streams = protocol === 'sse' || (protocol === 'a2a' && isA2aStreaming(state))
+    const own = createRun(streams ? maxStreamMs : timeoutMs)
+    const isCurrent = () => run === own
+    run = own
+    store.setState({
+      running: true,
+      state: 'Connecting',
+      error: '',
+      errorCode: null,
+      messages: [],
+      // An answer stays in view until the next one takes its place; a list of events starts anew.
+      ...((protocol === 'sse' || isSessionProtocol(protocol)) && {
+        result: null,
+        scriptReport: null,
+        consoleEntries: [],
+      }),
+    })
+    try {
+      const request = { store, events, reply, protocol, run: own, isCurrent }
+      const opened = await startRequest({ ...request, parsed: parsed(), baseUrl: baseUrl() })
+      if (!isCurrent()) return
+      connection = opened
+      if (!opened) own.end()
+    } catch (error) {
+      if (!isCurrent()) return
+      const code = classifyRequestError(error, own.signal.aborted)
+      own.end()
+      store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
+      reportRunError(store, messageOf(error, code), code)
+    } finally {
+      if (isCurrent()) store.setState({ running: false })
+    }
+  }
+
+  function messageOf(error: unknown, code: string): string {
+    if (code === 'timeout') return t('responseError.titleTimeout')
+    if (code === 'redirect_limit') return t('responseError.redirectLimit')
+    return errorText(error) || t('debug.errors.requestFailed')
+  }
+
+  /** Uses the open connection; a failure of it is shown, and the connection stays. */
+  async function use(work: (connection: Connection) => Promise<void>, problem: string) {
+    const own = run
+    store.setState({ sending: true, error: '', errorCode: null })
+    try {
+      if (!connection || !store.getState().connected) {
+        throw requestError('invalid_request', t('debug.errors.connectFirst'))
+      }
+      await work(connection)
+    } catch (error) {
+      if (run !== own) return
+      reply.forget()
+      reportRunError(store, errorText(error) || problem, classifyRequestError(error))
+    } finally {
+      if (run === own) store.setState({ sending: false })
+    }
+  }
+
+  /** The message that is selected or, where there are none, the body. */
+  function nextMessage(): unknown {
+    const state = store.getState()
+    const variables = variablesForServer(useVariablesStore.getState().variables, state.serverId)
+    const fill = (text: string) => substituteVariables(text, variables, baseUrl())
+    const group = selectedMessageGroup(state)
+    if (protocol !== 'websocket') {
+      const text = protocol === 'grpc' ? (group?.body ?? '') : state.body
+      return parseMessage(fill(text), protocol, t)
+    }
+    if (!group) throw requestError('invalid_request', t('debug.errors.addMessageFirst'))
+    const message = encodeMessage(group.type, fill(group.body), t)
+    reply.expect(group.id)
+    return message
+  }
+
+  return {
+    start,
+    stop() {
+      reset()
+      store.setState({ running: false, connected: false, sending: false, state: 'Stopped' })
+    },
+    async sendMessage() {
+      const { sending, awaitingMessage } = store.getState()
+      if (sending || awaitingMessage) return
+      await use(async ({ send }) => send(nextMessage()), t('debug.errors.sendFailed'))
+    },
+    async finishStream() {
+      const own = run
+      if (!connection?.finish) return
+      await use(async ({ finish }) => {
+        try {
+          await finish?.()
+          if (run === own) store.setState({ state: 'Stream finished' })
+        } finally {
+          if (run === own) {
+            own?.end()
+            store.setState({ connected: false })
+          }
+        }
+      }, t('debug.errors.couldNotFinish'))
+    },
+    stopWaiting: reply.forget,
+    clearMessages() {
+      events.drop()
+      store.setState({ messages: [] })
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import type { EndpointLocation } from '../../openapi/move-operation'
+import type { DraftDirtyTracker } from './draft-tracker'
+import type { LiveSession } from './live-session'
+import { type SessionTarget, sessionKeyOf } from './session-target'
+
+/** Sessions live as long as their tabs, shown or not. Their code is loaded with the debugger, this file earlier. */
+const sessions = new Map<string, LiveSession>()
+
+/** Sessions whose tab another one has taken over; the last one left stands last. */
+let left: string[] = []
+const mostLeft = 8
+
+export function liveSession(key: string): LiveSession | undefined {
+  left = left.filter((other) => other !== key)
+  return sessions.get(key)
+}
+
+export const registerSession = (key: string, session: LiveSession): void => {
+  sessions.set(key, session)
+}
+
+/** Ends all that runs in a session: its tab was closed. */
+export function closeDebugSession(key: string): void {
+  const session = liveSession(key)
+  sessions.delete(key)
+  session?.end()
+}
+
+/** Its tab now shows another request. Whoever comes back soon finds the last answer still there. */
+export function leaveDebugSession(key: string): void {
+  if (!liveSession(key)) return
+  left.push(key)
+  if (left.length > mostLeft) closeDebugSession(left[0]!)
+}
+
+/** An operation has moved in its document: its session goes along, with its answer or open connection. */
+export function moveDebugSession(documentId: string, from: EndpointLocation, to: EndpointLocation): void {
+  const key = sessionKeyOf({ documentId, ...from })
+  const session = sessions.get(key)
+  if (!session) return
+  const target: SessionTarget = { documentId, ...to }
+  session.move(target)
+  sessions.delete(key)
+  sessions.set(sessionKeyOf(target), session)
+}
+
+/** For whoever closes a tab, and asks first. */
+export const draftTracker = (key: string): DraftDirtyTracker | undefined => sessions.get(key)?.tracker
+export const isDraftDirty = (key: string): boolean => draftTracker(key)?.dirty ?? false

@@ -1,0 +1,44 @@
+import type { AuthConfig, OAuth2Config, OAuth2Token } from './auth-config'
+
+/** The record with this token in use. Its fields are also where requests look for the credential. */
+export const mergeOAuth2Token = (auth: AuthConfig, token: OAuth2Token): AuthConfig => ({
+  ...auth,
+  oauth2Token: token,
+  parameters: {
+    ...auth.parameters,
+    accessToken: token.accessToken,
+    headerPrefix: token.tokenType || 'Bearer',
+  },
+})
+
+/** The record after its token was refreshed; the saved copy of the old one follows. */
+export function withRefreshedToken(auth: AuthConfig, answer: OAuth2Token): AuthConfig {
+  const old = auth.oauth2Token
+  // Not every server sends a new refresh token: then the old one stays good.
+  const token = { ...answer, refreshToken: answer.refreshToken || old?.refreshToken }
+  const oauth2Tokens = auth.oauth2Tokens?.map((saved) =>
+    saved.accessToken === old?.accessToken ? { ...saved, ...token } : saved,
+  )
+  return mergeOAuth2Token({ ...auth, ...(oauth2Tokens && { oauth2Tokens }) }, token)
+}
+
+/** The configuration with each of its texts passed through `replace`. */
+export function substituteAuthVariables(
+  config: OAuth2Config,
+  replace: (text: string) => string,
+): OAuth2Config {
+  const filled = Object.entries(config).map(([name, value]) => [
+    name,
+    typeof value === 'string' ? replace(value) : value,
+  ])
+  return {
+    ...Object.fromEntries(filled),
+    ...(Array.isArray(config.extraParameters) && {
+      extraParameters: config.extraParameters.map((extra) => ({
+        ...extra,
+        name: replace(extra.name),
+        value: replace(extra.value),
+      })),
+    }),
+  }
+}
