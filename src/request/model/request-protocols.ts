@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { a2aConfigFromBody, DefaultA2AConfig, defaultA2ARequestBody } from './a2a'
 import type { MessageGroup } from './message-group'
@@ -92,10 +93,6 @@ function a2aBody(config: JsonObject): JsonObject {
 }
 
 function membersOf(jsonBody: string): JsonObject {
-  try {
-    const members: unknown = JSON.parse(jsonBody)
-    return isRecord(members) ? members : {}
-  } catch {
-    return {}
-  }
+  const members = tryJson(jsonBody)
+  return isRecord(members) ? members : {}
 }

@@ -1,13 +1,9 @@
 import { isRecord } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 
 /** The object or list that a text holds; undefined for all other texts. */
 export function parseJsonLoose(text: string): unknown {
-  if (!/^\s*[{[]/.test(text)) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return /^\s*[{[]/.test(text) ? tryJson(text) : undefined
 }
 
 /** What a server calls its event: by name, or inside of its data, as model services do. */

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import type { Parameter } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { AuthConfig } from '../../../request/model/auth/auth-config'
@@ -72,12 +73,8 @@ function withHeaderRows({ headers, parameters, values }: SavedDebugRequest) {
 }
 
 function readHeaders(text: string): JsonObject {
-  try {
-    const headers: unknown = JSON.parse(text)
-    return isRecord(headers) ? headers : {}
-  } catch {
-    return {}
-  }
+  const headers = tryJson(text)
+  return isRecord(headers) ? headers : {}
 }
 
 function openingMessages({ protocol, config, request }: RequestSource): MessageGroup[] {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import { isA2AStreamingMethod, validateA2ARequest } from '../../../request/model/a2a'
 import { mapA2aRestRequest } from '../../../request/model/a2a-http'
 import { parseJsonOrRequestError } from '../../../request/model/parse-json'
@@ -14,12 +15,8 @@ export function isA2aStreaming({
 }: Pick<RequestState, 'protocolConfig' | 'body'>): boolean {
   const { binding, method } = protocolConfig
   if (binding && binding !== 'JSONRPC') return isA2AStreamingMethod(method)
-  try {
-    const body: unknown = JSON.parse(text)
-    return isA2AStreamingMethod(isRecord(body) ? body.method : undefined)
-  } catch {
-    return false
-  }
+  const body = tryJson(text)
+  return isA2AStreamingMethod(isRecord(body) && body.method)
 }
 
 /** The request as its binding wants it: another address or method, and the headers of the protocol. */
@@ -31,7 +28,7 @@ export function applyA2a(prepared: PreparedRequest, context: RequestContext): Pr
   let text = String(prepared.payload ?? '')
   // Members of the body go into the address, where a variable could no longer be told from a text.
   if (isRest) text = filledIn(text, context)
-  const body = parseJsonOrRequestError(isRest || isJson(text) ? text : filledIn(text, context), context.t)
+  const body = tryJson(text) ?? parseJsonOrRequestError(filledIn(text, context), context.t)
   const { version, streaming } = validateA2ARequest(body, protocolConfig)
   const headers = {
     ...withoutHeaders(prepared.headers, 'a2a-version', 'accept', 'content-type'),
@@ -42,13 +39,4 @@ export function applyA2a(prepared: PreparedRequest, context: RequestContext): Pr
   if (binding === 'GRPC') return { ...prepared, headers, payload: text }
   const mapped = mapA2aRestRequest(prepared.url, body, { binding, method })
   return { ...prepared, headers, url: mapped.url, method: mapped.method, payload: mapped.body && text }
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text)
-    return true
-  } catch {
-    return false
-  }
 }

@@ -1,3 +1,4 @@
+import { tryJson } from '../../../base/try-json'
 import type { Parameter } from '../../../openapi/document'
 import { requestError } from '../../../request/model/request-error'
 import { type ParameterValues, parameterKey } from '../../../request/model/saved-debug-request'
@@ -57,13 +58,9 @@ export function collectValues(
 
 /** The location and name of a `parameterKey`; undefined for any other text. */
 function readParameterKey(key: string): [location: string, name: string] | undefined {
-  try {
-    const pair: unknown = JSON.parse(key)
-    const isPair = Array.isArray(pair) && pair.length === 2 && pair.every((part) => typeof part === 'string')
-    return isPair ? (pair as [string, string]) : undefined
-  } catch {
-    return undefined
-  }
+  const pair = tryJson(key)
+  const isPair = Array.isArray(pair) && pair.length === 2 && pair.every((part) => typeof part === 'string')
+  return isPair ? (pair as [string, string]) : undefined
 }
 
 /** Forgets values whose parameter has gone; the same object when there are none. */

@@ -23,7 +23,7 @@ export async function sendInBrowser(sending: Sending): Promise<void> {
   if (hasNoBody && body !== undefined) throw refuse(t('debug.errors.browserRequestBody', { method }))
 
   const started = performance.now()
-  const response = await fetch(url, {
+  const response = await fetchOrExplain(sending, {
     method,
     headers: {
       // Where the body is a form with files, the browser adds the boundary.
@@ -52,6 +52,16 @@ export async function sendInBrowser(sending: Sending): Promise<void> {
     })
   }
   if (isCurrent()) store.setState({ state: `Complete · HTTP ${response.status}` })
+}
+
+/** The browser says no more than that it failed. */
+async function fetchOrExplain({ request, run, context }: Sending, options: RequestInit): Promise<Response> {
+  try {
+    return await fetch(request.url, options)
+  } catch (error) {
+    if (run.signal.aborted) throw error
+    throw requestError('network_error', context.t('debug.errors.browserGotNothing'))
+  }
 }
 
 async function readEvents(response: Response, { events, context, isCurrent }: Sending): Promise<void> {

@@ -1,0 +1,364 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SessionEvent } from '../../bridge/services/session'
+import type { Operation } from '../../openapi/document'
+import type { DebugSessionState } from './model/session-state'
+
+/** What the host is asked and how it answers; `emit` sends an event of the session that was opened last. */
+function standInHost() {
+  const listeners = new Set<(event: SessionEvent) => void>()
+  let seq = 0
+  let last = ''
+  const asked: [operation: string, ...args: unknown[]][] = []
+  const answers: Record<string, unknown> = {}
+  const answer = (operation: string) =>
+    vi.fn(async (...args: unknown[]) => {
+      asked.push([operation, ...args])
+      const [options] = args as [{ sessionId?: string }]
+      if (options?.sessionId) last = options.sessionId
+      const given = answers[operation]
+      const found = typeof given === 'function' ? await given(...args) : given
+      return found ?? { success: true, sessionId: last, events: [] }
+    })
+  vi.stubGlobal('protocolApi', { send: answer('request') })
+  vi.stubGlobal('sessionApi', {
+    ...Object.fromEntries(
+      ['open', 'send', 'finish', 'close', 'getState'].map((name) => [name, answer(name)]),
+    ),
+    onEvent(listener: (event: SessionEvent) => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  })
+  const event = (more: Partial<SessionEvent>): SessionEvent => ({
+    ...{ sessionId: last, seq: ++seq, at: 1, direction: 'in' },
+    ...more,
+  })
+  return {
+    answers,
+    asked,
+    names: () => asked.map(([operation]) => operation).join(' '),
+    event,
+    emit: (more: Partial<SessionEvent>) => {
+      for (const listener of listeners) listener(event(more))
+    },
+    listeners,
+  }
+}
+let host: ReturnType<typeof standInHost>
+
+/** The application, after a restart as a new page opens it. */
+async function page(restart = false) {
+  if (restart) vi.resetModules()
+  const registry = await import('./session-registry')
+  const { openDebugSession } = await import('./open-debug-session')
+  const { useVariablesStore } = await import('../../documents/variables/variables-store')
+  useVariablesStore.setState({ servers: [], activeServerId: '', variables: [] })
+  await (await import('../../request/draft-journal')).journalRead
+  const open = (operation: Operation, path = '/x') => {
+    const document = { servers: [{ url: 'https://a.example/v1' }], paths: { [path]: { post: operation } } }
+    const session = openDebugSession({ documentId: 'd', path, method: 'post' }, document)!
+    return Object.assign(session, { state: session.store.getState })
+  }
+  return { open, variables: useVariablesStore, ...registry }
+}
+const soon = (ms = 30) => new Promise((resolve) => setTimeout(resolve, ms))
+
+beforeEach(() => {
+  host = standInHost()
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout)
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  localStorage.clear()
+})
+
+const pick = <Field extends keyof DebugSessionState>(state: DebugSessionState, ...fields: Field[]) =>
+  fields.map((field) => state[field])
+
+test('typing and deleting the same text leaves a request clean; what stays is there after a crash, unsaved', async () => {
+  const first = await page(true)
+  const { state, tracker } = first.open({ summary: 'List' })
+  const { setBody, setUrl, setValues } = state()
+  const original = state().url
+  setUrl(`${original}?a=1`)
+  await soon(150)
+  expect(tracker.dirty).toBe(true)
+  setUrl(original)
+  await soon(150)
+  expect(tracker.dirty).toBe(false)
+
+  setBody('{"n": 9007199254740993}')
+  setUrl('https://me:s3cret@a.example/v1/x')
+  setValues({
+    '["header","Authorization"]': { value: 'Bearer s3cret', enabled: true },
+    '["header","X-Api-Key"]': { value: '{{key}}', enabled: true },
+  })
+  await soon(350)
+
+  // Nothing was told to end: the page is simply gone.
+  const second = await page(true)
+  const again = second.open({ summary: 'List' })
+  expect(pick(again.state(), 'body', 'url')).toEqual(['{"n": 9007199254740993}', 'https://a.example/v1/x'])
+  expect(again.state().values).toEqual({
+    '["header","Authorization"]': { value: '', enabled: true },
+    '["header","X-Api-Key"]': { value: '{{key}}', enabled: true },
+  })
+  expect(second.isDraftDirty('d::/x::post')).toBe(true)
+  again.tracker.discard()
+  expect(pick(again.state(), 'body', 'url')).toEqual(['', original])
+  again.flushDraft()
+
+  const third = await page(true)
+  const clean = third.open({ summary: 'List' })
+  expect([clean.state().body, clean.tracker.dirty]).toEqual(['', false])
+  clean.state().setBody('kept')
+  expect(clean.saveDebug()).toBe(true)
+  localStorage.clear()
+  const saved = (await page(true)).open({ summary: 'List' })
+  expect([saved.state().body, saved.tracker.dirty]).toEqual(['kept', false])
+})
+
+test('a request follows the environment, and its own choice over that', async () => {
+  const { open, variables } = await page()
+  const { state, store: session } = open({})
+  expect(state().url).toBe('https://a.example/v1/x')
+  const servers = [
+    { id: 'a', name: '', url: 'http://test.example/base' },
+    { id: 'b', name: '', url: 'http://b.example' },
+  ]
+  variables.setState({ servers, activeServerId: 'a' })
+  expect(state().url).toBe('http://test.example/base/x')
+  session.setState({ serverOverrideId: 'b' })
+  expect(state().url).toBe('http://b.example/x')
+  variables.setState({ servers: [servers[0]!, { ...servers[1]!, url: 'http://' }] })
+  expect(state().url).toBe('http://b.example/x')
+  variables.setState({ servers: [servers[0]!, { ...servers[1]!, url: 'http://c.example/v2' }] })
+  expect(state().url).toBe('http://c.example/v2/x')
+})
+
+const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
+
+test('the host gets one request with everything it needs, and its answer is shown as it came', async () => {
+  const { open, variables } = await page()
+  const token = { id: 't', name: 'token', value: 'old', scope: 'environment', enabled: true } as const
+  variables.setState({ variables: [token] })
+  const run = { environment: { token: 'new' } }
+  const scripts = {
+    passed: false,
+    prerequest: [run],
+    test: [],
+    assertions: [],
+    console: [{ messages: ['hi'] }],
+  }
+  host.answers.request = { success: true, warnings: ['w'], result: { response, scripts } }
+  const { start, state } = open({ requestBody: { content: { 'application/json': {} } } }, '/pets/{id}')
+  state().setBody('{"id": 9007199254740993, "t": {{token}}}')
+  state().setUrl('https://a.example/v1/pets/{id}?tag=a&tag=b')
+  state().setValues({ '["path","id"]': { value: 'a/b', enabled: true } })
+  await start()
+
+  expect(host.asked[0]).toMatchObject([
+    'request',
+    {
+      target: { path: '/v1/pets/a%2Fb', method: 'POST' },
+      spec: { paths: { '/v1/pets/a%2Fb': { post: {} } } },
+      serverUrl: 'https://a.example',
+      baseUrl: 'https://a.example/v1',
+      variables: { token: 'old' },
+      values: { query: { tag: ['a', 'b'] }, body: '{"id": 9007199254740993, "t": {{token}}}' },
+    },
+  ])
+  const shown = pick(state(), 'state', 'running', 'result', 'warnings')
+  expect(shown).toEqual(['Failed', false, response, ['w']])
+  expect(state().consoleEntries).toMatchObject([{ kind: 'script', messages: ['hi'] }])
+  expect(variables.getState().variables).toMatchObject([{ name: 'token', value: 'new' }])
+  expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
+})
+
+const failed = (error: object) => ({ success: false, error: 'x', result: { error } })
+
+test.each<[object, string, string, string]>([
+  [
+    { success: false, code: 'OAUTH_TOKEN_REQUIRED', error: '' },
+    'Failed',
+    'invalid_request',
+    'Get or enter an OAuth access token first.',
+  ],
+  [
+    failed({ code: 'AUTH_CONFIGURATION', message: '' }),
+    'Failed',
+    'invalid_request',
+    'Authentication could not be prepared.',
+  ],
+  [
+    failed({ message: 'Maximum response size reached' }),
+    'Failed',
+    'response_size',
+    'Maximum response size reached (2097152 bytes).',
+  ],
+  [
+    failed({ message: 'connect ECONNREFUSED 127.0.0.1:1' }),
+    'Failed',
+    'network_error',
+    'Connection refused. Check that',
+  ],
+  [
+    failed({ message: "ENOENT: no such file, open '/a'" }),
+    'Failed',
+    'invalid_request',
+    'Cannot read the local file.',
+  ],
+  [failed({ message: 'Exceeded maxRedirects' }), 'Failed', 'redirect_limit', 'Redirect limit reached.'],
+  [failed({ message: 'ETIMEDOUT: timed out' }), 'Timed out', 'timeout', 'Request timed out'],
+  [{ success: false, error: 'Nobody home' }, 'Failed', 'network_error', 'Nobody home'],
+])('%j is told as a person understands it', async (answer, end, code, message) => {
+  const { open } = await page()
+  host.answers.request = answer
+  const { start, state } = open({}, `/${code}${message.length}`)
+  await start()
+  expect(pick(state(), 'state', 'errorCode', 'running')).toEqual([end, code, false])
+  expect(state().error).toContain(message)
+  expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
+})
+
+test('a request that takes too long ends at the host too, and what it still answers is dropped', async () => {
+  const { open } = await page()
+  let answer = (_: unknown) => {}
+  host.answers.request = () => new Promise((resolve) => (answer = resolve))
+  const { start, stop, state } = open({}, '/slow')
+  state().setSettings((settings) => ({ ...settings, timeoutMs: 20 }))
+  const started = start()
+  await soon()
+  expect(host.names()).toBe('request close')
+  answer({ success: true, result: { response } })
+  await started
+  expect(pick(state(), 'state', 'error', 'result')).toEqual(['Timed out', 'Request timed out', null])
+
+  state().setSettings((settings) => ({ ...settings, timeoutMs: 0 }))
+  void start()
+  await soon()
+  stop()
+  answer({ success: true, result: { response } })
+  await soon()
+  expect(pick(state(), 'state', 'running', 'result')).toEqual(['Stopped', false, null])
+})
+
+test('a unary gRPC call is sent at once, with all its digits, and ends by itself', async () => {
+  const { open } = await page()
+  host.answers.open = ({ sessionId }: { sessionId: string }) => ({
+    success: true,
+    sessionId,
+    methodKind: 'unary',
+  })
+  const { start, state } = open(
+    {
+      'x-grpc': {
+        address: 'a:1',
+        service: 's',
+        method: 'm',
+        messages: [{ type: 'json', body: '{"id": 9007199254740993, "s": "1e999 9007199254740993"}' }],
+      },
+    },
+    '/grpc',
+  )
+  await start()
+  expect(host.names()).toBe('open getState send')
+  expect(host.asked[0]![1]).toMatchObject({ kind: 'grpc', address: 'a:1', service: 's', deadlineMs: 30_000 })
+  expect(host.asked[2]![2]).toEqual({ id: '9007199254740993', s: '1e999 9007199254740993' })
+  expect(pick(state(), 'connected', 'state')).toEqual([true, 'Connected'])
+  host.emit({ kind: 'message', data: { id: '1' } })
+  host.emit({ kind: 'end', state: 'closed' })
+  await soon()
+  expect(pick(state(), 'connected', 'running', 'state')).toEqual([false, false, 'closed'])
+  expect(state().messages.map(({ kind }) => kind)).toEqual(['message', 'end'])
+})
+
+test('the next message that arrives answers the one that was sent, unless nobody waits', async () => {
+  const { open } = await page()
+  const messages = [
+    { id: 'm', body: '{{host}}' },
+    { id: 'n', type: 'json', body: '{' },
+  ]
+  const session = open({ 'x-websocket': { url: 'ws://a.example', messages } }, '/ws')
+  const { state, sendMessage } = session
+  await sendMessage()
+  expect(state().error).toBe('Connect before sending a message.')
+  await session.start()
+  await sendMessage()
+  expect([state().error, state().awaitingMessage]).toEqual(['Variable host is not defined.', false])
+  state().setMessageGroups((groups) => groups.map((group) => ({ ...group, body: 'hi' })))
+  await sendMessage()
+  await sendMessage()
+  expect(host.asked.filter(([name]) => name === 'send')).toEqual([['send', expect.anything(), 'hi']])
+  host.emit({ kind: 'ping' })
+  host.emit({ kind: 'text', data: 'hello' })
+  host.emit({ kind: 'text', data: 'news' })
+  expect([state().messageGroups[0]!.response, state().awaitingMessage]).toEqual(['hello', false])
+  await sendMessage()
+  session.stopWaiting()
+  host.emit({ kind: 'text', data: 'late' })
+  expect(state().messageGroups[0]!.response).toBe('hello')
+  host.emit({ kind: 'text', data: 'x'.repeat(70_000) })
+  await soon()
+  expect(state().messages.at(-1)!.data).toBe(`${'x'.repeat(65_536)}… [payload truncated]`)
+  session.stop()
+  host.emit({ kind: 'text', data: 'after' })
+  await soon()
+  expect([state().state, state().messages.length, host.names().endsWith('close')]).toEqual([
+    'Stopped',
+    5,
+    true,
+  ])
+})
+
+test('a connection that ends while it opens is over, and one that opens too late is closed', async () => {
+  const { open } = await page()
+  const { start, stop, state } = open({ 'x-mcp': { endpoint: 'http://a.example' } }, '/mcp')
+  host.answers.getState = () => ({
+    success: true,
+    events: [host.event({ kind: 'error', data: 'gone', state: 'error' })],
+  })
+  await start()
+  expect(pick(state(), 'connected', 'running', 'state')).toEqual([false, false, 'error'])
+  expect(host.names()).toBe('open getState close')
+
+  let answer = (_: unknown) => {}
+  host.answers.open = () => new Promise((resolve) => (answer = resolve))
+  void start()
+  await soon()
+  stop()
+  answer({ success: true, sessionId: 'late' })
+  await soon()
+  expect(host.asked.at(-1)).toEqual(['close', 'late'])
+  expect(pick(state(), 'connected', 'state')).toEqual([false, 'Stopped'])
+})
+
+test('an MCP server that refuses has answered; a call that was finished has ended', async () => {
+  const { open } = await page()
+  const mcp = open({ 'x-mcp': { endpoint: 'http://a.example' } }, '/mcp2')
+  await mcp.start()
+  host.answers.send = {
+    success: false,
+    code: 'MCP_RPC_ERROR',
+    error: 'x',
+    details: { code: -32601, message: 'x' },
+  }
+  await mcp.sendMessage()
+  expect(pick(mcp.state(), 'error', 'connected', 'sending')).toEqual(['', true, false])
+  host.answers.send = { success: false, error: 'Lost' }
+  await mcp.sendMessage()
+  expect(pick(mcp.state(), 'error', 'connected', 'sending')).toEqual(['Lost', true, false])
+
+  const grpc = open({ 'x-grpc': { address: 'a:1', kind: 'client_streaming' } }, '/grpc2')
+  host.answers.finish = () => ({
+    success: true,
+    events: [host.event({ data: 'sum' }), host.event({ state: 'closed' })],
+  })
+  await grpc.start()
+  await grpc.finishStream()
+  await soon()
+  expect(pick(grpc.state(), 'state', 'connected', 'sending')).toEqual(['Stream finished', false, false])
+  expect(grpc.state().messages.map(({ data }) => data)).toEqual(['sum', undefined])
+})
