@@ -19,7 +19,6 @@ const plainFields = [
   'protocolConfig',
   'messageGroups',
   'selectedMessage',
-  'grpcServices',
   'awaitingMessage',
   'showSessionLog',
   'state',

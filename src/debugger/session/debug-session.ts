@@ -1,18 +1,18 @@
-import type { OpenApiDocument, Operation } from '../../openapi/document'
+import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
 import type { ServerRow } from '../../request/model/server-rows'
 import type { Variable } from '../../request/model/variables'
 import type { DebugSessionStore } from './debug-session-store'
+import type { Discovery } from './discovery/discovery'
+import type { ParsedOperation } from './model/parsed-operation'
 import type { ProtocolShape } from './model/protocol-shape'
 import type { RequestValues } from './model/request-values'
 
-/** One open request of the debugger. It lives on while no view shows it. */
-export interface DebugSession {
+/** One open request of the debugger, as views get it. It lives on while no view shows it. */
+export interface DebugSession extends SessionActions {
   /** What `sessionKeyOf` makes of its document and operation, or of its quick request. */
   key: string
-  store: DebugSessionStore
   parsed: ParsedOperation
-  protocol: Protocol
   shape: ProtocolShape
   /** The servers that the request may be sent to. */
   validServers: readonly ServerRow[]
@@ -24,8 +24,24 @@ export interface DebugSession {
   /** gRPC: messages go out one by one. */
   duplexGrpc: boolean
   serverStreamingGrpc: boolean
+}
 
-  /** Sends the request, or connects. How it went stands in the store: it never fails. */
+/** What can be done with an open request. None of it fails where a failure can be shown: that stands in the store. */
+export interface SessionActions extends Runner, Discovery {
+  store: DebugSessionStore
+  protocol: Protocol
+  /** The operation with all that was edited, the request included. */
+  buildOperation: () => Operation
+  /** Fails with a message for the user when a parameter lacks its value. */
+  requestValues: () => RequestValues
+  /** Keeps the request as it is over restarts, and calls it saved. Fails when the storage is full. */
+  saveDebug: () => boolean
+  /** Writes down at once what was edited. */
+  flushDraft: () => void
+}
+
+export interface Runner {
+  /** Sends the request, or connects. */
   start: () => Promise<void>
   /** Ends whatever runs or is open. */
   stop: () => void
@@ -37,28 +53,4 @@ export interface DebugSession {
   stopWaiting: () => void
   /** Empties the list of messages, with those that were about to join it. */
   clearMessages: () => void
-
-  /** The operation with all that was edited, the request included. */
-  buildOperation: () => Operation
-  /** Fails with a message for the user when a parameter lacks its value. */
-  requestValues: () => RequestValues
-  /** Keeps the request as it is over restarts, and calls it saved. */
-  saveDebug: () => boolean
-  flushDraft: () => void
-
-  /** What the discovery panel offers the request bar; null while there is none. */
-  grpcActionsRef: { current: DiscoveryPanelApi | null }
-}
-
-/** What the session's operation was when the document could last be read. */
-export interface ParsedOperation {
-  doc: OpenApiDocument
-  op: Operation
-}
-
-export interface DiscoveryPanelApi {
-  /** Asks the server for its services. */
-  discoverReflection: () => void
-  /** Reads them from files that the user picks. */
-  importProto: () => void
 }

@@ -2,11 +2,12 @@ import { createStore, type StoreApi } from 'zustand'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { storeAuth } from '../../request/auth-storage'
-import { readJournal } from '../../request/draft-journal'
+import { clearJournal, readJournal } from '../../request/draft-journal'
 import { isValidBaseUrl } from '../../request/model/request-url'
 import type { ServerRow } from '../../request/model/server-rows'
-import type { DebugSession } from './debug-session'
+import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
+import { createDiscovery } from './discovery/discovery'
 import { type DraftDirtyTracker, trackDraft } from './draft-tracker'
 import { followServer } from './follow-server'
 import { keepDraft } from './keep-draft'
@@ -14,22 +15,11 @@ import { buildEditedOperation } from './model/build-operation'
 import { collectValues } from './model/request-values'
 import type { RequestState } from './model/session-state'
 import { type Found, openRequest } from './open-request'
-import { createRunner, type Runner } from './run/runner'
+import { createRunner } from './run/runner'
 import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
-export interface LiveSession
-  extends Runner,
-    Pick<
-      DebugSession,
-      | 'store'
-      | 'protocol'
-      | 'grpcActionsRef'
-      | 'buildOperation'
-      | 'requestValues'
-      | 'saveDebug'
-      | 'flushDraft'
-    > {
+export interface LiveSession extends SessionActions {
   /** The operation as its document was last seen. */
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
@@ -55,7 +45,9 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     )
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
-  const runner = createRunner({ store, protocol, parsed: found.getState, baseUrl })
+  const source = { store, protocol, parsed: found.getState, baseUrl }
+  const runner = createRunner(source)
+  const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
   const server = followServer(store, protocol, servers)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
@@ -67,12 +59,12 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
 
   return {
     ...runner,
+    ...discovery,
     store,
     protocol,
     found,
     tracker,
     servers,
-    grpcActionsRef: { current: null },
     buildOperation: build,
     requestValues: () => {
       const { parameters, values } = store.getState()
@@ -85,12 +77,15 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       server.sync()
     },
     move(next) {
+      clearJournal(sessionKeyOf(target))
       target = next
       storeAuth(authKeyOf(target), store.getState().auth)
+      draft.flush()
     },
     end() {
       const { running, connected } = store.getState()
       if (running || connected) runner.stop()
+      endDiscovery()
       draft.end()
       server.end()
       endTracking()

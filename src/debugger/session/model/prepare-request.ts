@@ -13,30 +13,29 @@ import { authenticate, type Headers, hasHeader, requestHeaders, withoutHeaders }
 import { checkGraphqlBody, requestPayload } from './request-payload'
 import { collectValues, type RequestValues } from './request-values'
 
-/** Fails with a message for the user, and a code where the kind of failure is known. */
-export function prepareRequest(context: RequestContext): PreparedRequest {
-  const { request, protocol } = context
-  const values = requestValues(context)
-  const headers = requestHeaders(context, values.header ?? {})
-  const query = { ...values.query }
-  if (!isResolvedByHost(context) && !isLocalProcess(context)) authenticate(context, headers, query)
-  const payload = requestPayload(context)
-  const url = requestAddress(context, values.path ?? {})
-  const prepared: PreparedRequest = {
-    url,
-    method: request.requestMethod,
+/** Where the request goes, and as whom. */
+export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'payload'> {
+  const { path, query = {}, header = {}, cookie = {} } = requestValues(context)
+  const headers = requestHeaders(context, header)
+  const isComplete = isResolvedByHost(context)
+  if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
+  const url = requestAddress(context, path ?? {})
+  const hasQuery = url !== '' && context.protocol !== 'grpc'
+  return {
+    // Also where nothing is added: an address that is none fails here.
+    url: hasQuery ? withQuery(url, isComplete ? {} : query) : url,
+    method: context.request.requestMethod,
     query,
     headers,
-    cookies: Object.fromEntries(
-      Object.entries(values.cookie ?? {}).map(([name, value]) => [name, textOf(value)]),
-    ),
-    payload,
+    cookies: Object.fromEntries(Object.entries(cookie).map(([name, value]) => [name, textOf(value)])),
   }
-  if (url && protocol !== 'grpc') {
-    // Also where nothing is added: an address that is none fails here.
-    prepared.url = withQuery(url, isResolvedByHost(context) ? {} : query)
-  }
-  if (protocol === 'graphql') checkGraphqlBody(String(payload ?? ''), context)
+}
+
+/** Fails with a message for the user, and a code where the kind of failure is known. */
+export function prepareRequest(context: RequestContext): PreparedRequest {
+  const { protocol } = context
+  const prepared = { ...connectionOf(context), payload: requestPayload(context) }
+  if (protocol === 'graphql') checkGraphqlBody(String(prepared.payload ?? ''), context)
   const complete = protocol === 'a2a' ? applyA2a(prepared, context) : prepared
   return { ...complete, headers: withContentType(complete.headers, context) }
 }

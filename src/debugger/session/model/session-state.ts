@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import type { Parameter } from '../../../openapi/document'
 import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import type { DebugResponse } from '../../../request/model/debug-response'
-import type { GrpcService } from '../../../request/model/discovery-result'
+import type { DiscoveryResult } from '../../../request/model/discovery-result'
 import type { GrpcCallKind } from '../../../request/model/grpc-call-kind'
 import type { MessageGroup } from '../../../request/model/message-group'
 import type { RequestErrorKind } from '../../../request/model/request-error'
@@ -70,9 +70,10 @@ export interface RunState {
   /** A WebSocket message was sent, and the next one that arrives is its reply. */
   awaitingMessage: boolean
   showSessionLog: boolean
-  /** Found by asking the server. */
-  grpcServices: GrpcService[]
+  /** What the server said it offers, when it was asked. */
+  discovery: DiscoveryResult | null
   discoveryLoading: boolean
+  discoveryError: { message: string; details?: string } | null
 }
 
 export type DebugSessionState = RequestState & RunState
@@ -91,6 +92,7 @@ export const idleRun: RunState = {
   sending: false,
   awaitingMessage: false,
   showSessionLog: false,
-  grpcServices: [],
+  discovery: null,
   discoveryLoading: false,
+  discoveryError: null,
 }

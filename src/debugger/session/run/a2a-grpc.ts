@@ -2,7 +2,7 @@ import { newId } from '../../../base/id'
 import type { Services } from '../../../bridge/services'
 import { settingsService } from '../../../platform/settings/settings-service'
 import { isA2aStreaming } from '../model/prepare-a2a'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 /** Calls an agent over gRPC. Fails before anything is sent for what this road can't carry. */
 export async function callAgentOverGrpc(

@@ -1,6 +1,6 @@
 import { ChosenFormFiles } from '../../../request/chosen-form-files'
 import type { FormFieldRow } from '../../../request/model/form-rows'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 /** The body as fetch takes it. */
 export function browserBody({ context, request }: Sending): string | URLSearchParams | FormData | undefined {

@@ -3,7 +3,7 @@ import { SseParser } from '../../../request/model/sse-parser'
 import { classifySseEvent } from '../model/classify-sse-event'
 import { withoutHeaders } from '../model/request-headers'
 import { browserBody } from './browser-body'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 const blockedMethods = ['CONNECT', 'TRACE', 'TRACK']
 

@@ -2,7 +2,7 @@ import { requestError } from '../../../request/model/request-error'
 import { selectedMessageGroup } from '../model/message-groups'
 import type { Connection } from './connection'
 import { reportRunError } from './console'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 /** Of a binary message, what is shown. */
 const longestPreview = 64 * 1024

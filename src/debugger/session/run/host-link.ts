@@ -3,7 +3,7 @@ import type { Services } from '../../../bridge/services'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { classifySseEvent } from '../model/classify-sse-event'
 import { isSessionProtocol } from '../model/request-context'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 /** What the host does for one run, known by an id. */
 export interface HostLink {

@@ -16,7 +16,7 @@ import { queryOf } from '../model/request-address'
 import { isResolvedByHost } from '../model/request-context'
 import { printScriptOutput } from './console'
 import { linkToHost } from './host-link'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 /** Sends one request through the host, which runs its scripts, signs it and waits for the whole answer. */
 export async function sendThroughHost(

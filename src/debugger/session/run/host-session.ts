@@ -6,7 +6,7 @@ import { requestError } from '../../../request/model/request-error'
 import { parseMessage } from '../model/parse-message'
 import type { Connection } from './connection'
 import { type HostLink, linkToHost } from './host-link'
-import type { Sending } from './sender'
+import type { Sending } from './sending'
 
 type SessionApi = Services['sessionApi']
 

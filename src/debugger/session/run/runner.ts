@@ -1,37 +1,23 @@
 import { errorText } from '../../../base/error-text'
-import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
-import type { Protocol } from '../../../openapi/operation-protocol'
 import { classifyRequestError, requestError } from '../../../request/model/request-error'
-import { substituteVariables, variablesForServer } from '../../../request/model/variables'
-import type { DebugSession, ParsedOperation } from '../debug-session'
-import type { DebugSessionStore } from '../debug-session-store'
+import type { Runner } from '../debug-session'
 import { encodeMessage } from '../model/encode-message'
 import { selectedMessageGroup } from '../model/message-groups'
 import { parseMessage } from '../model/parse-message'
 import { isA2aStreaming } from '../model/prepare-a2a'
-import { isSessionProtocol } from '../model/request-context'
+import { filledIn, isSessionProtocol } from '../model/request-context'
 import { createAwaitedReply } from './awaited-reply'
 import type { Connection } from './connection'
 import { reportRunError } from './console'
 import { createEventQueue } from './event-queue'
+import { type RequestSource, requestContext } from './request-context'
 import { createRun, type Run } from './run'
 import { startRequest } from './start-request'
 
-export type Runner = Pick<
-  DebugSession,
-  'start' | 'stop' | 'sendMessage' | 'finishStream' | 'stopWaiting' | 'clearMessages'
->
-
-export interface RunnerOptions {
-  store: DebugSessionStore
-  protocol: Protocol
-  parsed: () => ParsedOperation
-  baseUrl: () => string
-}
-
 /** Sends the requests of one session, one at a time. Whatever an earlier one still answers is dropped. */
-export function createRunner({ store, protocol, parsed, baseUrl }: RunnerOptions): Runner {
+export function createRunner(source: RequestSource): Runner {
+  const { store, protocol } = source
   const { t } = i18n
   const events = createEventQueue(store)
   const reply = createAwaitedReply(store)
@@ -70,8 +56,7 @@ export function createRunner({ store, protocol, parsed, baseUrl }: RunnerOptions
       }),
     })
     try {
-      const request = { store, events, reply, protocol, run: own, isCurrent }
-      const opened = await startRequest({ ...request, parsed: parsed(), baseUrl: baseUrl() })
+      const opened = await startRequest({ ...source, events, reply, run: own, isCurrent })
       if (!isCurrent()) return
       connection = opened
       if (!opened) own.end()
@@ -112,16 +97,12 @@ export function createRunner({ store, protocol, parsed, baseUrl }: RunnerOptions
 
   /** The message that is selected or, where there are none, the body. */
   function nextMessage(): unknown {
-    const state = store.getState()
-    const variables = variablesForServer(useVariablesStore.getState().variables, state.serverId)
-    const fill = (text: string) => substituteVariables(text, variables, baseUrl())
-    const group = selectedMessageGroup(state)
-    if (protocol !== 'websocket') {
-      const text = protocol === 'grpc' ? (group?.body ?? '') : state.body
-      return parseMessage(fill(text), protocol, t)
-    }
+    const context = requestContext(source)
+    const { request } = context
+    if (protocol !== 'websocket') return parseMessage(filledIn(request.body, context), protocol, t)
+    const group = selectedMessageGroup(request)
     if (!group) throw requestError('invalid_request', t('debug.errors.addMessageFirst'))
-    const message = encodeMessage(group.type, fill(group.body), t)
+    const message = encodeMessage(group.type, filledIn(group.body, context), t)
     reply.expect(group.id)
     return message
   }

@@ -1,0 +1,146 @@
+import { errorText } from '../../../base/error-text'
+import type { JsonObject } from '../../../base/record'
+import { i18n } from '../../../locales/i18n'
+import { settingsService } from '../../../platform/settings/settings-service'
+import type { DiscoveryResult } from '../../../request/model/discovery-result'
+import { showErrorToast } from '../../../ui-kit/app-toaster'
+import { connectionOf } from '../model/prepare-request'
+import type { RequestContext } from '../model/request-context'
+import type { DebugSessionState } from '../model/session-state'
+import { type RequestSource, requestContext, withFreshToken } from '../run/request-context'
+import { introspect } from './introspect'
+
+/** Asks a server what it offers. What came of it stands in the session's store. */
+export interface Discovery {
+  /** @param overrides members of the protocol's configuration, for this time only */
+  discover: (overrides?: JsonObject) => Promise<void>
+  /** gRPC: asks the server itself, whatever its services were read from before. */
+  discoverReflection: () => Promise<void>
+  /** gRPC: lets the user pick .proto files, or a folder of them. */
+  importProto: (directory?: boolean) => Promise<void>
+}
+
+/** What was found belongs to one server, asked in one way. */
+const wayFields = ['reflection', 'protoPaths', 'tls', 'transport', 'command', 'args', 'cwd', 'env']
+
+const asksAnother = (state: DebugSessionState, before: DebugSessionState): boolean =>
+  state.url !== before.url ||
+  wayFields.some((field) => state.protocolConfig[field] !== before.protocolConfig[field])
+
+export function createDiscovery(source: RequestSource): Discovery & { end: () => void } {
+  const { t } = i18n
+  const { store } = source
+  let asking: AbortController | undefined
+
+  function forget() {
+    asking?.abort()
+    asking = undefined
+    const { discovery, discoveryLoading, discoveryError } = store.getState()
+    if (!discovery && !discoveryLoading && !discoveryError) return
+    store.setState({ discovery: null, discoveryLoading: false, discoveryError: null })
+  }
+
+  function fail(message: string, toastId: string) {
+    const isUnreachable = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|No connection established/i.test(message)
+    const discoveryError = isUnreachable
+      ? { message: t('debug.discovery.connectionFailed'), details: message }
+      : { message }
+    store.setState({ discoveryError })
+    showErrorToast(t('debug.discovery.discoveryFailed'), discoveryError.message, toastId)
+  }
+
+  async function discover(overrides: JsonObject = {}) {
+    asking?.abort()
+    const own = new AbortController()
+    asking = own
+    const { timeoutMs } = store.getState().settings
+    const timer = timeoutMs > 0 ? setTimeout(() => own.abort(), timeoutMs) : undefined
+    const isWanted = () => asking === own
+    store.setState({ discoveryLoading: true, discoveryError: null })
+    try {
+      const context = await withFreshToken(requestContext(source), store, isWanted)
+      if (!context) return
+      // The host can't be told to stop: its late answer finds nobody waiting.
+      const discovery = await Promise.race([ask(context, overrides, own.signal), aborted(own.signal)])
+      if (isWanted()) store.setState({ discovery })
+    } catch (error) {
+      if (!isWanted()) return
+      const message = own.signal.aborted ? t('debug.errors.connectionCancelled') : errorText(error)
+      fail(message || t('debug.discovery.discoveryFailed'), 'protocol-discovery')
+    } finally {
+      clearTimeout(timer)
+      if (isWanted()) store.setState({ discoveryLoading: false })
+    }
+  }
+
+  async function importProto(directory = false) {
+    try {
+      const title = t(directory ? 'debug.discovery.selectProtoDir' : 'debug.discovery.selectProtoFiles')
+      const answer = await window.protocolApi?.selectProto?.(directory, title)
+      if (!answer) throw new Error(t('debug.discovery.restartDesktopProto'))
+      if (answer.canceled) return
+      if (!answer.success) throw new Error(answer.error)
+      const { protoPaths, includeDirs } = answer
+      store
+        .getState()
+        .setProtocolConfig((config) => ({ ...config, reflection: false, protoPaths, includeDirs }))
+    } catch (error) {
+      fail(errorText(error), 'protocol-import')
+    }
+  }
+
+  const unsubscribe = store.subscribe((state, before) => {
+    if (asksAnother(state, before)) forget()
+  })
+  return {
+    discover,
+    discoverReflection() {
+      const { protocolConfig, setProtocolConfig } = store.getState()
+      if (protocolConfig.reflection !== true) setProtocolConfig((config) => ({ ...config, reflection: true }))
+      return discover()
+    },
+    importProto,
+    end: () => {
+      unsubscribe()
+      forget()
+    },
+  }
+}
+
+const aborted = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) =>
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
+  )
+
+async function ask(
+  context: RequestContext,
+  overrides: JsonObject,
+  signal: AbortSignal,
+): Promise<DiscoveryResult> {
+  const { protocol, auth, request, t } = context
+  if (auth.type === 'oauth2' && !auth.parameters?.accessToken && !auth.oauth2Token?.accessToken) {
+    throw new Error('Select an OAuth access token before discovery.')
+  }
+  const { url, headers } = connectionOf(context)
+  const { protocolApi } = window
+  if (!protocolApi) {
+    if (protocol !== 'graphql') throw new Error(t('debug.discovery.desktopRequired'))
+    return introspect(url, headers, signal, t)
+  }
+  const { messages: _, ...config } = request.protocolConfig
+  const { timeoutMs } = request.settings
+  const answer = await protocolApi.discover({
+    ...config,
+    ...overrides,
+    protocol,
+    timeoutMs,
+    deadlineMs: timeoutMs,
+    address: url,
+    endpoint: url,
+    metadata: headers,
+    headers,
+    transport: settingsService.buildTransport(),
+  })
+  if (!answer.success) throw new Error(answer.error)
+  return answer.discovery as DiscoveryResult
+}

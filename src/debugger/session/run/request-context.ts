@@ -1,0 +1,55 @@
+import type { Services } from '../../../bridge/services'
+import { useVariablesStore } from '../../../documents/variables/variables-store'
+import { i18n } from '../../../locales/i18n'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import { variablesForServer } from '../../../request/model/variables'
+import type { DebugSessionStore } from '../debug-session-store'
+import { selectedMessageGroup } from '../model/message-groups'
+import type { ParsedOperation } from '../model/parsed-operation'
+import { isLocalProcess, type RequestContext } from '../model/request-context'
+import { refreshExpiringOAuth2Token } from './refresh-token'
+
+/** Of a session, what its requests are made from. */
+export interface RequestSource {
+  store: DebugSessionStore
+  protocol: Protocol
+  parsed: () => ParsedOperation
+  baseUrl: () => string
+}
+
+/** Undefined in a browser tab. */
+export function hostServices(): Pick<Services, 'protocolApi' | 'sessionApi'> | undefined {
+  const { protocolApi, sessionApi } = window
+  return protocolApi && sessionApi && { protocolApi, sessionApi }
+}
+
+/** The request as it would go out at this moment. */
+export function requestContext({ store, protocol, parsed, baseUrl }: RequestSource): RequestContext {
+  const state = store.getState()
+  // A gRPC call sends the message that is selected.
+  const body = protocol === 'grpc' ? (selectedMessageGroup(state)?.body ?? '') : state.body
+  const { variables } = useVariablesStore.getState()
+  return {
+    request: { ...state, body },
+    protocol,
+    auth: state.auth,
+    variables: variablesForServer(variables, state.serverId),
+    baseUrl: baseUrl() || String(parsed().doc.servers?.[0]?.url ?? ''),
+    onDesktop: hostServices() !== undefined,
+    t: i18n.t,
+  }
+}
+
+/** The same with a credential that will live long enough. Undefined when nobody wants it any more. */
+export async function withFreshToken(
+  context: RequestContext,
+  store: DebugSessionStore,
+  isWanted: () => boolean,
+): Promise<RequestContext | undefined> {
+  if (isLocalProcess(context)) return context
+  const { auth, variables, t } = context
+  const fresh = await refreshExpiringOAuth2Token(auth, variables, window.oauth2Api, t)
+  if (!isWanted()) return undefined
+  if (fresh !== auth) store.getState().setAuth(fresh)
+  return { ...context, auth: fresh }
+}
