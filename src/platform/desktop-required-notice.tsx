@@ -18,6 +18,7 @@ const features = {
   quality: { text: 'quality.desktopRequired', page: 'code-quality' },
   codeScan: { text: 'desktopRequired.codeScanBody', page: 'code-to-openapi' },
   devMcp: { text: 'desktopRequired.devMcpBody', page: 'coding-agent' },
+  discovery: { text: 'debug.discovery.desktopRequired', page: 'debug' },
   localVerify: { text: 'desktopRequired.localVerifyBody', page: 'contract-example' },
 }
 

@@ -50,15 +50,19 @@ function sendOptions(sending: Sending, sessionId: string): ProtocolSendOptions {
   const { url: address, method, headers, cookies, payload } = request
   const url = new URL(address)
   const target = { path: url.pathname, method }
+  const isOpen = isResolvedByHost(context)
   return {
     spec: oneOperation(sending, target),
     target,
     scripts,
-    variables: scopeValues(variables, 'environment'),
-    collectionVariables: scopeValues(variables, 'collection'),
-    globals: scopeValues(variables, 'globals'),
-    localVariables: scopeValues(variables, 'local'),
-    baseUrl,
+    // What is filled in already may hold braces that mean nothing.
+    ...(isOpen && {
+      variables: scopeValues(variables, 'environment'),
+      collectionVariables: scopeValues(variables, 'collection'),
+      globals: scopeValues(variables, 'globals'),
+      localVariables: scopeValues(variables, 'local'),
+      baseUrl,
+    }),
     serverUrl: url.origin,
     values: {
       header: headers,
@@ -71,7 +75,7 @@ function sendOptions(sending: Sending, sessionId: string): ProtocolSendOptions {
     maxStreamMs: settings.maxStreamMs,
     maxEvents: settings.maxEvents,
     maxResponseSize: settings.maxResponseSize,
-    ...(isResolvedByHost(context) && auth.type !== 'none' && { auth: { ...auth } }),
+    ...(isOpen && auth.type !== 'none' && { auth: { ...auth } }),
     runner: settingsService.buildRunner(settings),
     transport: settingsService.buildTransport(),
   }

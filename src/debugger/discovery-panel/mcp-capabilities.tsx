@@ -1,0 +1,192 @@
+import { RefreshCw, Search, Send } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
+import { LazyCodeEditor } from '../../editor/lazy-code-editor'
+import type { DiscoveryResult, McpCapability } from '../../request/model/discovery-result'
+import { Button } from '../../ui-kit/button'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { SegmentedControl } from '../../ui-kit/segmented-control'
+import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+
+const kinds = [
+  { kind: 'tool', labelKey: 'debug.mcp.capTools' },
+  { kind: 'resource', labelKey: 'debug.mcp.capResources' },
+  { kind: 'prompt', labelKey: 'debug.mcp.capPrompts' },
+] as const
+
+type Kind = McpCapability['kind']
+
+/** What an MCP server offers beside the request that uses it. */
+export function McpCapabilities({ session }: { session: DebugSession }) {
+  const { t } = useTranslation()
+  const { store, shape, discover, sendMessage } = session
+  const { discovery, discoveryLoading, connected, sending, running, body } = useDebugSessionStore(
+    store,
+    useShallow((state) => ({
+      discovery: state.discovery,
+      discoveryLoading: state.discoveryLoading,
+      connected: state.connected,
+      sending: state.sending,
+      running: state.running,
+      body: state.body,
+    })),
+  )
+  const isLocal = shape.transport === 'stdio'
+
+  const request = (
+    <div className="kr-discovery-request">
+      <h3>{t('debug.mcp.jsonRpcRequest')}</h3>
+      {!connected && !isLocal && <p>{t('debug.mcp.paneHint')}</p>}
+      <LazyCodeEditor
+        mode="json"
+        value={body}
+        onChange={store.getState().setBody}
+        readOnly={running}
+        ariaLabel={t('debug.mcp.jsonRpcRequest')}
+        height="100%"
+      />
+    </div>
+  )
+  return (
+    <>
+      <div className="kr-discovery-actions">
+        {!isLocal && (
+          <Button
+            leadingIcon={discovery ? <RefreshCw /> : <Search />}
+            loading={discoveryLoading}
+            onClick={() => discover()}
+          >
+            {t(discovery ? 'debug.mcp.refreshCap' : 'debug.mcp.discoverCap')}
+          </Button>
+        )}
+        {discovery && <ServerSummary found={discovery} />}
+        <Button
+          variant="primary"
+          leadingIcon={<Send />}
+          disabled={!connected || sending}
+          onClick={sendMessage}
+        >
+          {t('debug.mcp.sendRequest')}
+        </Button>
+      </div>
+      {isLocal ? (
+        request
+      ) : (
+        <Splitter
+          panels={[
+            { id: 'capabilities', minSize: 20, maxSize: 70 },
+            { id: 'request', minSize: 30, maxSize: 82 },
+          ]}
+          defaultSizes={[40, 60]}
+          storageKey="korrindal.debug.mcp-capabilities-split"
+        >
+          <SplitterPanel id="capabilities">
+            {discovery ? (
+              <CapabilityList
+                capabilities={discovery.capabilities ?? []}
+                disabled={sending}
+                onChoose={(capability) => store.getState().setBody(requestFor(capability))}
+              />
+            ) : (
+              <EmptyState
+                size="compact"
+                title={t('debug.mcp.emptyTitle')}
+                description={t('debug.mcp.emptyHint')}
+              />
+            )}
+          </SplitterPanel>
+          <SplitterHandle id="capabilities:request" label={t('debug.mcp.resizePanes')} />
+          <SplitterPanel id="request">{request}</SplitterPanel>
+        </Splitter>
+      )}
+    </>
+  )
+}
+
+function ServerSummary({ found }: { found: DiscoveryResult }) {
+  const { t } = useTranslation()
+  const { capabilities = [], serverInfo, protocolVersion, warnings = [] } = found
+  const count = capabilities.length
+  const facts = [
+    serverInfo?.name
+      ? [serverInfo.name, serverInfo.version].filter(Boolean).join(' ')
+      : t('debug.mcp.serverFallback'),
+    protocolVersion && t('debug.mcp.protocolVersion', { version: protocolVersion }),
+    t(count === 1 ? 'debug.mcp.capabilityOne' : 'debug.mcp.capabilityMany', { count }),
+    ...warnings,
+  ]
+  return <p role="status">{facts.filter(Boolean).join(' · ')}</p>
+}
+
+interface CapabilityListProps {
+  capabilities: readonly McpCapability[]
+  disabled: boolean
+  onChoose: (capability: McpCapability) => void
+}
+
+function CapabilityList({ capabilities, disabled, onChoose }: CapabilityListProps) {
+  const { t } = useTranslation()
+  const [chosenKind, setKind] = useState<Kind>('tool')
+  const [selected, setSelected] = useState<McpCapability>()
+  const ofKind = (kind: Kind) => capabilities.filter((capability) => capability.kind === kind)
+  // A server without tools shows what it has.
+  const filled = kinds.find(({ kind }) => ofKind(kind).length > 0)?.kind
+  const shownKind = ofKind(chosenKind).length > 0 ? chosenKind : (filled ?? chosenKind)
+  const shown = ofKind(shownKind)
+  const kindLabel = (kind: Kind) => t(kinds.find((each) => each.kind === kind)!.labelKey)
+  return (
+    <div className="kr-discovery-capabilities">
+      <SegmentedControl
+        size="xs"
+        ariaLabel={t('debug.mcp.capTypeAria')}
+        options={kinds.map(({ kind }) => ({
+          value: kind,
+          label: `${kindLabel(kind)} ${ofKind(kind).length}`,
+          disabled: ofKind(kind).length === 0,
+          title:
+            ofKind(kind).length === 0
+              ? t('debug.mcp.notImplementedKind', { kind: kindLabel(kind).toLowerCase() })
+              : undefined,
+        }))}
+        value={shownKind}
+        onValueChange={(kind) => setKind(kind as Kind)}
+      />
+      {shown.length === 0 && (
+        <p>{t('debug.mcp.notExposedKind', { kind: kindLabel(shownKind).toLowerCase() })}</p>
+      )}
+      <ul>
+        {shown.map((capability) => {
+          const { name, title, uri, uriTemplate, description } = capability
+          const label = title || name || uri || uriTemplate
+          return (
+            <li key={`${name}:${uri ?? uriTemplate}`}>
+              <button
+                type="button"
+                aria-pressed={capability === selected}
+                disabled={disabled}
+                title={description || label}
+                onClick={() => {
+                  setSelected(capability)
+                  onChoose(capability)
+                }}
+              >
+                {label}
+                {description && <span>{description}</span>}
+              </button>
+            </li>
+          )
+        })}
+      </ul>
+    </div>
+  )
+}
+
+/** The request that uses a capability, its arguments yet to be filled in. */
+function requestFor({ kind, name, uri, uriTemplate }: McpCapability): string {
+  const method = { tool: 'tools/call', prompt: 'prompts/get', resource: 'resources/read' }[kind]
+  const params = kind === 'resource' ? { uri: uri || uriTemplate } : { name, arguments: {} }
+  return JSON.stringify({ method, params }, null, 2)
+}

@@ -1,0 +1,13 @@
+import { useTranslation } from 'react-i18next'
+
+export function TechnicalDetails({ lines }: { lines: readonly string[] }) {
+  const { t } = useTranslation()
+  return (
+    <details className="kr-discovery-details">
+      <summary>{t('debug.discovery.technicalDetails')}</summary>
+      {lines.map((line) => (
+        <p key={line}>{line}</p>
+      ))}
+    </details>
+  )
+}
