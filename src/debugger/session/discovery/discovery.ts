@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../base/record'
 import { i18n } from '../../../locales/i18n'
 import { settingsService } from '../../../platform/settings/settings-service'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
+import { isLocalFileError } from '../../../request/model/request-error'
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import { connectionOf } from '../model/prepare-request'
 import type { RequestContext } from '../model/request-context'
@@ -41,12 +42,17 @@ export function createDiscovery(source: RequestSource): Discovery & { end: () =>
   }
 
   function fail(message: string, toastId: string) {
-    const isUnreachable = /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|No connection established/i.test(message)
-    const discoveryError = isUnreachable
-      ? { message: t('debug.discovery.connectionFailed'), details: message }
-      : { message }
+    const sentence = explain(message)
+    const discoveryError = sentence ? { message: sentence, details: message } : { message }
     store.setState({ discoveryError })
     showErrorToast(t('debug.discovery.discoveryFailed'), discoveryError.message, toastId)
+  }
+
+  function explain(message: string): string | undefined {
+    if (isLocalFileError(message)) return t('responseError.localFileUnavailable')
+    return /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|No connection established/i.test(message)
+      ? t('debug.discovery.connectionFailed')
+      : undefined
   }
 
   async function discover(overrides: JsonObject = {}) {
