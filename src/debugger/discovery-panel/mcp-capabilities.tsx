@@ -22,8 +22,8 @@ type Kind = McpCapability['kind']
 /** What an MCP server offers beside the request that uses it. */
 export function McpCapabilities({ session }: { session: DebugSession }) {
   const { t } = useTranslation()
-  const { store, shape, discover, sendMessage } = session
-  const { discovery, discoveryLoading, connected, sending, running, body } = useDebugSessionStore(
+  const { store, discover, sendMessage } = session
+  const { discovery, discoveryLoading, connected, sending, running, body, isLocal } = useDebugSessionStore(
     store,
     useShallow((state) => ({
       discovery: state.discovery,
@@ -32,9 +32,9 @@ export function McpCapabilities({ session }: { session: DebugSession }) {
       sending: state.sending,
       running: state.running,
       body: state.body,
+      isLocal: state.protocolConfig.transport === 'stdio',
     })),
   )
-  const isLocal = shape.transport === 'stdio'
 
   const request = (
     <div className="kr-discovery-request">

@@ -120,6 +120,28 @@ test('typing and deleting the same text leaves a request clean; what stays is th
   expect([saved.state().body, saved.tracker.dirty]).toEqual(['kept', false])
 })
 
+test('an operation that moves takes its session along; a session that was left stays for a while', async () => {
+  const { open, moveDebugSession, leaveDebugSession, liveSession } = await page()
+  const { store } = open({}, '/old')
+  store.getState().setBody('typed')
+  moveDebugSession('d', { path: '/old', method: 'POST' }, { path: '/new', method: 'post' })
+  expect([open({}, '/new').store, liveSession('d::/old::post')]).toEqual([store, undefined])
+
+  leaveDebugSession('d::/new::post')
+  const others = Array.from({ length: 8 }, (_, index) => `/other${index}`)
+  const leave = (path: string) => {
+    open({}, path)
+    leaveDebugSession(`d::${path}::post`)
+  }
+  others.slice(1).forEach(leave)
+  expect(open({}, '/new').store).toBe(store)
+  leaveDebugSession('d::/new::post')
+  others.forEach(leave)
+  // Gone, but for what was typed.
+  expect(open({}, '/new').store).not.toBe(store)
+  expect(open({}, '/new').store.getState().body).toBe('typed')
+})
+
 test('a request follows the environment, and its own choice over that', async () => {
   const { open, variables } = await page()
   const { state, store: session } = open({})
