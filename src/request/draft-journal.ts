@@ -38,6 +38,10 @@ export function clearJournal(key: string): void {
   if (entries.delete(key)) store(key, undefined)
 }
 
+let writing: Promise<unknown> = Promise.resolve()
+/** Settles when everything written so far is on the disk. */
+export const journalWritten = (): Promise<unknown> => writing
+
 function store(key: string, entry: JournalEntry | undefined): void {
-  database.write(new Map([[key, entry]])).catch(reportPersistenceError)
+  writing = Promise.all([writing, database.write(new Map([[key, entry]])).catch(reportPersistenceError)])
 }

@@ -1,5 +1,5 @@
 import type { Operation } from '../../openapi/document'
-import { clearJournal, readJournal, writeJournal } from '../../request/draft-journal'
+import { clearJournal, journalWritten, readJournal, writeJournal } from '../../request/draft-journal'
 import { debugDraftOf } from '../../request/model/debug-draft'
 import type { DebugSessionStore } from './debug-session-store'
 import { type DraftDirtyTracker, hasDraftChange } from './draft-tracker'
@@ -9,6 +9,16 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
 const pause = 250
 /** Long enough for the browser to bring its local storage to the disk. */
 const settleMs = 10_000
+
+/** What was typed a moment ago, of all sessions. */
+const waiting = new Set<() => void>()
+
+function flushWaiting() {
+  for (const flush of [...waiting]) flush()
+  return journalWritten()
+}
+window.addEventListener('pagehide', flushWaiting)
+window.chatSessionsApi?.onBeforeQuit?.(flushWaiting)
 
 export interface DraftKeeper {
   /** Writes down what was edited, now. */
@@ -38,9 +48,13 @@ export function keepDraft({
   let saved = debugDraftOf(savedOperation)
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function flush() {
+  function cancel() {
     clearTimeout(timer)
-    timer = undefined
+    waiting.delete(flush)
+  }
+
+  function flush() {
+    cancel()
     const key = sessionKeyOf(target())
     const operation = build()
     updateScratch(target(), operation)
@@ -49,8 +63,7 @@ export function keepDraft({
   }
 
   function save(): boolean {
-    clearTimeout(timer)
-    timer = undefined
+    cancel()
     const key = sessionKeyOf(target())
     const operation = build()
     if (!saveRequest(target(), operation)) return false
@@ -62,20 +75,18 @@ export function keepDraft({
     return true
   }
 
-  const flushWaiting = () => timer !== undefined && flush()
-  window.addEventListener('pagehide', flushWaiting)
   const unsubscribe = store.subscribe((state, before) => {
     if (!hasDraftChange(state, before)) return
     clearTimeout(timer)
     timer = setTimeout(flush, pause)
+    waiting.add(flush)
   })
   return {
     flush,
     save,
     end: () => {
       unsubscribe()
-      window.removeEventListener('pagehide', flushWaiting)
-      flushWaiting()
+      if (waiting.has(flush)) flush()
     },
   }
 }
