@@ -30,6 +30,8 @@ export interface DraftDirtyTracker {
   save: () => void
   /** Puts back what was last saved. */
   discard: () => void
+  /** The request's server has changed: what was saved moves along, since nobody has edited anything. */
+  moveSaved: (move: (url: string) => string) => void
 }
 
 const pause = 100
@@ -80,6 +82,12 @@ export function trackDraft(
     },
     discard() {
       store.setState(baseline)
+      tracker.check()
+    },
+    moveSaved(move) {
+      const moved = { ...baseline, url: move(baseline.url) }
+      savedTexts = textsOf(moved, { fields: baseline, texts: savedTexts })
+      baseline = moved
       tracker.check()
     },
   }

@@ -2,6 +2,7 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Protocol } from '../../openapi/operation-protocol'
 import type { ServerRow } from '../../request/model/server-rows'
 import type { DebugSessionStore } from './debug-session-store'
+import type { DraftDirtyTracker } from './draft-tracker'
 import { chooseServer, moveToServer, serverOf } from './model/request-server'
 
 /** Moves the request along when its server changes, be it another one or another address. */
@@ -9,6 +10,7 @@ export function followServer(
   store: DebugSessionStore,
   protocol: Protocol,
   allServers: () => readonly ServerRow[],
+  { moveSaved }: DraftDirtyTracker,
 ): { sync: () => void; end: () => void } {
   const serverById = (id: string) => allServers().find((server) => server.id === id)
   let appliedUrl = serverById(store.getState().serverId)?.url ?? ''
@@ -22,12 +24,14 @@ export function followServer(
     const { activeServerId } = useVariablesStore.getState()
     const server = chooseServer({ protocol, servers, activeServerId, serverOverrideId })
     if (serverId === (server?.id ?? '') && appliedUrl === (server?.url ?? '')) return
-    const moved = server
-      ? moveToServer(protocol, url, server, appliedUrl || serverOf(url, servers)?.url)
-      : url
+    const lastUrl = appliedUrl
+    const move = (from: string) =>
+      server ? moveToServer(protocol, from, server, lastUrl || serverOf(from, servers)?.url) : from
+    const moved = move(url)
     if (moved === undefined) return
     appliedUrl = server?.url ?? ''
     store.setState({ serverId: server?.id ?? '', url: moved })
+    moveSaved((saved) => move(saved) ?? saved)
   }
 
   const ends = [

@@ -57,8 +57,8 @@ export function keepDraft({
     cancel()
     const key = sessionKeyOf(target())
     const operation = build()
-    updateScratch(target(), operation)
-    if (tracker.check()) writeJournal(key, { saved, edited: debugDraftOf(operation) })
+    const isThere = updateScratch(target(), operation)
+    if (isThere && tracker.check()) writeJournal(key, { saved, edited: debugDraftOf(operation) })
     else clearJournal(key)
   }
 

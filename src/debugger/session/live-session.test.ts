@@ -144,7 +144,7 @@ test('an operation that moves takes its session along; a session that was left s
 
 test('a request follows the environment, and its own choice over that', async () => {
   const { open, variables } = await page()
-  const { state, store: session } = open({})
+  const { state, store: session, tracker } = open({})
   expect(state().url).toBe('https://a.example/v1/x')
   const servers = [
     { id: 'a', name: '', url: 'http://test.example/base' },
@@ -152,12 +152,15 @@ test('a request follows the environment, and its own choice over that', async ()
   ]
   variables.setState({ servers, activeServerId: 'a' })
   expect(state().url).toBe('http://test.example/base/x')
+  expect(tracker.check()).toBe(false)
   session.setState({ serverOverrideId: 'b' })
   expect(state().url).toBe('http://b.example/x')
   variables.setState({ servers: [servers[0]!, { ...servers[1]!, url: 'http://' }] })
   expect(state().url).toBe('http://b.example/x')
   variables.setState({ servers: [servers[0]!, { ...servers[1]!, url: 'http://c.example/v2' }] })
   expect(state().url).toBe('http://c.example/v2/x')
+  tracker.discard()
+  expect(state().url).toBe('http://test.example/base/x')
 })
 
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }

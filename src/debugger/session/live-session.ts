@@ -49,7 +49,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
-  const server = followServer(store, protocol, servers)
+  const server = followServer(store, protocol, servers, tracker)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
   const unsubscribe = store.subscribe((state, before) => {
     if (state.auth !== before.auth) storeAuth(authKeyOf(target), state.auth)
