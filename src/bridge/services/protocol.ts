@@ -1,5 +1,6 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
+import type { ScriptReport } from '../../request/model/script-report'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
@@ -58,32 +59,6 @@ export interface ProtocolSendOptions {
   runner?: RunnerOptions
   /** The user's settings apply where it is missing. */
   transport?: TransportOptions
-}
-
-/** What one script did. Each scope holds all its variables as they stood afterwards. */
-export interface ScriptEntry {
-  target: 'prerequest' | 'test'
-  error?: { message: string }
-  environment?: TextMap
-  globals?: TextMap
-  collection?: TextMap
-  local?: TextMap
-}
-
-export interface ScriptConsoleItem {
-  /** Milliseconds since the epoch. */
-  at: number
-  level: 'log' | 'info' | 'debug' | 'warn' | 'error'
-  messages: unknown[]
-}
-
-export interface ScriptReport {
-  prerequest: ScriptEntry[]
-  test: ScriptEntry[]
-  assertions: { name: string; passed: boolean; skipped: boolean; error?: { message: string } }[]
-  /** False when a script has thrown or an assertion failed. */
-  passed: boolean
-  console: ScriptConsoleItem[]
 }
 
 export interface ProtocolResponse {

@@ -206,7 +206,7 @@ const failed = (error: object) => ({ success: false, error: 'x', result: { error
 
 test.each<[object, string, string, string]>([
   [
-    { success: false, code: 'OAUTH_TOKEN_REQUIRED', error: '' },
+    failed({ code: 'OAUTH_TOKEN_REQUIRED', message: '' }),
     'Failed',
     'invalid_request',
     'Get or enter an OAuth access token first.',
@@ -218,7 +218,7 @@ test.each<[object, string, string, string]>([
     'Authentication could not be prepared.',
   ],
   [
-    failed({ message: 'Maximum response size reached' }),
+    failed({ code: 'maxResponseSize', message: '' }),
     'Failed',
     'response_size',
     'Maximum response size reached (2097152 bytes).',
@@ -237,7 +237,7 @@ test.each<[object, string, string, string]>([
   ],
   [failed({ message: 'Exceeded maxRedirects' }), 'Failed', 'redirect_limit', 'Redirect limit reached.'],
   [failed({ message: 'ETIMEDOUT: timed out' }), 'Timed out', 'timeout', 'Request timed out'],
-  [{ success: false, error: 'Nobody home' }, 'Failed', 'network_error', 'Nobody home'],
+  [failed({ message: 'Nobody home' }), 'Failed', 'unknown', 'Nobody home'],
 ])('%j is told as a person understands it', async (answer, end, code, message) => {
   const { open } = await page()
   host.answers.request = answer

@@ -1,5 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
+import { granted } from '../../../bridge/answers'
 import { i18n } from '../../../locales/i18n'
 import { settingsService } from '../../../platform/settings/settings-service'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
@@ -135,18 +136,11 @@ async function ask(
   }
   const { messages: _, ...config } = request.protocolConfig
   const { timeoutMs } = request.settings
-  const answer = await protocolApi.discover({
-    ...config,
-    ...overrides,
-    protocol,
-    timeoutMs,
-    deadlineMs: timeoutMs,
-    address: url,
-    endpoint: url,
-    metadata: headers,
-    headers,
-    transport: settingsService.buildTransport(),
-  })
-  if (!answer.success) throw new Error(answer.error)
-  return answer.discovery as DiscoveryResult
+  const way = { ...config, ...overrides, timeoutMs, headers, transport: settingsService.buildTransport() }
+  const answer = await protocolApi.discover(
+    protocol === 'grpc'
+      ? { ...way, protocol, address: url, metadata: headers }
+      : { ...way, protocol: protocol === 'mcp' ? protocol : 'graphql', endpoint: url },
+  )
+  return granted(answer).discovery
 }

@@ -1,19 +1,20 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import type { Answer } from '../../../bridge/answers'
 import type { Services } from '../../../bridge/services'
-import type { ProtocolSendOptions, ProtocolSendResult } from '../../../bridge/services/protocol'
+import type {
+  ProtocolSendAnswer,
+  ProtocolSendOptions,
+  ProtocolSendResult,
+} from '../../../bridge/services/protocol'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
 import type { Operation } from '../../../openapi/document'
 import { setOperation } from '../../../openapi/path-item'
 import { settingsService } from '../../../platform/settings/settings-service'
 import { isFormType } from '../../../request/model/form-rows'
 import { requestError } from '../../../request/model/request-error'
-import type { ScriptReport } from '../../../request/model/script-report'
 import { scopeValues } from '../../../request/model/variables'
 import { formPairs } from '../model/form-pairs'
-import { readResponse } from '../model/read-response'
 import { queryOf } from '../model/request-address'
-import { isResolvedByHost } from '../model/request-context'
+import { isResolvedByHost, type RequestContext } from '../model/request-context'
 import { printScriptOutput } from './console'
 import { linkToHost } from './host-link'
 import type { Sending } from './sending'
@@ -28,7 +29,7 @@ export async function sendThroughHost(
   const answer = await protocolApi.send(sendOptions(sending, link.id))
   if (!isCurrent()) return
   if (run.signal.aborted) throw requestError('timeout', context.t('responseError.titleTimeout'))
-  const { response, scripts } = resultOf(answer, sending)
+  const { response, scripts } = resultOf(answer, context)
 
   for (const event of answer.events ?? []) link.take(event)
   printScriptOutput(store, scripts?.console)
@@ -37,8 +38,8 @@ export async function sendThroughHost(
   }
   store.setState({
     warnings: answer.warnings ?? [],
-    scriptReport: (scripts as ScriptReport | undefined) ?? null,
-    result: readResponse(response),
+    scriptReport: scripts ?? null,
+    result: response,
     state: scripts?.passed === false ? 'Failed' : 'Complete',
   })
 }
@@ -75,7 +76,7 @@ function sendOptions(sending: Sending, sessionId: string): ProtocolSendOptions {
     maxStreamMs: settings.maxStreamMs,
     maxEvents: settings.maxEvents,
     maxResponseSize: settings.maxResponseSize,
-    ...(isOpen && auth.type !== 'none' && { auth: { ...auth } }),
+    ...(isOpen && auth.type !== 'none' && { auth }),
     runner: settingsService.buildRunner(settings),
     transport: settingsService.buildTransport(),
   }
@@ -109,23 +110,19 @@ function oneOperation(
 }
 
 /** What the host got, or its failure as an exception. */
-function resultOf(answer: Answer<ProtocolSendResult>, { context }: Sending): ProtocolSendResult['result'] {
-  const { t, request } = context
-  const error = answer.result?.error
-  if (answer.code === 'OAUTH_TOKEN_REQUIRED') {
-    throw requestError('invalid_request', t('auth.oauth2.tokenRequired'))
-  }
-  if (answer.code === 'AUTH_CONFIGURATION' || error?.code === 'AUTH_CONFIGURATION') {
-    throw requestError('invalid_request', t('debug.errors.authConfiguration'))
-  }
-  if (error?.code === 'maxResponseSize' || error?.message === 'Maximum response size reached') {
-    const bytes = request.settings.maxResponseSize
-    throw requestError('response_size', t('debug.errors.responseSizeLimit', { bytes }))
+function resultOf(answer: ProtocolSendAnswer, { t, request }: RequestContext): ProtocolSendResult['result'] {
+  if (answer.success) return answer.result
+  const { code, message } = answer.result.error
+  switch (code) {
+    case 'OAUTH_TOKEN_REQUIRED':
+      throw requestError('invalid_request', t('auth.oauth2.tokenRequired'))
+    case 'AUTH_CONFIGURATION':
+      throw requestError('invalid_request', `${t('debug.errors.authConfiguration')}\n${message}`)
+    case 'maxResponseSize': {
+      const bytes = request.settings.maxResponseSize
+      throw requestError('response_size', t('debug.errors.responseSizeLimit', { bytes }))
+    }
   }
   // Its kind is told from its words.
-  if (error) throw new Error(error.message || 'Request failed.')
-  if (!answer.success || answer.error) {
-    throw requestError('network_error', answer.error || t('debug.errors.requestFailed'))
-  }
-  return answer.result
+  throw new Error(message || t('debug.errors.requestFailed'))
 }

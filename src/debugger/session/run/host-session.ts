@@ -1,9 +1,9 @@
 import type { Services } from '../../../bridge/services'
 import type { SessionOpenOptions } from '../../../bridge/services/session'
 import { settingsService } from '../../../platform/settings/settings-service'
-import { grpcCallKind } from '../../../request/model/grpc-call-kind'
 import { requestError } from '../../../request/model/request-error'
 import { parseMessage } from '../model/parse-message'
+import { isLocalProcess } from '../model/request-context'
 import type { Connection } from './connection'
 import { type HostLink, linkToHost } from './host-link'
 import type { Sending } from './sending'
@@ -34,7 +34,7 @@ export async function connectThroughHost(
   run.liftLimit()
   store.setState({ warnings: answer.warnings ?? [] })
   if (protocol === 'grpc' && answer.methodKind) {
-    const callKind = grpcCallKind(answer.methodKind)
+    const callKind = answer.methodKind
     store.getState().setProtocolConfig((config) => ({ ...config, callKind }))
   }
   link.id = answer.sessionId
@@ -55,34 +55,37 @@ export async function connectThroughHost(
 export const isDuplex = (callKind: string): boolean => /client|bidi/.test(callKind)
 
 function openOptions({ context, request }: Sending, sessionId: string): SessionOpenOptions {
-  const { protocol, auth } = context
+  const { protocol } = context
   const { protocolConfig, settings } = context.request
-  const transport = settingsService.buildTransport()
+  const { url, headers } = request
   const { callKind: _, messages: __, ...config } = protocolConfig
-  return {
-    ...config,
-    sessionId,
-    kind: protocol,
-    url: request.url,
-    headers: request.headers,
-    maxEvents: settings.maxEvents,
-    maxResponseSize: settings.maxResponseSize,
-    timeoutMs: settings.timeoutMs,
-    deadlineMs: settings.timeoutMs,
-    auth: { type: auth.type },
-    ...(protocol === 'grpc' && {
-      address: request.url,
-      metadata: request.headers,
-      streamDeadlineMs: settings.maxStreamMs,
-    }),
-    ...(protocol === 'mcp'
-      ? {
-          endpoint: request.url,
-          networkTransport: transport,
-          transport: config.transport === 'stdio' ? 'stdio' : 'http',
-        }
-      : { transport }),
-  } as SessionOpenOptions
+  const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize } = settings
+  const transport = settingsService.buildTransport()
+  const options = { ...config, sessionId, headers, maxEvents, maxResponseSize, timeoutMs }
+  switch (protocol) {
+    case 'grpc':
+      return {
+        ...options,
+        kind: protocol,
+        address: url,
+        service: String(config.service ?? ''),
+        method: String(config.method ?? ''),
+        metadata: headers,
+        deadlineMs: timeoutMs,
+        streamDeadlineMs: maxStreamMs,
+        transport,
+      }
+    case 'mcp':
+      return {
+        ...options,
+        kind: protocol,
+        endpoint: url,
+        transport: isLocalProcess(context) ? 'stdio' : 'http',
+        networkTransport: transport,
+      }
+    default:
+      return { ...options, kind: 'websocket', url, transport }
+  }
 }
 
 function connectionOver(link: HostLink, { context }: Sending, sessionApi: SessionApi): Connection {

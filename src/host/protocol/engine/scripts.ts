@@ -1,12 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Context } from 'postman-sandbox'
 import { isRecord } from '../../../base/record'
-import type {
-  ProtocolSendOptions,
-  ScriptConsoleItem,
-  ScriptEntry,
-  ScriptReport,
-} from '../../../bridge/services/protocol'
+import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
+import type { ScriptOutput, ScriptReport, ScriptRun } from '../../../request/model/script-report'
 import { serveCookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
@@ -60,7 +56,7 @@ export class Scripts {
   ): Promise<Draft> {
     this.#process ??= takeScriptProcess()
     const id = randomUUID()
-    const entry: ScriptEntry = { target: phase }
+    const entry: ScriptRun = { target: phase }
     const stopListening = this.#listen(await this.#process.context, id, entry)
     const { globals, collection, environment, local } = this.scopes
     const { baseUrl } = this.order
@@ -99,9 +95,9 @@ export class Scripts {
     }
   }
 
-  #listen(context: Context, id: string, entry: ScriptEntry): () => void {
+  #listen(context: Context, id: string, entry: ScriptRun): () => void {
     const listeners: Record<string, (...args: never[]) => void> = {
-      console: (_cursor: unknown, level: ScriptConsoleItem['level'], ...messages: unknown[]) => {
+      console: (_cursor: unknown, level: ScriptOutput['level'], ...messages: unknown[]) => {
         // Our own snippets use what the library would rather see go.
         if (/^Using "\w+" is deprecated\./.test(String(messages[0]))) return
         this.report.console.push({ at: Date.now(), level, messages: messages.map(plainValue) })

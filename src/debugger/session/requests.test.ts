@@ -1,0 +1,109 @@
+// @vitest-environment jsdom
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startGrpcServer } from '../../../e2e/servers/grpc'
+import { startMcpServer } from '../../../e2e/servers/mcp'
+import { startWebSocketServer } from '../../../e2e/servers/websocket'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { serveProtocol } from '../../host/protocol/serve-protocol'
+import { useEngine } from '../../host/protocol/test/engine-for-tests'
+import { serve } from '../../host/protocol/test/servers'
+import { serveLiveProtocols } from '../../host/sessions/serve-live-protocols'
+import { serveSettings } from '../../host/settings/serve-settings'
+import { hostForTests } from '../../host/test/host-for-tests'
+import type { Operation } from '../../openapi/document'
+import { openDebugSession } from './open-debug-session'
+import { connectPage } from './test/connect-page'
+
+// From a request as typed to the store that the views show: the true host, and true servers.
+
+const engine = useEngine()
+
+function open(operation: Operation) {
+  const { host } = hostForTests()
+  serveProtocol(host, engine)
+  serveLiveProtocols(host)
+  serveSettings(host)
+  connectPage(host)
+  const path = `/${expect.getState().currentTestName}`
+  const document = { servers: [{ url: 'http://a.example' }], paths: { [path]: { post: operation } } }
+  const session = openDebugSession({ documentId: 'd', path, method: 'post' }, document)!
+  onTestFinished(session.end)
+  const state = session.store.getState
+  return {
+    ...session,
+    state,
+    messages: () => state().messages.map(({ direction, kind, data }) => [direction, kind, data]),
+    until: (ended: string) => vi.waitFor(() => expect(state().state).toBe(ended), { timeout: 5000 }),
+  }
+}
+
+test('a request runs its scripts, and keeps every digit on both ways', async () => {
+  const url = await serve((request, response) => request.pipe(response))
+  const count = {
+    id: 'c',
+    name: 'count',
+    value: '9007199254740993',
+    scope: 'globals',
+    enabled: true,
+  } as const
+  useVariablesStore.setState({ variables: [count] })
+  const { start, state } = open({ requestBody: { content: { 'application/json': {} } } })
+  state().setUrl(url)
+  state().setBody('{"id": {{count}}, "by": "{{name}}"}')
+  state().setScripts({
+    before: 'pm.environment.set("name", "Tom")',
+    after: 'pm.test("is there", () => pm.response.to.have.status(200)); console.log("done")',
+  })
+  await start()
+  const { result, scriptReport, consoleEntries, error } = state()
+  expect([error, result?.body]).toEqual(['', '{"id": 9007199254740993, "by": "Tom"}'])
+  expect(scriptReport?.assertions).toMatchObject([{ name: 'is there', passed: true }])
+  expect(consoleEntries).toMatchObject([{ messages: ['done'] }])
+  expect(useVariablesStore.getState().variables).toMatchObject([count, { name: 'name', value: 'Tom' }])
+})
+
+test('a gRPC call shows what both sides said', async () => {
+  const server = await startGrpcServer()
+  onTestFinished(server.close)
+  const messages = [{ type: 'json', body: '{"petName": "Tom", "chip": 9007199254740993}' }]
+  const config = { address: server.address, service: 'shop.v1.Shop', method: 'CountPets', messages }
+  const session = open({ 'x-grpc': config })
+  await session.discover()
+  const methods = session.state().discovery?.services?.[0]?.methods.map(({ name }) => name)
+  expect(methods).toContain('CountPets')
+
+  await session.start()
+  expect(session.state().protocolConfig.callKind).toBe('client_streaming')
+  await session.sendMessage()
+  await session.finishStream()
+  await session.until('Stream finished')
+  await vi.waitFor(() => expect(session.messages()).toHaveLength(6))
+  expect(session.messages()).toContainEqual(['out', 'message', { petName: 'Tom', chip: '9007199254740993' }])
+  expect(session.messages()).toContainEqual(['in', 'message', { total: 1, names: ['Tom'] }])
+})
+
+test('a WebSocket message gets its reply, and the end of the connection is seen', async () => {
+  const server = await startWebSocketServer()
+  onTestFinished(server.close)
+  const messages = [{ type: 'binary', body: 'AAEC' }, { body: 'bye' }]
+  const { start, sendMessage, state, until, store } = open({ 'x-websocket': { url: server.url, messages } })
+  await start()
+  await sendMessage()
+  await vi.waitFor(() => expect(state().messageGroups[0]!.response).toBe('{"base64":"AAEC"}'))
+  store.setState({ selectedMessage: 'message-2' })
+  await sendMessage()
+  await until('closed')
+  expect([state().connected, state().awaitingMessage]).toEqual([false, false])
+})
+
+test('what an MCP server refuses is an answer, not a failure of the request', async () => {
+  const server = await startMcpServer()
+  onTestFinished(server.close)
+  const session = open({ 'x-mcp': { endpoint: server.endpoint } })
+  await session.start()
+  session.state().setBody('{"method": "no/such"}')
+  await session.sendMessage()
+  await vi.waitFor(() => expect(session.messages()).toHaveLength(2))
+  expect(session.messages().at(-1)![2]).toMatchObject({ error: { code: -32601 } })
+  expect([session.state().error, session.state().connected]).toEqual(['', true])
+})
