@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { startAgent } from '../../../e2e/servers/a2a'
 import { startGrpcServer } from '../../../e2e/servers/grpc'
 import { startMcpServer } from '../../../e2e/servers/mcp'
 import { startWebSocketServer } from '../../../e2e/servers/websocket'
@@ -106,4 +107,35 @@ test('what an MCP server refuses is an answer, not a failure of the request', as
   await vi.waitFor(() => expect(session.messages()).toHaveLength(2))
   expect(session.messages().at(-1)![2]).toMatchObject({ error: { code: -32601 } })
   expect([session.state().error, session.state().connected]).toEqual(['', true])
+})
+
+const say = (text: string) => ({ message: { messageId: '1', role: 'ROLE_USER', parts: [{ text }] } })
+
+test.each([
+  ['GRPC', say('{{word}}')],
+  ['JSONRPC', { jsonrpc: '2.0', id: 1, method: 'SendMessage', params: say('{{word}}') }],
+])('an agent answers over %s', async (binding, body) => {
+  const agent = await startAgent()
+  onTestFinished(agent.close)
+  const word = { id: 'w', name: 'word', value: 'hi', scope: 'local', enabled: true } as const
+  useVariablesStore.setState({ variables: [word] })
+  const endpoint = binding === 'GRPC' ? agent.grpc : agent.endpoint
+  const { start, state } = open({ 'x-a2a': { binding, method: 'SendMessage', endpoint, example: body } })
+  await start()
+  expect([state().error, state().state]).toEqual(['', 'Complete'])
+  expect(state().result?.body).toContain('hi too')
+})
+
+test.each([
+  ['GRPC', say('work')],
+  ['JSONRPC', { jsonrpc: '2.0', id: 1, method: 'SendStreamingMessage', params: say('work') }],
+])('what an agent does is told as it comes, over %s', async (binding, body) => {
+  const agent = await startAgent()
+  onTestFinished(agent.close)
+  const endpoint = binding === 'GRPC' ? agent.grpc : agent.endpoint
+  const session = open({ 'x-a2a': { binding, method: 'SendStreamingMessage', endpoint, example: body } })
+  await session.start()
+  await vi.waitFor(() => expect(session.messages()).toHaveLength(3))
+  const last = session.messages().at(-1)![2]
+  expect(JSON.stringify(last)).toContain('TASK_STATE_COMPLETED')
 })

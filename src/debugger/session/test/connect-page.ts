@@ -31,8 +31,9 @@ export function connectPage(host: Host): void {
     },
     {} as WindowFacts,
   )
-  const { protocolApi, sessionApi } = services
-  for (const [name, service] of Object.entries({ protocolApi, sessionApi })) vi.stubGlobal(name, service)
+  const { protocolApi, sessionApi, a2aApi } = services
+  for (const [name, service] of Object.entries({ protocolApi, sessionApi, a2aApi }))
+    vi.stubGlobal(name, service)
   onTestFinished(async () => {
     connection.leave()
     await host.settle()
