@@ -43,5 +43,13 @@ let writing: Promise<unknown> = Promise.resolve()
 export const journalWritten = (): Promise<unknown> => writing
 
 function store(key: string, entry: JournalEntry | undefined): void {
-  writing = Promise.all([writing, database.write(new Map([[key, entry]])).catch(reportPersistenceError)])
+  writing = Promise.all([writing, write(key, entry)])
+}
+
+async function write(key: string, entry: JournalEntry | undefined): Promise<void> {
+  try {
+    await database.write(new Map([[key, entry]]))
+  } catch {
+    reportPersistenceError()
+  }
 }
