@@ -59,7 +59,8 @@ export function keepDraft({
     const operation = build()
     const isThere = updateScratch(target(), operation)
     if (isThere && tracker.check()) writeJournal(key, { saved, edited: debugDraftOf(operation) })
-    else clearJournal(key)
+    // What was saved a moment ago stays until it lies elsewhere, too.
+    else if (readJournal(key)?.edited !== saved) clearJournal(key)
   }
 
   function save(): boolean {

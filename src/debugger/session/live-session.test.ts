@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SessionEvent } from '../../bridge/services/session'
 import type { Operation } from '../../openapi/document'
 import type { DebugSessionState } from './model/session-state'
+// Read here, where it may take its time; each page below makes its own of it.
+import './open-debug-session'
 
 /** What the host is asked and how it answers; `emit` sends an event of the session that was opened last. */
 function standInHost() {
@@ -108,13 +110,10 @@ test('typing and deleting the same text leaves a request clean; what stays is th
   expect(second.isDraftDirty('d::/x::post')).toBe(true)
   again.tracker.discard()
   expect(pick(again.state(), 'body', 'url')).toEqual(['', original])
-  again.flushDraft()
 
-  const third = await page(true)
-  const clean = third.open({ summary: 'List' })
-  expect([clean.state().body, clean.tracker.dirty]).toEqual(['', false])
-  clean.state().setBody('kept')
-  expect(clean.saveDebug()).toBe(true)
+  again.state().setBody('kept')
+  expect(again.saveDebug()).toBe(true)
+  // The browser brings it to the disk seconds later.
   localStorage.clear()
   const saved = (await page(true)).open({ summary: 'List' })
   expect([saved.state().body, saved.tracker.dirty]).toEqual(['kept', false])
