@@ -1,33 +1,28 @@
-import { isSecretVariable, type Variable } from './variables'
+import { isSecretVariable, type Variable, type VariableScope } from './variables'
 
 /** A variable as the text fields colour, explain and complete it. */
 export interface EditorVariable {
   name: string
   value?: string
-  description?: string
-  /** Where it comes from. */
-  type?: 'secret' | 'environment' | 'globals' | 'collection' | 'local' | 'request' | 'dynamic'
-  color?: string
-  backgroundColor?: string
+  /** Where it comes from. What stands in the request itself ("request") is written {name}, all else {{name}}. */
+  type?: VariableScope | 'request'
   secret?: boolean
 }
 
-const colors = { environment: '#55b880', globals: '#ac8de0', collection: '#dfa154', local: '#dfa154' }
+const scopes: readonly VariableScope[] = ['globals', 'collection', 'environment', 'local']
 
-/** What the request bar offers: the variables in use, then the selected server's URL. */
-export function editorVariables(variables: readonly Variable[], baseUrl?: string): EditorVariable[] {
-  const offered = variables
-    .filter(({ enabled, name }) => enabled && name)
-    .map(
-      (variable): EditorVariable => ({
-        name: variable.name,
+/** What text fields offer. Of two with the same name the later one counts, as it does when the request is sent. */
+export function editorVariables(variables: readonly Variable[], baseUrl = ''): EditorVariable[] {
+  const offered = variables.filter(({ enabled, name }) => enabled && name.trim())
+  return scopes.flatMap((scope) => [
+    ...offered
+      .filter((variable) => variable.scope === scope)
+      .map((variable) => ({
+        name: variable.name.trim(),
         value: variable.value,
-        type: variable.scope,
-        description: variable.scope,
-        color: colors[variable.scope],
+        type: scope,
         secret: isSecretVariable(variable),
-      }),
-    )
-  if (!baseUrl) return offered
-  return [...offered, { name: 'baseUrl', value: baseUrl, type: 'environment', color: colors.environment }]
+      })),
+    ...(scope === 'environment' && baseUrl ? [{ name: 'baseUrl', value: baseUrl, type: scope }] : []),
+  ])
 }

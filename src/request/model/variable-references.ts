@@ -1,0 +1,62 @@
+import type { EditorVariable } from './editor-variables'
+
+/** A mention of a variable in a text. */
+export interface VariableReference {
+  name: string
+  /** Offsets in the text, braces included. */
+  from: number
+  to: number
+  /** Absent when nobody defines it. */
+  variable?: EditorVariable
+}
+
+/** The same as what sending replaces. A single pair of braces is no reference unless the request has such a part. */
+const reference = /\{\{([^{}]+)\}\}|\{([^{}\s]+)\}/g
+
+export const isPartOfRequest = ({ type }: EditorVariable): boolean => type === 'request'
+
+export function findReferences(text: string, variables: readonly EditorVariable[]): VariableReference[] {
+  if (!text.includes('{')) return []
+  return [...text.matchAll(reference)].flatMap((match): VariableReference[] => {
+    const [whole, inDouble, inSingle] = match
+    const name = inDouble ?? inSingle!
+    const variable = variables.findLast(
+      (candidate) => candidate.name === name && isPartOfRequest(candidate) === (inSingle !== undefined),
+    )
+    if (!variable && inSingle !== undefined) return []
+    return [{ name, from: match.index, to: match.index + whole.length, variable }]
+  })
+}
+
+export interface VariableCompletion {
+  /** What is replaced: the name so far, and closing braces that stand there already. */
+  from: number
+  to: number
+  options: { variable: EditorVariable; insert: string }[]
+}
+
+/** What may follow an opened brace before the caret. */
+export function completeReference(
+  text: string,
+  caret: number,
+  variables: readonly EditorVariable[],
+): VariableCompletion | undefined {
+  const opened = /(\{\{?)([^{}\s]*)$/.exec(text.slice(0, caret))
+  if (!opened) return undefined
+  const [, opener = '', typed = ''] = opened
+  const closer = '}'.repeat(opener.length)
+  const standing = new RegExp(`^}{0,${closer.length}}`).exec(text.slice(caret))![0].length
+  const query = typed.toLowerCase()
+  const named = new Map(
+    variables
+      .filter((variable) => isPartOfRequest(variable) === (opener === '{'))
+      .map((variable) => [variable.name, variable]),
+  )
+  const place = ({ name }: EditorVariable) => name.toLowerCase().indexOf(query)
+  const options = [...named.values()]
+    .filter((variable) => place(variable) >= 0)
+    // Whoever types "ba" rather means "baseUrl" than "database".
+    .sort((a, b) => Number(place(a) > 0) - Number(place(b) > 0))
+    .map((variable) => ({ variable, insert: variable.name + closer }))
+  return options.length > 0 ? { from: caret - typed.length, to: caret + standing, options } : undefined
+}
