@@ -1,0 +1,124 @@
+// @vitest-environment jsdom
+import { act, renderHook } from '@testing-library/react'
+import { useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import '../../locales/i18n'
+import type { Services } from '../../bridge/services'
+import type { AuthConfig, OAuth2Config } from '../model/auth/auth-config'
+import { oauth2Fields } from '../model/auth/oauth2-config'
+import { useOAuth2TokenFlow } from './use-oauth2-token-flow'
+
+afterEach(() => {
+  window.oauth2Api = undefined
+})
+
+const ready: OAuth2Config = {
+  grantType: 'client_credentials',
+  tokenUrl: '{{base}}/token',
+  clientId: 'me',
+  clientSecret: 'sesame',
+}
+
+/** The panel's state, with a host that answers as told. */
+function open(oauth2: OAuth2Config, host: Partial<Services['oauth2Api']>, auth: Partial<AuthConfig> = {}) {
+  window.oauth2Api = { cancel: async () => {}, ...host } as Services['oauth2Api']
+  const variables = [
+    { name: 'base', value: 'http://weak.test' },
+    { name: 'base', value: 'http://strong.test' },
+  ]
+  return renderHook(() => {
+    const [record, setRecord] = useState<AuthConfig>({ type: 'oauth2', oauth2, ...auth })
+    return { record, flow: useOAuth2TokenFlow(record, variables, setRecord) }
+  })
+}
+
+test('a token is asked for with variables filled in, used, and kept beside the last twenty', async () => {
+  const authorize = vi.fn(async () => ({ accessToken: 'new', tokenType: 'DPoP' }))
+  const saved = Array.from({ length: 20 }, (_, place) => ({
+    id: String(place),
+    name: `Token ${place}`,
+    accessToken: `old ${place}`,
+    config: ready,
+  }))
+  const { result } = open(ready, { authorize }, { oauth2Tokens: saved })
+  await act(() => result.current.flow.acquire())
+  expect(authorize).toHaveBeenCalledWith(expect.objectContaining({ tokenUrl: 'http://strong.test/token' }))
+  const { parameters, oauth2, oauth2Tokens } = result.current.record
+  expect(parameters).toEqual({ accessToken: 'new', headerPrefix: 'DPoP' })
+  expect(oauth2?.tokenUrl).toBe('{{base}}/token')
+  expect(oauth2Tokens?.map(({ accessToken }) => accessToken)).toEqual([
+    ...saved.slice(1).map(({ accessToken }) => accessToken),
+    'new',
+  ])
+})
+
+test('a refresh that brings no new refresh token keeps the old one', async () => {
+  const refresh = vi.fn(async () => ({ accessToken: 'second' }))
+  const { result } = open(
+    ready,
+    { refresh },
+    { oauth2Token: { accessToken: 'first', refreshToken: 'again' } },
+  )
+  await act(() => result.current.flow.acquire(true))
+  expect(refresh).toHaveBeenCalledWith(expect.anything(), 'again')
+  expect(result.current.record.oauth2Token).toMatchObject({ accessToken: 'second', refreshToken: 'again' })
+})
+
+const failing = (message: string) => ({
+  authorize: async () => {
+    throw new Error(`Error invoking remote method 'oauth2:authorize': Error: ${message}`)
+  },
+})
+test.each<[string, OAuth2Config, ReturnType<typeof failing>, string]>([
+  [
+    'a wrong address',
+    { ...ready, tokenUrl: 'ftp://x' },
+    failing(''),
+    'Access token URL: enter a valid HTTP or HTTPS URL.',
+  ],
+  ['no client', { ...ready, clientId: ' ' }, failing(''), 'Enter Client ID.'],
+  ['an unknown variable', { ...ready, clientId: '{{who}}' }, failing(''), 'Variable who is not defined.'],
+  [
+    'a refusal',
+    ready,
+    failing('Token request failed: invalid_client'),
+    'Client authentication failed. Check the client ID, secret, and authentication method.',
+  ],
+  [
+    'a server’s own words',
+    ready,
+    failing('Token request failed: slow_down'),
+    'Token request failed: slow_down',
+  ],
+  ['a change of mind', ready, failing('Authorization cancelled.'), ''],
+])('%s is explained', async (_, config, host, expected) => {
+  const { result } = open(config, host)
+  await act(() => result.current.flow.acquire())
+  expect(result.current.flow.error).toBe(expected)
+  expect(result.current.flow.busy).toBe(false)
+  expect(result.current.record.oauth2Token).toBeUndefined()
+})
+
+test('a flow ends with its panel, and its late token changes nothing', async () => {
+  const cancel = vi.fn(async () => {})
+  let answer = (_: { accessToken: string }) => {}
+  const authorize = () => new Promise<{ accessToken: string }>((resolve) => (answer = resolve))
+  const { result, unmount } = open(ready, { authorize, cancel })
+  let flow: Promise<void>
+  act(() => {
+    flow = result.current.flow.acquire()
+  })
+  unmount()
+  expect(cancel).toHaveBeenCalledOnce()
+  answer({ accessToken: 'late' })
+  await flow!
+  expect(result.current.record.oauth2Token).toBeUndefined()
+})
+
+test.each<[OAuth2Config['grantType'], string]>([
+  ['implicit', 'tokenName callbackUrl authUrl clientId scope'],
+  ['client_credentials', 'tokenName tokenUrl refreshUrl clientId clientSecret scope'],
+  ['password', 'tokenName tokenUrl refreshUrl clientId clientSecret username password scope'],
+])('what the grant %s asks for', (grantType, fields) => {
+  expect(oauth2Fields({ grantType }).join(' ')).toBe(fields)
+})
