@@ -1,0 +1,36 @@
+import { isRecord } from '../../base/record'
+import type { MediaType, OpenApiDocument, Parameter, Schema } from '../../openapi/document'
+import { dereference } from '../../openapi/references/resolve-reference'
+
+/** What stands there, or where its reference leads; nothing when that leads nowhere. */
+export function followed(value: unknown, document: OpenApiDocument | undefined): unknown {
+  if (!isRecord(value) || typeof value.$ref !== 'string') return value
+  const target = document && dereference(value, document)
+  return isRecord(target) && typeof target.$ref === 'string' ? undefined : target
+}
+
+/** A parameter may describe its value by a media type instead of a schema. */
+export function parameterMediaType(
+  { content }: Parameter,
+  document?: OpenApiDocument,
+): MediaType | undefined {
+  const first = isRecord(content) ? followed(Object.values(content)[0], document) : undefined
+  return isRecord(first) ? first : undefined
+}
+
+export function resolveParameterSchema(parameter: Parameter, document?: OpenApiDocument): Schema | undefined {
+  const written = parameter.schema ?? parameterMediaType(parameter, document)?.schema
+  const schema = followed(written, document)
+  return isRecord(schema) || typeof schema === 'boolean' ? schema : undefined
+}
+
+/** What a table says of the type: "string | null", "integer (int64)", "oneOf". */
+export function parameterTypeLabel(parameter: Parameter, document?: OpenApiDocument): string {
+  const schema = resolveParameterSchema(parameter, document)
+  if (typeof schema === 'boolean') return schema ? 'any' : 'never'
+  if (!schema) return 'unknown'
+  const { type, format } = schema
+  if (Array.isArray(type)) return type.join(' | ')
+  if (type) return format ? `${type} (${format})` : String(type)
+  return ['oneOf', 'anyOf', 'allOf'].find((keyword) => schema[keyword]) ?? 'unknown'
+}
