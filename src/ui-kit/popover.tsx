@@ -1,15 +1,19 @@
 import { Popover as ArkPopover } from '@ark-ui/react/popover'
 import { X } from 'lucide-react'
-import type { ReactElement, ReactNode } from 'react'
+import { type ReactElement, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { IconButton } from './icon-button'
+import { keepOwnEscape } from './own-escape'
 import type { Placement } from './placement'
 import './menu-surface.css'
 import './popover.css'
 
 export interface PopoverProps {
-  trigger: ReactElement
+  trigger?: ReactElement
+  /** Instead of a trigger: open from the start beside this element. For long lists, whose rows must stay light. */
+  anchor?: HTMLElement
+  onClose?: () => void
   title?: ReactNode
   /** The accessible name where there is no title. */
   ariaLabel?: string
@@ -23,6 +27,8 @@ export interface PopoverProps {
 
 export function Popover({
   trigger,
+  anchor,
+  onClose,
   title,
   ariaLabel,
   children,
@@ -32,9 +38,28 @@ export function Popover({
   className,
 }: PopoverProps) {
   const { t } = useTranslation()
+  // Opened after it was mounted: only then does the focus move into it.
+  const [isOpen, setIsOpen] = useState(false)
+  useEffect(() => setIsOpen(anchor !== undefined), [anchor])
   return (
-    <ArkPopover.Root positioning={{ placement, gutter: 6, strategy: 'fixed' }} lazyMount unmountOnExit>
-      <ArkPopover.Trigger asChild>{trigger}</ArkPopover.Trigger>
+    <ArkPopover.Root
+      open={anchor && isOpen}
+      onOpenChange={({ open }) => setIsOpen(open)}
+      onExitComplete={onClose}
+      positioning={{
+        placement,
+        gutter: 6,
+        overflowPadding: 12,
+        strategy: 'fixed',
+        getAnchorRect: (own) => besidePanel(anchor ?? own, placement),
+      }}
+      persistentElements={anchor && [() => anchor]}
+      finalFocusEl={anchor && (() => anchor)}
+      onEscapeKeyDown={keepOwnEscape}
+      lazyMount
+      unmountOnExit
+    >
+      {trigger && <ArkPopover.Trigger asChild>{trigger}</ArkPopover.Trigger>}
       <ArkPopover.Positioner>
         <ArkPopover.Content
           className={classNames('kr-popover', className)}
@@ -60,4 +85,13 @@ export function Popover({
       </ArkPopover.Positioner>
     </ArkPopover.Root>
   )
+}
+
+/** A panel that opens sideways from within another one stands beside that one, where there is room for both. */
+function besidePanel(opener: unknown, placement: Placement) {
+  if (!(opener instanceof Element)) return null
+  const own = opener.getBoundingClientRect()
+  const panel = /^(left|right)/.test(placement) && opener.closest('.kr-popover')?.getBoundingClientRect()
+  if (!panel || Math.max(panel.left, innerWidth - panel.right) < panel.width + 20) return own
+  return { x: panel.x, y: own.y, width: panel.width, height: own.height }
 }

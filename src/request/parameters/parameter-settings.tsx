@@ -1,0 +1,152 @@
+import { Settings2 } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import { IconButton } from '../../ui-kit/icon-button'
+import { NativeSelect } from '../../ui-kit/native-select'
+import { Popover } from '../../ui-kit/popover'
+import { Switch } from '../../ui-kit/switch'
+import { Tabs } from '../../ui-kit/tabs'
+import { TextInput } from '../../ui-kit/text-input'
+import { SchemaField } from './schema-field'
+import './parameter-settings.css'
+
+const locations = ['query', 'header', 'path', 'cookie', 'querystring']
+
+export interface ParameterSettingsProps {
+  parameter: Parameter
+  /** The root of the schema's references. */
+  document?: OpenApiDocument
+  disabled: boolean
+  /** Of the button. */
+  label: string
+  onChange: (parameter: Parameter) => void
+}
+
+/** All that a row has no room for. */
+export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
+  const [anchor, setAnchor] = useState<HTMLElement>()
+  return (
+    <>
+      <IconButton
+        className="kr-parameter-settings-button"
+        icon={<Settings2 />}
+        label={label}
+        aria-haspopup="dialog"
+        aria-expanded={anchor !== undefined}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      />
+      {anchor && (
+        <Popover
+          anchor={anchor}
+          onClose={() => setAnchor(undefined)}
+          className="kr-parameter-settings"
+          title={props.parameter.name || label}
+          showClose
+        >
+          <Settings {...props} />
+        </Popover>
+      )}
+    </>
+  )
+}
+
+function Settings({ parameter, document, disabled, onChange }: Omit<ParameterSettingsProps, 'label'>) {
+  const { t } = useTranslation()
+  const change = (patch: Partial<Parameter>) => {
+    if (!disabled) onChange({ ...parameter, ...patch })
+  }
+  const schema = parameter.content ? (
+    <p>{t('debug.parameterTable.contentPreserved')}</p>
+  ) : (
+    <SchemaField
+      schema={parameter.schema ?? {}}
+      fullSchema={document}
+      disabled={disabled}
+      onChange={(next) => change({ schema: next })}
+    />
+  )
+  return (
+    <Tabs
+      pages={[
+        { value: 'schema', label: t('debug.parameterTable.tabSchema'), content: schema },
+        {
+          value: 'parameter',
+          label: t('debug.parameterTable.tabParameter'),
+          content: <ParameterForm parameter={parameter} disabled={disabled} change={change} />,
+        },
+      ]}
+    />
+  )
+}
+
+interface ParameterFormProps {
+  parameter: Parameter
+  disabled: boolean
+  change: (patch: Partial<Parameter>) => void
+}
+
+function ParameterForm({ parameter, disabled, change }: ParameterFormProps) {
+  const { t } = useTranslation()
+  const isPath = parameter.in === 'path'
+  const toggle = (key: 'required' | 'explode' | 'allowReserved', isOn = parameter[key] === true) => {
+    const label = t(`debug.parameterTable.${key}`)
+    return (
+      <div className="kr-parameter-settings-row">
+        {label}
+        <Switch
+          size="xs"
+          label={label}
+          checked={isOn}
+          disabled={disabled || (key === 'required' && isPath)}
+          onChange={(checked) => change({ [key]: checked })}
+        />
+      </div>
+    )
+  }
+  return (
+    <div className="kr-parameter-form">
+      <label>
+        {t('debug.parameterTable.location')}
+        <NativeSelect
+          size="xs"
+          fluid
+          value={parameter.in}
+          disabled={disabled}
+          onChange={({ target: { value } }) =>
+            change({ in: value, required: value === 'path' ? true : parameter.required })
+          }
+        >
+          {locations.map((location) => (
+            <option key={location}>{location}</option>
+          ))}
+        </NativeSelect>
+      </label>
+      {toggle('required', isPath || parameter.required === true)}
+      <label>
+        {t('debug.parameterTable.description')}
+        <TextInput
+          size="xs"
+          value={parameter.description ?? ''}
+          disabled={disabled}
+          onChange={(event) => change({ description: event.target.value })}
+        />
+      </label>
+      <details>
+        <summary>{t('debug.parameterTable.serialization')}</summary>
+        <label>
+          {t('debug.parameterTable.serializationStyle')}
+          <TextInput
+            size="xs"
+            value={parameter.style ?? ''}
+            placeholder={t('debug.parameterTable.defaultForLocation')}
+            disabled={disabled}
+            onChange={(event) => change({ style: event.target.value || undefined })}
+          />
+        </label>
+        {toggle('explode')}
+        {toggle('allowReserved')}
+      </details>
+    </div>
+  )
+}

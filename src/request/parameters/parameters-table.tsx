@@ -1,0 +1,140 @@
+import { Sparkles, Trash2 } from 'lucide-react'
+import { type CSSProperties, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { OpenApiDocument } from '../../openapi/document'
+import { Button } from '../../ui-kit/button'
+import { Notice } from '../../ui-kit/notice'
+import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
+import type { ColumnId } from '../model/column-widths'
+import type { EditorVariable } from '../model/editor-variables'
+import { isBlank, rowKey } from '../model/parameter-rows'
+import type { ParameterValues } from '../model/saved-debug-request'
+import { useReorder } from '../use-reorder'
+import { ParameterRowView } from './parameter-row-view'
+import { ParametersHead } from './parameters-head'
+import './parameters-table.css'
+import { useColumnWidths } from './use-column-widths'
+import { useMadeValues } from './use-made-values'
+import { type ParameterOwner, useParameterRows } from './use-parameter-rows'
+import { useRowsInView } from './use-rows-in-view'
+
+export interface ParametersTableProps extends Omit<ParameterOwner, 'values'> {
+  values?: ParameterValues
+  /** Where a parameter goes that is typed into the last row; without it there is no such row. */
+  autoAppendLocation?: string
+  /** The root of references. */
+  document?: OpenApiDocument
+  variables?: readonly EditorVariable[]
+  readOnly?: boolean
+  showType?: boolean
+  showRequired?: boolean
+  showDescription?: boolean
+}
+
+const noValues: ParameterValues = {}
+const rowHeight = 37
+
+/** Parameters as rows: named, valued, chosen, ordered, described, and filled with made-up values. */
+export function ParametersTable(props: ParametersTableProps) {
+  const { mode, values = noValues, document, variables, readOnly = false } = props
+  const { showType = false, showRequired = false, showDescription = false } = props
+  const { t } = useTranslation()
+  const { rows, setValues, move, remove, actions } = useParameterRows(
+    { ...props, values },
+    readOnly ? undefined : props.autoAppendLocation,
+  )
+  const { isBusy, failure, makeValues } = useMadeValues({ rows, values, setValues }, document)
+
+  const named = rows.filter((row) => !isBlank(row))
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
+  const selected = named.filter(({ id }) => chosen.has(id))
+  const { choose } = useSteadyCallbacks({
+    choose(id: string, isChosen: boolean) {
+      const next = new Set(chosen)
+      if (isChosen) next.add(id)
+      else next.delete(id)
+      setChosen(next)
+    },
+  })
+
+  const visible: ColumnId[] = ['name', 'value']
+  if (showType) visible.push('type')
+  if (showRequired) visible.push('required')
+  if (showDescription) visible.push('description')
+  const table = useRef<HTMLDivElement>(null)
+  const body = useRef<HTMLTableSectionElement>(null)
+  const sizing = useColumnWidths(table, visible)
+  const { start, end } = useRowsInView(body, rows.length, rowHeight)
+  const { handlers, markOf } = useReorder({ count: named.length, onMove: move, disabled: readOnly })
+
+  return (
+    <div ref={table} className="kr-parameters">
+      {failure && <Notice variant="danger">{failure}</Notice>}
+      {selected.length > 0 && (
+        <div
+          role="toolbar"
+          className="kr-parameters-actions"
+          aria-label={t('debug.parameterTable.selectedActions')}
+        >
+          <span>{t('debug.parameterTable.selectedCount', { count: selected.length })}</span>
+          <Button
+            size="xs"
+            leadingIcon={<Sparkles />}
+            loading={isBusy}
+            disabled={readOnly}
+            onClick={() => makeValues(selected)}
+          >
+            {t('debug.parameterTable.generateValues')}
+          </Button>
+          <Button
+            size="xs"
+            variant="ghost"
+            leadingIcon={<Trash2 />}
+            disabled={readOnly}
+            onClick={() => {
+              setChosen(new Set())
+              remove(selected)
+            }}
+          >
+            {t('debug.parameterTable.deleteSelected')}
+          </Button>
+        </div>
+      )}
+      <table aria-rowcount={rows.length + 1} {...handlers}>
+        <ParametersHead
+          {...sizing}
+          visible={visible}
+          count={named.length}
+          chosenCount={selected.length}
+          onChooseAll={(areChosen) => setChosen(new Set(areChosen ? named.map(({ id }) => id) : []))}
+          t={t}
+        />
+        <tbody ref={body} style={{ '--row-height': `${rowHeight}px` } as CSSProperties}>
+          {start > 0 && <tr style={{ height: start * rowHeight }} />}
+          {rows.slice(start, end).map((row, place) => (
+            <ParameterRowView
+              key={row.id}
+              row={row}
+              place={start + place}
+              entry={values[rowKey(row)]}
+              mode={mode}
+              isChosen={chosen.has(row.id)}
+              mark={markOf(start + place)}
+              document={document}
+              variables={variables}
+              readOnly={readOnly}
+              showType={showType}
+              showRequired={showRequired}
+              showDescription={showDescription}
+              t={t}
+              actions={actions}
+              choose={choose}
+            />
+          ))}
+          {end < rows.length && <tr style={{ height: (rows.length - end) * rowHeight }} />}
+        </tbody>
+      </table>
+      {rows.length === 0 && <p>{t('debug.parameterTable.noParameters')}</p>}
+    </div>
+  )
+}

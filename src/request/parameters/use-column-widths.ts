@@ -1,0 +1,58 @@
+import { type ComponentProps, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type ColumnId, type ColumnWidths, fitColumns, moveBorder } from '../model/column-widths'
+
+export const selectionWidth = 56
+
+export interface ColumnSizing {
+  widths: ColumnWidths
+  /** For the handle between two neighbours. */
+  handleBetween: (left: ColumnId, right: ColumnId) => ComponentProps<'hr'>
+}
+
+/** Column widths that always fill the table, with borders that can be moved. */
+export function useColumnWidths(
+  table: RefObject<HTMLElement | null>,
+  visible: readonly ColumnId[],
+): ColumnSizing {
+  const [widths, setWidths] = useState<ColumnWidths>({})
+  const shown = visible.join()
+
+  useLayoutEffect(() => {
+    const ids = shown.split(',') as ColumnId[]
+    const element = table.current!
+    let filled = 0
+    const fit = () => {
+      const room = element.clientWidth - selectionWidth
+      if (room <= 0 || room === filled) return
+      filled = room
+      setWidths((now) => fitColumns(now, ids, room))
+    }
+    fit()
+    const size = new ResizeObserver(fit)
+    size.observe(element)
+    return () => size.disconnect()
+  }, [table, shown])
+
+  const drag = useRef<{ x: number; widths: ColumnWidths }>(undefined)
+  const handleBetween: ColumnSizing['handleBetween'] = (left, right) => ({
+    onPointerDown(event) {
+      if (event.button !== 0) return
+      event.preventDefault()
+      event.currentTarget.setPointerCapture(event.pointerId)
+      drag.current = { x: event.clientX, widths }
+    },
+    onPointerMove({ clientX }) {
+      if (drag.current) setWidths(moveBorder(drag.current.widths, left, right, clientX - drag.current.x))
+    },
+    onLostPointerCapture() {
+      drag.current = undefined
+    },
+    onKeyDown(event) {
+      const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+      if (!direction) return
+      event.preventDefault()
+      setWidths(moveBorder(widths, left, right, direction * (event.shiftKey ? 32 : 8)))
+    },
+  })
+  return { widths, handleBetween }
+}
