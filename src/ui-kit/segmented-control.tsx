@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ControlSize } from './control-size'
+import { placeAfter } from './focus-by-key'
 import './segmented-control.css'
 
 export interface SegmentedOption {
@@ -21,22 +22,6 @@ export interface SegmentedControlProps {
   ariaLabel?: string
   fluid?: boolean
   disabled?: boolean
-}
-
-/** Where a key leads from place `at` (-1: nowhere) among `count` segments. */
-function placeAfter(key: string, at: number, count: number): number | undefined {
-  switch (key) {
-    case 'ArrowRight':
-    case 'ArrowDown':
-      return (at + 1) % count
-    case 'ArrowLeft':
-    case 'ArrowUp':
-      return (at - 1 + count) % count
-    case 'Home':
-      return 0
-    case 'End':
-      return count - 1
-  }
 }
 
 export function SegmentedControl({

@@ -1,0 +1,78 @@
+import { X } from 'lucide-react'
+import { useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import { IconButton } from '../../ui-kit/icon-button'
+import { ChosenFormFiles } from '../chosen-form-files'
+import type { FormFieldRow } from '../model/form-rows'
+
+export interface FormFileCellProps {
+  row: FormFieldRow
+  /** Its place in the form, from 1. */
+  number: number
+  readOnly: boolean
+  update: (id: string, change: Partial<FormFieldRow>) => void
+}
+
+type FileEntry = NonNullable<FormFieldRow['files']>[number]
+
+function filesOf({ files, fileName, value }: FormFieldRow): FileEntry[] {
+  if (files) return files
+  return fileName || value ? [{ name: fileName || value, path: value }] : []
+}
+
+/** The files that a field of a form sends. */
+export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellProps) {
+  const { t } = useTranslation()
+  const input = useRef<HTMLInputElement>(null)
+  const files = filesOf(row)
+
+  const setFiles = (next: FileEntry[], chosen: readonly File[]) => {
+    if (chosen.length > 0) ChosenFormFiles.set(row.id, chosen)
+    else ChosenFormFiles.delete(row.id)
+    update(row.id, { files: next, value: next[0]?.path ?? '', fileName: next[0]?.name })
+  }
+  function add(list: FileList) {
+    const chosen = [...list]
+    if (chosen.length === 0) return
+    const entries = chosen.map((file) => ({
+      name: file.name,
+      path: window.workspaceApi?.getPathForFile(file) ?? '',
+    }))
+    setFiles(entries, chosen)
+  }
+
+  return (
+    <span className="kr-form-files">
+      <input
+        ref={input}
+        type="file"
+        multiple
+        hidden
+        aria-label={`${t('request.form.chooseFile')} ${n}`}
+        onChange={({ target }) => {
+          add(target.files!)
+          // The same file can be chosen again.
+          target.value = ''
+        }}
+      />
+      <Button size="xs" disabled={readOnly} onClick={() => input.current!.click()}>
+        {t('request.form.chooseFile')}
+      </Button>
+      {files.length === 0 && <span>{t('request.form.noFile')}</span>}
+      {files.map((file, place) => (
+        <span key={place} className="kr-form-file" title={file.path || file.name}>
+          <span>{file.name}</span>
+          <IconButton
+            icon={<X />}
+            label={`${t('request.form.remove')}: ${file.name}`}
+            disabled={readOnly}
+            onClick={() =>
+              setFiles(files.toSpliced(place, 1), (ChosenFormFiles.get(row.id) ?? []).toSpliced(place, 1))
+            }
+          />
+        </span>
+      ))}
+    </span>
+  )
+}

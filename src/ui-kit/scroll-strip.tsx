@@ -1,0 +1,81 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { classNames } from './class-names'
+import { focusByKey } from './focus-by-key'
+import { IconButton } from './icon-button'
+import './scroll-strip.css'
+
+export interface ScrollStripProps extends Omit<ComponentProps<'div'>, 'role'> {
+  role: 'tablist' | 'group'
+  /** Of the whole. */
+  label: string
+  /** Whoever is chosen comes into view when this changes. */
+  activeKey: string
+  /** Buttons; the chosen one is selected or pressed. */
+  children: ReactNode
+}
+
+const chosen = '[aria-selected="true"], [aria-pressed="true"]'
+
+/** Buttons in one line that scrolls where they don't fit. Arrow keys go from one to the next. */
+export function ScrollStrip({ role, label, activeKey, className, children, ...rest }: ScrollStripProps) {
+  const { t } = useTranslation()
+  const track = useRef<HTMLDivElement>(null)
+  const [hidden, setHidden] = useState({ before: false, after: false })
+
+  useEffect(() => {
+    const element = track.current!
+    const measure = () => {
+      const place = Math.abs(element.scrollLeft)
+      const before = place > 1
+      const after = place + element.clientWidth < element.scrollWidth - 1
+      setHidden((now) => (now.before === before && now.after === after ? now : { before, after }))
+    }
+    measure()
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(element)
+    for (const child of element.children) sizes.observe(child)
+    element.addEventListener('scroll', measure, { passive: true })
+    return () => {
+      sizes.disconnect()
+      element.removeEventListener('scroll', measure)
+    }
+  }, [])
+  useEffect(() => {
+    track.current!.querySelector(chosen)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [activeKey])
+
+  const scroll = (direction: 1 | -1) => () => {
+    const element = track.current!
+    const towards = getComputedStyle(element).direction === 'rtl' ? -direction : direction
+    element.scrollBy({ left: towards * element.clientWidth * 0.7, behavior: 'smooth' })
+  }
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (role === 'tablist') focusByKey(event, '[role="tab"]')?.click()
+    else focusByKey(event, '[aria-pressed]:enabled')
+  }
+
+  const isLong = hidden.before || hidden.after
+  const arrow = (name: 'scrollLeft' | 'scrollRight', canScroll: boolean, direction: 1 | -1) =>
+    isLong && (
+      <IconButton
+        className="kr-directional"
+        icon={direction < 0 ? <ChevronLeft /> : <ChevronRight />}
+        label={t(`carouselTab.${name}`)}
+        disabled={!canScroll}
+        // Keys need no arrows: what has the focus scrolls into view.
+        tabIndex={-1}
+        onClick={scroll(direction)}
+      />
+    )
+  return (
+    <div {...rest} className={classNames('kr-scroll-strip', className)}>
+      {arrow('scrollLeft', hidden.before, -1)}
+      <div ref={track} {...{ role, 'aria-label': label, onKeyDown }}>
+        {children}
+      </div>
+      {arrow('scrollRight', hidden.after, 1)}
+    </div>
+  )
+}
