@@ -10,11 +10,11 @@ import {
   SettingsSectionLabel,
   SettingsToggle,
 } from '../../platform/settings/forms/settings-controls'
+import { type SaveStatus, useSettingsDraft } from '../../platform/settings/use-settings-draft'
 import { UpdateSettings } from '../../platform/updates/update-settings'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { AppearanceSettings } from './appearance-settings'
 import { ShortcutsSection } from './shortcuts-section'
-import { type SaveStatus, useSettingsDraft } from './use-settings-draft'
 import './workspace-settings.css'
 
 const statusKeys: Record<SaveStatus, string> = {

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { AppSettings } from '../../platform/settings/app-settings'
-import { isValidProxyUrl } from '../../platform/settings/forms/proxy-url'
-import type { SettingsSectionProps } from '../../platform/settings/forms/settings-controls'
-import { useAppSettingsStore } from '../../platform/settings/settings-store'
+import type { AppSettings } from './app-settings'
+import { isValidProxyUrl } from './forms/proxy-url'
+import type { SettingsSectionProps } from './forms/settings-controls'
+import { useAppSettingsStore } from './settings-store'
 
 export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error'
 
@@ -25,7 +25,14 @@ export function useSettingsDraft(
   async function saveWaiting() {
     const settings = waiting.current
     waiting.current = null
-    if (settings) await store.getState().save(settings)
+    if (!settings) return
+    try {
+      await store.getState().save(settings)
+    } catch (error) {
+      // The next change, or the end of the form, tries again.
+      waiting.current ??= settings
+      throw error
+    }
   }
 
   useEffect(() => {

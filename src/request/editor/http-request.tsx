@@ -1,0 +1,245 @@
+import { type ReactNode, useContext, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import type { Protocol } from '../../openapi/operation-protocol'
+import { classNames } from '../../ui-kit/class-names'
+import { Notice } from '../../ui-kit/notice'
+import { ScrollStrip } from '../../ui-kit/scroll-strip'
+import { AuthPanel } from '../auth-panel/auth-panel'
+import { noBody } from '../body/body-formats'
+import { MultiBody } from '../body/multi-body'
+import { MessageActionsContext } from '../messages/message-actions-context'
+import type { AuthConfig } from '../model/auth/auth-config'
+import { firstRequestTab, type RequestTab, requestTabKey, requestTabs } from '../model/request-tabs'
+import { RunnerDefaults, type RunnerSettings } from '../model/runner-settings'
+import type { ParameterValues, SavedDebugRequest } from '../model/saved-debug-request'
+import { ScriptEditor } from '../scripts/script-editor'
+import { SettingFocusContext } from '../setting-focus'
+import { RequestSettings } from '../settings/request-settings'
+import { TransportSections } from '../settings/transport-sections'
+import './http-request.css'
+import { JsonBody } from './json-body'
+import { locationsOf, ParameterPane } from './parameter-pane'
+
+export interface HttpRequestProps {
+  protocol?: Protocol
+  /** What the request really travels over, when that is another one. */
+  transportProtocol?: Protocol
+  /** The request goes to a program on this machine. */
+  localProcess?: boolean
+  url?: string
+  /** The environment whose variables the fields offer. */
+  serverId?: string
+  /** The root of references. */
+  document?: OpenApiDocument
+  readOnly?: boolean
+
+  parameters?: readonly Parameter[]
+  onParametersChange?: (parameters: Parameter[]) => void
+  values?: ParameterValues
+  onValuesChange?: (values: ParameterValues) => void
+  body?: string
+  contentType?: string
+  /** "None" stands for no body. */
+  onBodyChange?: (body: string, contentType: string) => void
+  scripts?: SavedDebugRequest['scripts']
+  onScriptsChange?: (scripts: SavedDebugRequest['scripts']) => void
+  auth?: AuthConfig
+  onAuthChange?: (auth: AuthConfig) => void
+  settings?: RunnerSettings
+  onSettingsChange?: (settings: RunnerSettings) => void
+
+  /** What only this protocol has: on a tab of its own, in place of the body, below messages, and among settings. */
+  protocolPanel?: ReactNode
+  bodyPanel?: ReactNode
+  messageActions?: ReactNode
+  settingsPanel?: ReactNode
+  className?: string
+}
+
+const ignore = () => {}
+const noScripts = { before: '', after: '' }
+const noParameters: readonly Parameter[] = []
+const noValues: ParameterValues = {}
+const withoutAuth: AuthConfig = { type: 'none' }
+
+/** All editors of one request, in tabs. The owner holds every value. */
+export function HttpRequest({
+  protocol = 'http',
+  transportProtocol,
+  localProcess = false,
+  url,
+  serverId = '',
+  document,
+  readOnly = false,
+  parameters = noParameters,
+  onParametersChange = ignore,
+  values = noValues,
+  onValuesChange = ignore,
+  body = '',
+  contentType = 'application/json',
+  onBodyChange = ignore,
+  scripts = noScripts,
+  onScriptsChange = ignore,
+  auth = withoutAuth,
+  onAuthChange = ignore,
+  settings = RunnerDefaults,
+  onSettingsChange = ignore,
+  protocolPanel,
+  bodyPanel,
+  messageActions,
+  settingsPanel,
+  className,
+}: HttpRequestProps) {
+  const { t } = useTranslation()
+  const transport = transportProtocol ?? protocol
+  const hasScripts = Boolean(scripts.before.trim() || scripts.after.trim())
+  const tabs = requestTabs({ protocol, transportProtocol, localProcess, hasScripts })
+  const [chosen, setChosen] = useState(() => firstRequestTab(protocol))
+  const active = tabs.includes(chosen) ? chosen : tabs[0]!
+  /** Panes stay once they were seen: a code editor keeps its undo history, a table its place. */
+  const [seen, setSeen] = useState<ReadonlySet<RequestTab>>(new Set([active]))
+  if (!seen.has(active)) setSeen(new Set([...seen, active]))
+
+  const { target } = useContext(SettingFocusContext)
+  const [followed, setFollowed] = useState(target)
+  if (target !== followed) {
+    setFollowed(target)
+    if (target) setChosen('Settings')
+  }
+  const settingsPane = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!target || active !== 'Settings') return
+    const frame = requestAnimationFrame(() => focusSetting(settingsPane.current, target.field))
+    return () => cancelAnimationFrame(frame)
+  }, [target, active])
+
+  const countOf = (tab: RequestTab) => {
+    const locations: readonly string[] = locationsOf[tab] ?? []
+    return parameters.filter((parameter) => locations.includes(parameter.in ?? '')).length
+  }
+  const isConfigured = (tab: RequestTab) =>
+    (tab === 'Body' && contentType !== noBody && Boolean(contentType && body.trim())) ||
+    (tab === 'Scripts' && hasScripts) ||
+    (tab === 'Auth' && auth.type !== 'none')
+
+  const panes: Record<RequestTab, () => ReactNode> = {
+    Params: () => parameterPane('Params'),
+    Headers: () => parameterPane('Headers'),
+    Cookies: () => parameterPane('Cookies'),
+    Protocol: () => protocolPanel,
+    Body: () => (
+      <MessageActionsContext value={messageActions}>
+        {bodyPanel ||
+          (protocol === 'a2a' ? (
+            <JsonBody value={body} readOnly={readOnly} onChange={onBodyChange} />
+          ) : (
+            <MultiBody
+              value={body}
+              contentType={contentType}
+              onChange={onBodyChange}
+              readOnly={readOnly}
+              serverId={serverId}
+            />
+          ))}
+      </MessageActionsContext>
+    ),
+    Auth: () => (
+      <AuthPanel
+        value={auth}
+        onChange={onAuthChange}
+        serverId={serverId}
+        protocol={transport}
+        readOnly={readOnly}
+      />
+    ),
+    Scripts: () => (
+      <>
+        {protocol === 'graphql' && (
+          <Notice variant="warning">{t('debug.errors.graphqlScriptsUnsupported')}</Notice>
+        )}
+        <ScriptEditor value={scripts} onChange={onScriptsChange} readOnly={readOnly} />
+      </>
+    ),
+    Settings: () => (
+      <div ref={settingsPane} className="kr-request-settings">
+        <RequestSettings
+          value={settings}
+          onChange={onSettingsChange}
+          protocol={transport}
+          disabled={readOnly}
+        />
+        {settingsPanel}
+        {!localProcess && window.appSettingsApi && <TransportSections />}
+      </div>
+    ),
+  }
+  const parameterPane = (tab: 'Params' | 'Headers' | 'Cookies') => (
+    <ParameterPane
+      tab={tab}
+      protocol={protocol}
+      url={url}
+      serverId={serverId}
+      document={document}
+      readOnly={readOnly}
+      parameters={parameters}
+      onParametersChange={onParametersChange}
+      values={values}
+      onValuesChange={onValuesChange}
+    />
+  )
+
+  return (
+    <section className={classNames('kr-request', className)}>
+      <ScrollStrip
+        role="tablist"
+        label={t('debug.requestConfigAria')}
+        activeKey={active}
+        className="kr-request-tabs"
+      >
+        {tabs.map((tab) => (
+          <button
+            key={tab}
+            type="button"
+            role="tab"
+            className="kr-tab"
+            aria-selected={tab === active}
+            tabIndex={tab === active ? 0 : -1}
+            onClick={() => setChosen(tab)}
+          >
+            {t(requestTabKey(tab, protocol))}
+            {countOf(tab) > 0 && <small>{countOf(tab)}</small>}
+            {isConfigured(tab) && (
+              <span role="img" className="kr-request-dot" aria-label={t('request.configured')} />
+            )}
+          </button>
+        ))}
+      </ScrollStrip>
+      {tabs
+        .filter((tab) => seen.has(tab))
+        .map((tab) => (
+          <div
+            key={tab}
+            role="tabpanel"
+            className="kr-request-pane"
+            data-pane={tab}
+            aria-label={t(requestTabKey(tab, protocol))}
+            hidden={tab !== active}
+          >
+            {panes[tab]()}
+          </div>
+        ))}
+    </section>
+  )
+}
+
+/** Shows the control that stands for a setting, and goes there. */
+function focusSetting(pane: HTMLElement | null, field: string): void {
+  const place = pane?.querySelector<HTMLElement>(`[data-request-setting="${field}"]`)
+  const controls = 'input:not([hidden], :disabled), button:enabled, select:enabled'
+  const control = place?.matches('input, button, select')
+    ? place
+    : place?.querySelector<HTMLElement>(controls)
+  place?.scrollIntoView({ block: 'center' })
+  control?.focus({ preventScroll: true })
+}

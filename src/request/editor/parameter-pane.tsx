@@ -1,0 +1,150 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import type { Protocol } from '../../openapi/operation-protocol'
+import { Notice } from '../../ui-kit/notice'
+import { parameterIssues } from '../model/parameter-issues'
+import type { RequestTab } from '../model/request-tabs'
+import type { ParameterValues } from '../model/saved-debug-request'
+import { ParametersTable } from '../parameters/parameters-table'
+import { useServerVariables } from '../use-server-variables'
+import { checkValue } from './check-value'
+import './parameter-pane.css'
+import { PathParameters } from './path-parameters'
+
+/** The parameters that each tab shows. */
+export const locationsOf: Partial<Record<RequestTab, readonly string[]>> = {
+  Params: ['path', 'query', 'querystring'],
+  Headers: ['header'],
+  Cookies: ['cookie'],
+}
+
+export interface ParameterPaneProps {
+  tab: 'Params' | 'Headers' | 'Cookies'
+  protocol: Protocol
+  url?: string
+  serverId: string
+  document?: OpenApiDocument
+  readOnly: boolean
+  parameters: readonly Parameter[]
+  onParametersChange: (parameters: Parameter[]) => void
+  values: ParameterValues
+  onValuesChange: (values: ParameterValues) => void
+}
+
+export function ParameterPane({
+  tab,
+  protocol,
+  url,
+  serverId,
+  document,
+  readOnly,
+  parameters,
+  onParametersChange,
+  values,
+  onValuesChange,
+}: ParameterPaneProps) {
+  const { t } = useTranslation()
+  const variables = useServerVariables(serverId)
+  const shown = parameters.filter((parameter) => locationsOf[tab]!.includes(parameter.in ?? ''))
+  const ofPath = shown.filter((parameter) => parameter.in === 'path')
+  const rows = useSameList(shown.filter((parameter) => parameter.in !== 'path'))
+  const issues = useIssues(useSameList(shown), values, document)
+  const isRefused = tab === 'Headers' && protocol === 'websocket' && !window.sessionApi
+
+  return (
+    <div className="kr-parameter-pane">
+      {isRefused && <Notice variant="warning">{t('debug.wsDesktopNotice')}</Notice>}
+      {issues.length > 0 && (
+        <Notice variant="warning">
+          <ul>
+            {issues.map((line, place) => (
+              <li key={place}>{line}</li>
+            ))}
+          </ul>
+        </Notice>
+      )}
+      {ofPath.length > 0 && (
+        <>
+          <Heading
+            title={t('request.parameters.path')}
+            count={ofPath.length}
+            hint={t('request.parameters.pathHint')}
+          />
+          <PathParameters
+            parameters={ofPath}
+            url={url}
+            document={document}
+            variables={variables}
+            readOnly={readOnly}
+            values={values}
+            onValuesChange={onValuesChange}
+          />
+        </>
+      )}
+      {tab === 'Params' && (
+        <Heading
+          title={t('request.parameters.query')}
+          count={rows.length}
+          hint={t('request.parameters.queryHint')}
+        />
+      )}
+      <ParametersTable
+        mode="request"
+        parameters={rows}
+        onChange={(next) =>
+          onParametersChange([...parameters.filter((each) => !rows.includes(each)), ...next])
+        }
+        values={values}
+        onValuesChange={onValuesChange}
+        autoAppendLocation={{ Params: 'query', Headers: 'header', Cookies: 'cookie' }[tab]}
+        document={document}
+        variables={variables}
+        readOnly={readOnly || isRefused}
+      />
+    </div>
+  )
+}
+
+function Heading({ title, count, hint }: { title: string; count: number; hint: string }) {
+  return (
+    <header>
+      <h3>
+        {title} <small>{count}</small>
+      </h3>
+      <p>{hint}</p>
+    </header>
+  )
+}
+
+/** The same list as before while it holds the same. */
+function useSameList<Item>(list: readonly Item[]): readonly Item[] {
+  const [known, setKnown] = useState(list)
+  if (
+    known === list ||
+    (known.length === list.length && known.every((item, place) => item === list[place]))
+  ) {
+    return known
+  }
+  setKnown(list)
+  return list
+}
+
+function useIssues(
+  parameters: readonly Parameter[],
+  values: ParameterValues,
+  document: OpenApiDocument | undefined,
+): readonly string[] {
+  const { t } = useTranslation()
+  const [issues, setIssues] = useState<readonly string[]>([])
+  useEffect(() => {
+    let isLatest = true
+    parameterIssues(parameters, values, document, checkValue, t).then((found) => {
+      if (isLatest) setIssues((now) => (found.join('\n') === now.join('\n') ? now : found))
+    })
+    return () => {
+      isLatest = false
+    }
+  }, [parameters, values, document, t])
+  return issues
+}

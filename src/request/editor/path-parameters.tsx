@@ -1,0 +1,62 @@
+import { useTranslation } from 'react-i18next'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import type { EditorVariable } from '../model/editor-variables'
+import { parameterExample } from '../model/parameter-example'
+import { parameterTypeLabel } from '../model/parameter-schema'
+import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
+import { valueText } from '../model/value-text'
+import { VariableTextEditor } from '../variable-text/variable-text-editor'
+
+export interface PathParametersProps {
+  parameters: readonly Parameter[]
+  url?: string
+  document?: OpenApiDocument
+  variables: readonly EditorVariable[]
+  readOnly: boolean
+  values: ParameterValues
+  onValuesChange: (values: ParameterValues) => void
+}
+
+/** What stands for the placeholders of the URL. */
+export function PathParameters(props: PathParametersProps) {
+  const { parameters, url, document, variables, readOnly, values, onValuesChange } = props
+  const { t } = useTranslation()
+  const address = url?.split('?')[0]
+  return (
+    <div className="kr-path-parameters">
+      {parameters.map((parameter) => {
+        const name = parameter.name ?? ''
+        const key = parameterKey('path', name)
+        const type = parameterTypeLabel(parameter, document)
+        return (
+          <div key={name} className="kr-path-parameter">
+            <div>
+              <b>{name}</b>
+              <small>
+                {[type === 'unknown' ? '' : type, t('debug.parameterTable.required')]
+                  .filter(Boolean)
+                  .join(' · ')}
+              </small>
+              {parameter.description && <p>{parameter.description}</p>}
+            </div>
+            <div>
+              <VariableTextEditor
+                variant="field"
+                minHeight={28}
+                expansionMode="overlay"
+                ariaLabel={t('request.parameters.pathField', { name })}
+                value={valueText(values[key]?.value ?? parameterExample(parameter, document))}
+                variables={variables}
+                readOnly={readOnly}
+                onChange={(value) => onValuesChange({ ...values, [key]: { value, enabled: true } })}
+              />
+              {address !== undefined && !address.includes(`{${name}}`) && (
+                <p role="alert">{t('debug.pathPlaceholderMissing', { name })}</p>
+              )}
+            </div>
+          </div>
+        )
+      })}
+    </div>
+  )
+}

@@ -1,0 +1,177 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Protocol } from '../../openapi/operation-protocol'
+import { longestTimeoutMs, mostRedirects } from '../../platform/settings/app-settings'
+import { BoundedNumberInput } from '../../platform/settings/forms/bounded-number-input'
+import {
+  SettingsCard,
+  SettingsRow,
+  SettingsSectionLabel,
+  SettingsToggle,
+} from '../../platform/settings/forms/settings-controls'
+import { Notice } from '../../ui-kit/notice'
+import { Select } from '../../ui-kit/select'
+import type { RunnerSettings } from '../model/runner-settings'
+
+const megabyte = 1_048_576
+const httpVersions = [
+  { value: 'http1', label: 'HTTP/1.1' },
+  { value: 'http2', label: 'HTTP/2' },
+  { value: 'auto' },
+]
+
+export interface RequestSettingsProps {
+  value: RunnerSettings
+  onChange: (settings: RunnerSettings) => void
+  /** What the request really travels over. */
+  protocol: Protocol
+  disabled?: boolean
+}
+
+/** How this one request is sent. */
+export function RequestSettings({ value, onChange, protocol, disabled = false }: RequestSettingsProps) {
+  const { t } = useTranslation()
+  const onDesktop = window.protocolApi !== undefined
+  const isHttp = protocol === 'http' || protocol === 'sse' || protocol === 'a2a'
+  const change = (patch: Partial<RunnerSettings>) => onChange({ ...value, ...patch })
+  const text = (key: string) => t(`debug.reqSettings.${key}`)
+
+  const row = (name: string, control: ReactNode) => (
+    <SettingsRow label={text(name)} description={text(`${name}Desc`)}>
+      {control}
+    </SettingsRow>
+  )
+  const number = (key: 'timeoutMs' | 'maxStreamMs' | 'maxEvents' | 'maxRedirects', props: NumberProps) => (
+    <SettingNumberInput
+      {...props}
+      value={value[key]}
+      setting={key}
+      onCommit={(amount) => change({ [key]: amount })}
+    />
+  )
+  const toggle = (name: string, key: 'strictSSL' | 'followRedirects' | 'disableCookies', isOff = false) =>
+    row(
+      name,
+      <span data-request-setting={key === 'strictSSL' && isHttp ? 'tls' : undefined}>
+        <SettingsToggle
+          label={text(name)}
+          checked={value[key]}
+          disabled={disabled || isOff}
+          onChange={(isOn) => change({ [key]: isOn })}
+        />
+      </span>,
+    )
+
+  return (
+    <>
+      <SettingsSectionLabel>{text('limitsTitle')}</SettingsSectionLabel>
+      <SettingsCard>
+        {row(
+          'timeout',
+          number('timeoutMs', {
+            min: 0,
+            max: longestTimeoutMs,
+            unit: 'ms',
+            ariaLabel: text('timeoutAria'),
+            disabled,
+          }),
+        )}
+        {['sse', 'grpc', 'a2a'].includes(protocol) &&
+          row(
+            'stream',
+            number('maxStreamMs', {
+              min: 1,
+              max: longestTimeoutMs,
+              unit: 'ms',
+              ariaLabel: text('streamAria'),
+              disabled,
+            }),
+          )}
+        {protocol !== 'http' &&
+          row('events', number('maxEvents', { min: 1, max: 100_000, ariaLabel: text('events'), disabled }))}
+        {row(
+          'responseSize',
+          <SettingNumberInput
+            value={value.maxResponseSize / megabyte}
+            min={1 / megabyte}
+            max={32}
+            step="any"
+            unit="MB"
+            setting="maxResponseSize"
+            ariaLabel={text('responseSizeAria')}
+            disabled={disabled}
+            onCommit={(size) => change({ maxResponseSize: Math.round(size * megabyte) })}
+          />,
+        )}
+      </SettingsCard>
+      {protocol === 'graphql' && <SettingsCard>{toggle('tls', 'strictSSL')}</SettingsCard>}
+      {isHttp && (
+        <>
+          <SettingsSectionLabel>{text('transportTitle')}</SettingsSectionLabel>
+          <SettingsCard>
+            {row(
+              'httpVersion',
+              <Select
+                ariaLabel={text('httpVersion')}
+                value={value.protocolVersion}
+                disabled={disabled || !onDesktop}
+                options={httpVersions.map((version) => ({ label: text('httpVersionAuto'), ...version }))}
+                onValueChange={(version) =>
+                  change({ protocolVersion: version as RunnerSettings['protocolVersion'] })
+                }
+              />,
+            )}
+            {toggle('followRedirects', 'followRedirects', !onDesktop)}
+            {value.followRedirects &&
+              row(
+                'maxRedirects',
+                number('maxRedirects', {
+                  min: 0,
+                  max: mostRedirects,
+                  ariaLabel: text('maxRedirects'),
+                  disabled: disabled || !onDesktop,
+                }),
+              )}
+            {toggle('tls', 'strictSSL', !onDesktop)}
+            {toggle('cookies', 'disableCookies', !onDesktop)}
+          </SettingsCard>
+          {!onDesktop && (
+            <Notice className="kr-request-settings-notice" title={t('request.settings.desktopOnly')}>
+              {t('request.settings.desktopOnlyText')}
+            </Notice>
+          )}
+        </>
+      )}
+    </>
+  )
+}
+
+interface NumberProps {
+  min: number
+  max: number
+  step?: 'any'
+  unit?: 'ms' | 'MB'
+  ariaLabel: string
+  disabled: boolean
+}
+
+interface SettingNumberInputProps extends NumberProps {
+  value: number
+  /** The name by which a failed request finds it. */
+  setting: string
+  onCommit: (value: number) => void
+}
+
+function SettingNumberInput({ unit, setting, ariaLabel, onCommit, ...rest }: SettingNumberInputProps) {
+  return (
+    <span className="kr-settings-number">
+      <BoundedNumberInput
+        {...rest}
+        data-request-setting={setting}
+        aria-label={ariaLabel}
+        onValueChange={onCommit}
+      />
+      {unit}
+    </span>
+  )
+}
