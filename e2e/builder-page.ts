@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import axe from 'axe-core'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { createServer } from 'vite'
 import { needBrowser } from '../scripts/browser.mjs'
@@ -42,4 +43,19 @@ export async function openBuilderPage(path: string): Promise<BuilderPage> {
       rmSync(cacheDir, { recursive: true, force: true })
     },
   }
+}
+
+/** What keeps people with assistive technology from using the page as it stands. */
+export async function accessFindings(page: Page): Promise<string[]> {
+  // Colours fade over; a reading halfway would be neither theme's.
+  await page.evaluate(() =>
+    Promise.all(document.getAnimations().flatMap((a) => ('transitionProperty' in a ? a.finished : []))),
+  )
+  await page.evaluate(axe.source)
+  return page.evaluate(async () => {
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run()
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  })
 }

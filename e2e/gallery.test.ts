@@ -1,6 +1,5 @@
-import axe from 'axe-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type BuilderPage, openBuilderPage } from './builder-page'
+import { accessFindings, type BuilderPage, openBuilderPage } from './builder-page'
 
 let gallery: BuilderPage
 beforeAll(async () => {
@@ -48,18 +47,7 @@ const layersAre = (count: number) => expect.poll(layers, { timeout: 10_000 }).to
 test.each(['Light', 'Dark'])('axe has no serious findings in the %s theme', async (theme) => {
   await (await control('radio', theme))!.click()
   await gallery.page.waitForSelector(`html[data-theme=${theme.toLowerCase()}]`)
-  // Colours fade over; a reading halfway would be neither theme's.
-  await gallery.page.evaluate(() =>
-    Promise.all(document.getAnimations().flatMap((a) => ('transitionProperty' in a ? a.finished : []))),
-  )
-  await gallery.page.evaluate(axe.source)
-  const findings = await gallery.page.evaluate(async () => {
-    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run()
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-  })
-  expect(findings).toEqual([])
+  expect(await accessFindings(gallery.page)).toEqual([])
 })
 
 test.each([

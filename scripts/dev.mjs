@@ -12,7 +12,7 @@ await build(['window', 'host', 'engine'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })
 await vite.listen()
-for (const page of ['gallery', 'editor-preview', 'reference-preview']) {
+for (const page of ['gallery', 'editor-preview', 'reference-preview', 'request-preview']) {
   console.log(`${vite.resolvedUrls?.local[0]}${page}.html`)
 }
 const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)

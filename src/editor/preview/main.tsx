@@ -1,12 +1,9 @@
 // The builders' page: every kind of editor at work. Run `npx vite` and open /editor-preview.html.
-import { useCallback, useLayoutEffect, useState } from 'react'
+import { useCallback, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../../locales/i18n'
+import { ScenePage } from '../../ui-kit/gallery/scene-page'
 import { Modal } from '../../ui-kit/modal'
-import { SegmentedControl } from '../../ui-kit/segmented-control'
-import '../../ui-kit/theme/base.css'
-import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import '../../ui-kit/theme/tokens.css'
 import { CodeEditor } from '../code-editor'
 import { DiffCodeEditor } from '../diff/diff-code-editor'
 import { PatchDiffPane } from '../diff/patch-diff-pane'
@@ -108,38 +105,24 @@ function Script() {
 }
 
 function Preview() {
-  const { currentTheme, setTheme } = useThemeStore()
   const [scene, setScene] = useState(() => location.hash.slice(1) || 'openapi')
   const [source, setSource] = useState<{ key: number; text: string }>()
   globalThis.openSource = (text) => {
     setSource((last) => ({ key: (last?.key ?? 0) + 1, text }))
     setScene('')
   }
-  useLayoutEffect(() => {
-    document.documentElement.dataset.theme = currentTheme
-  }, [currentTheme])
   const Scene = scenes[scene as keyof typeof scenes]
   return (
-    <div className="preview">
-      <nav>
-        <SegmentedControl
-          ariaLabel="Scene"
-          value={scene}
-          onValueChange={(name) => {
-            setSource(undefined)
-            setScene(name)
-          }}
-          options={Object.keys(scenes).map((name) => ({ value: name, label: name }))}
-        />
-        <SegmentedControl
-          ariaLabel="Theme"
-          value={currentTheme}
-          onValueChange={(theme) => setTheme(theme as typeof currentTheme)}
-          options={['light', 'dark'].map((name) => ({ value: name, label: name }))}
-        />
-      </nav>
-      <main>{source ? <Source key={source.key} text={source.text} /> : <Scene key={scene} />}</main>
-    </div>
+    <ScenePage
+      scenes={Object.keys(scenes)}
+      scene={scene}
+      onSceneChange={(name) => {
+        setSource(undefined)
+        setScene(name)
+      }}
+    >
+      {source ? <Source key={source.key} text={source.text} /> : <Scene key={scene} />}
+    </ScenePage>
   )
 }
 
