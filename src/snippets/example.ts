@@ -1,0 +1,201 @@
+import { isRecord, type JsonObject } from '../base/record'
+import { setMember } from '../openapi/document'
+import type { RefResolver } from './ref-resolver'
+import type { FileValue } from './request'
+
+const maxDepth = 64
+/** Schemas that use each other many times over would else grow an example without end. */
+const maxSchemas = 1000
+const maxTextLength = 10_000
+
+const sampleFile: FileValue = {
+  __file: true,
+  name: 'file.bin',
+  contentType: 'application/octet-stream',
+  data: '',
+}
+const samplesByFormat = new Map<unknown, unknown>([
+  ['binary', sampleFile],
+  ['date-time', '2025-01-01T00:00:00Z'],
+  ['date', '2025-01-01'],
+  ['time', '00:00:00Z'],
+  ['duration', 'P1D'],
+])
+const words =
+  'lorem ipsum dolor sit amet consectetur adipiscing elit sed do eiusmod tempor incididunt ut labore dolore magna aliqua sample text value demo test '
+const filler = words.repeat(Math.ceil(maxTextLength / words.length))
+/** Testing a hostile pattern against a longer text can take for ever. */
+const maxTestedLength = 24
+
+/** The documented example of a parameter or a body, else one made from its schema. */
+export function exampleOf(holder: JsonObject, resolver: RefResolver, inRequestBody = false): unknown {
+  if (Object.hasOwn(holder, 'example')) return holder.example
+  const named = firstExampleValue(holder.examples, resolver)
+  return named === undefined ? synthesizeExample(holder.schema, resolver, inRequestBody) : named
+}
+
+function firstExampleValue(examples: unknown, resolver: RefResolver): unknown {
+  if (!isRecord(examples)) return undefined
+  for (const member of Object.values(examples)) {
+    const example = resolver.deref(member)
+    if (!isRecord(example)) return example
+    if (Object.hasOwn(example, 'value')) return example.value
+  }
+  return undefined
+}
+
+/** A value that the schema allows, always the same one; nothing where there is no schema. */
+export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequestBody = false): unknown {
+  /** The schemas around the one at hand: one that comes back is a circle. */
+  const around = new Set<unknown>()
+  let schemasLeft = maxSchemas
+
+  function sampleOf(unresolved: unknown): unknown {
+    if (around.size >= maxDepth || schemasLeft <= 0) return null
+    schemasLeft--
+    const schema = resolver.deref(unresolved)
+    if (typeof schema === 'boolean') return schema ? {} : null
+    if (!isRecord(schema)) return undefined
+    if (around.has(schema)) return null
+    const stated = statedValue(schema)
+    if (stated !== undefined) return stated
+    around.add(schema)
+    const value = composedValue(schema)
+    around.delete(schema)
+    return value
+  }
+
+  function composedValue(schema: JsonObject): unknown {
+    const alternatives = [schema.oneOf, schema.anyOf].find(isFilledList)
+    if (alternatives) return sampleOf(alternatives[0])
+    if (isFilledList(schema.allOf)) {
+      const merged = mergeAllOf(schema, schema.allOf, resolver)
+      return merged ? sampleOf(merged) : null
+    }
+    if (isFilledList(schema.prefixItems)) return schema.prefixItems.map(sampleOf)
+    switch (typeOf(schema)) {
+      case 'string':
+        return samplesByFormat.get(schema.format) ?? sampleText(schema)
+      case 'integer':
+        return sampleNumber(schema, Math.ceil)
+      case 'number':
+        return sampleNumber(schema, (minimum) => minimum)
+      case 'boolean':
+        return true
+      case 'null':
+        return null
+      case 'array':
+        return list(schema)
+      default:
+        return object(schema)
+    }
+  }
+
+  function list({ items, minItems, maxItems }: JsonObject): unknown[] {
+    const length =
+      items === undefined ? 0 : Math.min(Math.max(1, numberOr(minItems, 0)), numberOr(maxItems, Infinity))
+    const values: unknown[] = []
+    while (values.length < length && schemasLeft > 0) values.push(sampleOf(items))
+    return values
+  }
+
+  function object(schema: JsonObject): JsonObject {
+    const value: JsonObject = {}
+    for (const [name, member] of membersOf(schema.properties)) {
+      const { readOnly } = inRequestBody ? recordOf(resolver.deref(member)) : {}
+      if (!readOnly) setMember(value, name, sampleOf(member))
+    }
+    for (const [pattern, member] of membersOf(schema.patternProperties).slice(0, 1)) {
+      value[`_pattern_${pattern.replace(/[^a-z\d]/gi, '_')}`] = sampleOf(member)
+    }
+    const others = schema.additionalProperties || schema.unevaluatedProperties
+    if (others && Object.keys(value).length === 0) value.additionalProp = sampleOf(others)
+    return value
+  }
+
+  return sampleOf(schema)
+}
+
+const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0
+const numberOr = (value: unknown, otherwise: number): number =>
+  typeof value === 'number' ? value : otherwise
+const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})
+const membersOf = (value: unknown): [string, unknown][] => Object.entries(recordOf(value))
+
+const statedValue = ({
+  example,
+  examples,
+  const: only,
+  default: usual,
+  enum: choices,
+}: JsonObject): unknown =>
+  [
+    example,
+    isFilledList(examples) ? examples[0] : undefined,
+    only,
+    usual,
+    isFilledList(choices) ? choices[0] : undefined,
+  ].find((value) => value !== undefined)
+
+const typeOf = ({ type }: JsonObject): unknown =>
+  Array.isArray(type) ? (type.find((name) => name !== 'null') ?? type[0]) : type
+
+function sampleText({ minLength, maxLength, pattern }: JsonObject): string {
+  const longest = Math.min(numberOr(maxLength, Infinity), maxTextLength)
+  const text = filler.slice(0, Math.min(Math.max(2, numberOr(minLength, 0)), longest))
+  if (typeof pattern !== 'string') return text
+  const samples = ['test', 'abc', 'sample', 'value_01', ...(text.length > maxTestedLength ? [] : [text, 'A'])]
+  try {
+    const expected = new RegExp(pattern)
+    const fitting = samples.find((sample) => expected.test(sample))
+    return fitting?.slice(0, longest) ?? text
+  } catch {
+    return text
+  }
+}
+
+function sampleNumber(
+  { minimum, maximum, multipleOf }: JsonObject,
+  round: (minimum: number) => number,
+): number {
+  const lowest = round(numberOr(minimum, 0))
+  const step = numberOr(multipleOf, 0)
+  const value = step > 0 ? Math.ceil(lowest / step) * step : lowest
+  return Math.min(value, numberOr(maximum, Infinity))
+}
+
+/**
+ * One schema in place of a schema and the members of its "allOf", which win over what stands beside them.
+ * Nothing when one of them allows no value, or none says anything.
+ */
+function mergeAllOf(schema: JsonObject, members: unknown[], resolver: RefResolver): JsonObject | undefined {
+  const merged: JsonObject = {}
+  for (const unresolved of members) {
+    const member = resolver.deref(unresolved)
+    if (member === false) return undefined
+    for (const [key, value] of membersOf(member)) setMember(merged, key, joined(key, merged[key], value))
+  }
+  const { allOf, ...own } = schema
+  const properties = {
+    ...recordOf(merged.properties),
+    ...recordOf(own.properties),
+    ...recordOf(merged.properties),
+  }
+  const all = { ...own, ...merged, ...(Object.keys(properties).length > 0 && { properties }) }
+  return Object.keys(all).length > 0 ? all : undefined
+}
+
+function joined(key: string, before: unknown, value: unknown): unknown {
+  switch (key) {
+    case 'properties':
+      return { ...recordOf(before), ...recordOf(value) }
+    case 'type':
+      return [...new Set([before ?? [], value].flat())]
+    case 'allOf':
+    case 'oneOf':
+    case 'anyOf':
+      return [before ?? [], value].flat()
+    default:
+      return value
+  }
+}

@@ -1,0 +1,82 @@
+import type { SnippetBody, SnippetRequest, SnippetSecurity } from './request'
+import { type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
+import { encodeComponent, encodeCookieComponent } from './text'
+
+export interface BuiltRequest {
+  url: string
+  /** Header parameters, then credentials, then at most one Cookie header. */
+  headers: Pair[]
+  body?: SnippetBody | undefined
+}
+
+/** The request with its parameters and credentials where HTTP has them. */
+export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
+  const inPlace = (...places: string[]) =>
+    request.parameters.filter((parameter) => places.includes(parameter.in))
+  const inPath = new Map(
+    inPlace('path').map((parameter) => [
+      parameter.name,
+      serializeParameter(parameter)
+        .map(([, value]) => value)
+        .join(','),
+    ]),
+  )
+  const credentials = request.security.map(credentialOf)
+  const sentIn = (place: Credential['place']) =>
+    credentials.flatMap((credential) => (credential?.place === place ? [credential.pair] : []))
+
+  const query = [...inPlace('query', 'querystring').flatMap(serializeParameter), ...sentIn('query')]
+  const cookies = [...inPlace('cookie').flatMap(serializeParameter), ...sentIn('cookie')]
+  const headers = [...request.headers.flatMap(serializeParameter), ...sentIn('header')]
+  if (cookies.length > 0) headers.push(['Cookie', assignments(cookies).join('; ')])
+
+  const path = request.path.replace(
+    /\{([^{}]+)\}/g,
+    (placeholder, name: string) => inPath.get(name) ?? placeholder,
+  )
+  const url = joinSnippetUrl(request.baseUrl, path)
+  const separator = url.includes('?') ? '&' : '?'
+  return {
+    url: query.length > 0 ? url + separator + assignments(query).join('&') : url,
+    headers,
+    body: request.body,
+  }
+}
+
+const assignments = (pairs: Pair[]): string[] => pairs.map(([name, value]) => `${name}=${value}`)
+
+function joinSnippetUrl(baseUrl: string, path: string): string {
+  if (/^https?:\/\//i.test(path)) return path
+  return `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
+}
+
+interface Credential {
+  place: 'query' | 'cookie' | 'header'
+  pair: Pair
+}
+
+/** Nothing for kinds that a single fixed text cannot stand for. */
+function credentialOf({
+  type,
+  scheme,
+  in: place,
+  paramName,
+  name,
+  value,
+}: SnippetSecurity): Credential | undefined {
+  if (type === 'apiKey') {
+    const key = paramName ?? name
+    if (place === 'query') return { place, pair: [encodeComponent(key), encodeComponent(value)] }
+    if (place === 'cookie') return { place, pair: [encodeCookieComponent(key), encodeCookieComponent(value)] }
+    return { place: 'header', pair: [key, sanitizeHeaderValue(value)] }
+  }
+  const word = type === 'http' && scheme !== undefined ? authorizationWords.get(scheme) : undefined
+  return word
+    ? { place: 'header', pair: ['Authorization', sanitizeHeaderValue(`${word} ${value}`)] }
+    : undefined
+}
+
+const authorizationWords = new Map([
+  ['bearer', 'Bearer'],
+  ['basic', 'Basic'],
+])

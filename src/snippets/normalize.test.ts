@@ -1,0 +1,107 @@
+import { describe, expect, test } from 'vitest'
+import type { OpenApiDocument } from '../openapi/document'
+import { normalize, type OperationToSample } from './normalize'
+
+const petsWith = (operation: object, document: object = {}): OperationToSample => ({
+  document: { paths: { '/pets': { post: operation } }, ...document } as OpenApiDocument,
+  path: '/pets',
+  method: 'post',
+})
+
+describe('the base URL', () => {
+  const servers = [
+    { url: 'https://{region}.example.com/{version}', variables: { region: { default: 'eu' }, version: {} } },
+  ]
+  test.each([
+    ['stays a sample without a server', {}, ' ', 'https://api.example.com'],
+    ['fills in the variables it can', { servers }, undefined, 'https://eu.example.com/{version}'],
+    [
+      'may hold a port',
+      { servers: [{ url: 'http://{host}', variables: { host: { default: 'localhost:80' } } }] },
+      undefined,
+      'http://localhost:80',
+    ],
+    ['is the one asked for', { servers }, 'http://here', 'http://here'],
+  ])('%s', (_, document, serverUrl, baseUrl) => {
+    expect(normalize({ ...petsWith({}, document), serverUrl }).baseUrl).toBe(baseUrl)
+  })
+})
+
+test('an operation replaces a parameter of its path, in its place', () => {
+  const limit = (example: number) => ({ name: 'limit', in: 'Query', example })
+  const id = (name: string, place: string) => ({ name, in: place, example: name })
+  const document = {
+    paths: {
+      '/pets': {
+        parameters: [limit(1), id('X-Id', 'header')],
+        post: {
+          parameters: [id('X-Id', 'query'), { $ref: '#/components/parameters/limit' }, id('x-id', 'query')],
+        },
+      },
+    },
+    components: { parameters: { limit: limit(2) } },
+  }
+  const { parameters, headers } = normalize({ document, path: '/pets', method: ' Post ' })
+  expect(parameters.map(({ name, in: place, value }) => [place, name, value])).toEqual([
+    ['query', 'limit', 2],
+    ['header', 'X-Id', 'X-Id'],
+    ['query', 'X-Id', 'X-Id'],
+    ['query', 'x-id', 'x-id'],
+  ])
+  expect(headers).toEqual([parameters[1]])
+})
+
+test.each([
+  [['application/xml', 'text/plain'], 'text/plain'],
+  [['image/png', 'application/xml'], 'image/png'],
+  [
+    ['multipart/form-data', 'application/vnd.api+json; charset=utf-8'],
+    'application/vnd.api+json; charset=utf-8',
+  ],
+  [['text/csv', 'Application/X-WWW-Form-Urlencoded'], 'Application/X-WWW-Form-Urlencoded'],
+])('of the bodies %j it takes %s', (mediaTypes, chosen) => {
+  const content = Object.fromEntries(mediaTypes.map((mediaType) => [mediaType, { example: 1 }]))
+  expect(normalize(petsWith({ requestBody: { content } })).body).toEqual({ mediaType: chosen, value: 1 })
+})
+
+test('credentials are placeholders until somebody gives them, for each scheme that is asked for', () => {
+  const document = {
+    security: [
+      { key: [], unknown: [] },
+      { bearer: [], key: [] },
+    ],
+    components: {
+      securitySchemes: {
+        key: { type: 'apiKey', in: 'Query', name: 'k' },
+        bearer: { type: 'http', scheme: 'Bearer' },
+      },
+    },
+  }
+  expect(normalize({ ...petsWith({}, document), securityValues: { bearer: 'b' } }).security).toEqual([
+    { name: 'key', type: 'apiKey', in: 'query', paramName: 'k', value: '{{key}}' },
+    { name: 'bearer', type: 'http', scheme: 'bearer', value: 'b' },
+  ])
+  expect(normalize(petsWith({ security: [] }, document)).security).toEqual([])
+})
+
+test.each([
+  [{ path: '/pets/' }, 'Path not found: /pets/'],
+  [{ path: 'constructor' }, 'Path not found: constructor'],
+  [{ path: ' ' }, 'OpenAPI path must be a non-empty string'],
+  [{ method: 'GET /' }, 'Unsupported HTTP method: GET /'],
+  [{ method: 'get' }, 'Operation not found: GET /pets'],
+  [{ document: {} }, 'OpenAPI document does not define a valid paths object'],
+])('%j says what is wrong', (options, problem) => {
+  expect(() => normalize({ ...petsWith({}), ...options })).toThrow(problem)
+})
+
+test.each([
+  ['#/components/missing', 'Broken reference: #/components/missing'],
+  ['other.yaml#/x', 'Only in-document references are supported: other.yaml#/x'],
+  ['#/components/a', 'Circular reference detected while resolving: #/components/a'],
+])('a reference to %s fails, and is passed over on demand', ($ref, problem) => {
+  const components = { a: { $ref: '#/components/b' }, b: { $ref: '#/components/a' } }
+  const options = petsWith({ parameters: [{ $ref }] }, { components })
+  expect(() => normalize(options)).toThrow(problem)
+  expect(normalize({ ...options, softRefMode: true }).parameters).toEqual([])
+})

@@ -1,0 +1,154 @@
+import { isRecord, type JsonObject } from '../base/record'
+import type { OpenApiDocument } from '../openapi/document'
+import { ownMember } from '../openapi/document'
+import { getOperation, isMethodToken } from '../openapi/path-item'
+import { exampleOf } from './example'
+import { RefResolver } from './ref-resolver'
+import type { SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
+import { encodeIllegal, nonBlankText } from './text'
+
+export interface OperationToSample {
+  document: OpenApiDocument
+  path: string
+  method: string
+  /** Wins over the servers of the document. */
+  serverUrl?: string | undefined
+  /** Credentials by the name of their security scheme; the others become "{{name}}". */
+  securityValues?: Record<string, string> | undefined
+  /** A reference that leads nowhere is passed over instead of failing. */
+  softRefMode?: boolean | undefined
+}
+
+const sampleOrigin = 'https://api.example.com'
+
+/** The request that an operation of a document describes, with an example for each value. */
+export function normalize(options: OperationToSample): SnippetRequest {
+  if (!isRecord(options)) throw new TypeError('normalize options must be an object')
+  const { document, securityValues } = options
+  if (!isRecord(document)) throw new TypeError('OpenAPI document root must be a plain object')
+  const resolver = new RefResolver(document, options.softRefMode === true)
+  const path = nonBlankText(options.path)
+  if (!path) throw new TypeError('OpenAPI path must be a non-empty string')
+  const method = nonBlankText(options.method)?.toUpperCase()
+  if (!isMethodToken(method)) throw new Error(`Unsupported HTTP method: ${options.method}`)
+  if (!isRecord(document.paths)) throw new Error('OpenAPI document does not define a valid paths object')
+  if (!Object.hasOwn(document.paths, path)) throw new Error(`Path not found: ${path}`)
+  const pathItem = resolver.deref(document.paths[path])
+  if (!isRecord(pathItem)) throw new Error(`Invalid Path Item Object: ${path}`)
+  const operation = resolver.deref(getOperation(pathItem, method))
+  if (!isRecord(operation)) throw new Error(`Operation not found: ${method} ${path}`)
+
+  const parameters = parametersOf([pathItem, operation], resolver)
+  const serverUrls = [operation, pathItem, document].map(({ servers }) => firstServerUrl(servers))
+  return {
+    method,
+    baseUrl: nonBlankText(options.serverUrl) ?? serverUrls.find(Boolean) ?? sampleOrigin,
+    path,
+    parameters,
+    headers: parameters.filter((parameter) => parameter.in === 'header'),
+    body: bodyOf(operation, resolver),
+    security: securityOf(
+      [operation.security, document.security].find(Array.isArray),
+      document,
+      resolver,
+      securityValues,
+    ),
+  }
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** Those of the operation stand in the place of the path's with the same name and location. */
+function parametersOf(
+  [pathItem, operation]: [JsonObject, JsonObject],
+  resolver: RefResolver,
+): SnippetParameter[] {
+  const merged = new Map<string, SnippetParameter>()
+  const add = (unresolved: unknown, replaces: boolean) => {
+    const parameter = resolver.deref(unresolved)
+    if (!isRecord(parameter)) return
+    const name = nonBlankText(parameter.name)
+    const place = nonBlankText(parameter.in)?.toLowerCase()
+    if (!name || !place) return
+    const key = `${place}\0${parameter.name}`
+    if (!replaces && merged.has(key)) return
+    const { explode, allowReserved } = parameter
+    merged.set(key, {
+      name,
+      in: place,
+      value: exampleOf(parameter, resolver),
+      style: nonBlankText(parameter.style),
+      ...(typeof explode === 'boolean' && { explode }),
+      ...(typeof allowReserved === 'boolean' && { allowReserved }),
+    })
+  }
+  for (const parameter of listOf(pathItem.parameters)) add(parameter, false)
+  for (const parameter of listOf(operation.parameters)) add(parameter, true)
+  return [...merged.values()]
+}
+
+/** The kinds of body from the most to the least welcome. */
+const preferredMedia = [
+  /^application\/([^\s;]+\+)?json\s*(;|$)/i,
+  /^application\/x-www-form-urlencoded\s*(;|$)/i,
+  /^multipart\/form-data\s*(;|$)/i,
+  /^text\/[a-z\d.+-]+\s*(;|$)/i,
+  /^application\/octet-stream\s*(;|$)/i,
+]
+
+function bodyOf(operation: JsonObject, resolver: RefResolver): SnippetBody | undefined {
+  const content = ownMember(resolver.deref(operation.requestBody), 'content')
+  const mediaTypes = isRecord(content) ? Object.keys(content).filter((key) => key.trim()) : []
+  const preferred = preferredMedia
+    .map((pattern) => mediaTypes.find((mediaType) => pattern.test(mediaType.trim())))
+    .find(Boolean)
+  const mediaType = preferred ?? mediaTypes[0]
+  if (mediaType === undefined) return undefined
+  const media = resolver.deref(ownMember(content, mediaType))
+  return { mediaType, value: isRecord(media) ? exampleOf(media, resolver, true) : undefined }
+}
+
+/** The schemes of all requirements: which of the alternatives to keep is the reader's choice. */
+function securityOf(
+  requirements: unknown,
+  { components }: OpenApiDocument,
+  resolver: RefResolver,
+  values: Record<string, string> | undefined,
+): SnippetSecurity[] {
+  const schemes = ownMember(components, 'securitySchemes')
+  const names = new Set(
+    listOf(requirements).flatMap((requirement) => (isRecord(requirement) ? Object.keys(requirement) : [])),
+  )
+  const found: SnippetSecurity[] = []
+  for (const name of names) {
+    const scheme = resolver.deref(ownMember(schemes, name))
+    if (!isRecord(scheme)) continue
+    const type = nonBlankText(scheme.type)
+    if (!type) continue
+    found.push({
+      name,
+      type,
+      scheme: nonBlankText(scheme.scheme)?.toLowerCase(),
+      in: nonBlankText(scheme.in)?.toLowerCase(),
+      paramName: nonBlankText(scheme.name),
+      value: String(ownMember(values, name) ?? `{{${name}}}`),
+    })
+  }
+  return found
+}
+
+function firstServerUrl(servers: unknown): string | undefined {
+  for (const server of listOf(servers)) {
+    const url = nonBlankText(ownMember(server, 'url'))
+    if (url) return withVariables(url, ownMember(server, 'variables'))
+  }
+  return undefined
+}
+
+/** A variable without a value stays as its placeholder. */
+const withVariables = (url: string, variables: unknown): string =>
+  url.replace(/\{([^{}]+)\}/g, (placeholder, name: string) => {
+    const variable = ownMember(variables, name)
+    const value = ownMember(variable, 'default') ?? ownMember(variable, 'example')
+    return value === undefined || value === null ? placeholder : encodeIllegal(String(value))
+  })

@@ -1,0 +1,174 @@
+import { buildHttpRequest } from './http-request'
+import type { SnippetRequest } from './request'
+import type { Pair } from './serialize-parameter'
+import {
+  encodeComponent,
+  encodeIllegal,
+  isFileValue,
+  isStructure,
+  jsonText,
+  nonBlankText,
+  valueToText,
+} from './text'
+
+/** What a program sends, decided once for all targets: they only write it down. */
+export interface Outgoing {
+  method: string
+  url: string
+  /** Without those that a client works out from the body. */
+  headers: Pair[]
+  /** The same for clients that are told the body's media type apart. */
+  headersBesideType: Pair[]
+  body: OutgoingBody
+}
+
+export type OutgoingBody =
+  | { kind: 'none' }
+  /** Only for targets that ask for it: servers want a length even of a POST without a body. */
+  | { kind: 'empty' }
+  | { kind: 'text'; text: string; mediaType: string }
+  | { kind: 'multipart'; parts: Part[] }
+
+export interface Part {
+  name: string
+  /** Empty for a file. */
+  text: string
+  file?: PartFile
+}
+
+export interface PartFile {
+  path: string
+  name: string
+  type: string
+  /** The document names no file: the reader has to. */
+  isPathMissing: boolean
+}
+
+interface Habits {
+  /** POST, PUT and PATCH go out with an empty body where the request has none. */
+  emptyBody?: boolean
+  /** GET and HEAD may have a body too. */
+  anyMethod?: boolean
+}
+
+export function outgoing(request: SnippetRequest, habits: Habits = {}): Outgoing {
+  const { url, headers } = buildHttpRequest(request)
+  const method = normalizeMethod(request.method)
+  const body = bodyOf(request, method, habits)
+  const dropped = droppedBeside[body.kind]
+  return {
+    method,
+    url: encodeIllegal(url),
+    headers: headersWithout(headers, dropped),
+    headersBesideType: headersWithout(headers, dropped.length > 0 ? [...dropped, 'content-type'] : dropped),
+    body,
+  }
+}
+
+const lengthHeaders = ['content-length', 'transfer-encoding']
+const droppedBeside: Record<OutgoingBody['kind'], string[]> = {
+  none: [],
+  empty: lengthHeaders,
+  text: lengthHeaders,
+  multipart: [...lengthHeaders, 'content-type'],
+}
+
+export const headerKey = (name: string): string => name.trim().toLowerCase()
+
+const headersWithout = (headers: Pair[], keys: string[]): Pair[] =>
+  headers.filter(([name]) => !keys.includes(headerKey(name)))
+
+export const normalizeMethod = (method: unknown): string =>
+  String(method ?? '')
+    .trim()
+    .toUpperCase() || 'GET'
+
+function bodyOf(request: SnippetRequest, method: string, { emptyBody, anyMethod }: Habits): OutgoingBody {
+  if (!request.body) {
+    return emptyBody && ['POST', 'PUT', 'PATCH'].includes(method) ? { kind: 'empty' } : { kind: 'none' }
+  }
+  if (!anyMethod && ['GET', 'HEAD'].includes(method)) return { kind: 'none' }
+  if (isMultipartBody(request)) return { kind: 'multipart', parts: fieldsOf(request.body.value).map(partOf) }
+  return { kind: 'text', text: bodyText(request), mediaType: requestContentType(request) ?? 'text/plain' }
+}
+
+/** The media type of the body, as it or a header of the request says. */
+export const requestContentType = (request: SnippetRequest): string | undefined =>
+  nonBlankText(request.body?.mediaType) ?? headerContentType(request)
+
+export const headerContentType = ({ headers }: SnippetRequest): string | undefined =>
+  headers
+    .filter(({ name }) => headerKey(name) === 'content-type')
+    .flatMap(({ value }) => value)
+    .map(nonBlankText)
+    .find(Boolean)
+
+const mediaTypeEssence = (request: SnippetRequest): string | undefined =>
+  requestContentType(request)?.replace(/;.*/s, '').trim().toLowerCase()
+
+export const isJsonBody = (request: SnippetRequest): boolean =>
+  /^application\/json$|\+json$/.test(mediaTypeEssence(request) ?? '')
+
+export const isFormBody = (request: SnippetRequest): boolean =>
+  mediaTypeEssence(request) === 'application/x-www-form-urlencoded'
+
+const isMultipartBody = (request: SnippetRequest): boolean =>
+  mediaTypeEssence(request) === 'multipart/form-data'
+
+function bodyText(request: SnippetRequest): string {
+  const value = request.body?.value
+  if (isFormBody(request)) {
+    return fieldsOf(value)
+      .map(([name, item]) => `${encodeComponent(name)}=${encodeComponent(valueToText(item))}`)
+      .join('&')
+  }
+  return typeof value === 'string' ? value : jsonText(value, 2)
+}
+
+/** A field for each member of a form; a list repeats its field. */
+export const fieldsOf = (value: unknown): [name: string, value: unknown][] =>
+  isStructure(value)
+    ? Object.entries(value).flatMap(([name, items]) =>
+        [items].flat().map((item): [string, unknown] => [name, item]),
+      )
+    : []
+
+function partOf([name, value]: [string, unknown]): Part {
+  if (!isFileValue(value)) return { name, text: valueToText(value) }
+  const path = nonBlankText(value.path)
+  return {
+    name,
+    text: '',
+    file: {
+      path: path ?? '/tmp/file.bin',
+      name: nonBlankText(value.name) ?? 'file.bin',
+      type: nonBlankText(value.contentType) ?? 'application/octet-stream',
+      isPathMissing: path === undefined,
+    },
+  }
+}
+
+export interface HeaderGroup {
+  name: string
+  values: string[]
+}
+
+/** The headers by name in any case, as first spelled, for clients that know each name once. */
+export function groupHeaders(headers: Pair[]): HeaderGroup[] {
+  const groups = new Map<string, HeaderGroup>()
+  for (const [name, value] of headers) {
+    const group = groups.get(headerKey(name))
+    if (group) group.values.push(value)
+    else groups.set(headerKey(name), { name, values: [value] })
+  }
+  return [...groups.values()]
+}
+
+/** The same with the body's media type, for clients that would else call every body a form. */
+export function typedHeaderGroups(headers: Pair[], body: OutgoingBody): HeaderGroup[] {
+  const groups = groupHeaders(headers)
+  const isTyped = groups.some(({ name }) => headerKey(name) === 'content-type')
+  return body.kind === 'text' && !isTyped
+    ? [...groups, { name: 'Content-Type', values: [body.mediaType] }]
+    : groups
+}
