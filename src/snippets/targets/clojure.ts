@@ -1,0 +1,71 @@
+import { code } from '../code'
+import { quoteDouble as q } from '../literals'
+import { pathNotes } from '../notes'
+import { groupHeaders, type OutgoingBody, outgoing, type Part } from '../outgoing'
+import type { SnippetRequest } from '../request'
+import type { Pair } from '../serialize-parameter'
+import { resolveTimeoutMs } from '../timeout'
+
+export function cljHttp(request: SnippetRequest): string[] {
+  const timeoutMs = resolveTimeoutMs(request)
+  const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
+  return code`
+    ;; Requires Clojure 1.11+ and clj-http 3.13.0.
+    ;; Run with clj-http on the classpath.
+    ${pathNotes(body).map((note) => `;; ${note}`)}
+    (require '[clj-http.client :as client])
+
+    (let [response
+          (try
+            (client/request
+             {:method (keyword ${q(method.toLowerCase())})
+              :url ${q(url)}
+              :headers {
+                ${headerEntries([...headersBesideType, ...typeOf(body)])}
+              }
+              ${bodyEntries(body)}
+              :socket-timeout ${timeoutMs}
+              :connection-timeout ${timeoutMs}
+              :throw-exceptions false
+              :as :text})
+            (catch Exception exception
+              (binding [*out* *err*]
+                (println "Request failed:" (.getMessage exception)))
+              (System/exit 1)))]
+      (if (<= 200 (:status response) 299)
+        (print (or (:body response) ""))
+        (do
+          (binding [*out* *err*]
+            (println (str "HTTP " (:status response) ": " (or (:body response) ""))))
+          (System/exit 1))))
+  `
+}
+
+function typeOf(body: OutgoingBody): Pair[] {
+  if (body.kind === 'text') return [['Content-Type', body.mediaType]]
+  return body.kind === 'empty' ? [['Content-Type', 'application/octet-stream']] : []
+}
+
+/** A map refuses a name that comes twice: its values share one entry. */
+const headerEntries = (headers: Pair[]): string[] =>
+  groupHeaders(headers).map(
+    ({ name, values }) => `${q(name)} ${values.length > 1 ? `[${values.map(q).join(' ')}]` : q(values[0]!)}`,
+  )
+
+function bodyEntries(body: OutgoingBody): string[] {
+  switch (body.kind) {
+    case 'none':
+      return []
+    case 'empty':
+      return [':body ""']
+    case 'text':
+      return [`:body ${q(body.text)}`]
+    case 'multipart':
+      return [':multipart [', ...body.parts.map(partEntry), ']']
+  }
+}
+
+const partEntry = ({ name, text, file }: Part): string =>
+  file
+    ? `  {:name ${q(file.name)} :part-name ${q(name)} :mime-type ${q(file.type)} :content (java.io.File. ${q(file.path)})}`
+    : `  {:name ${q(name)} :content ${q(text)} :encoding "UTF-8"}`

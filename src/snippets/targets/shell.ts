@@ -1,0 +1,130 @@
+import { quoteShell } from '../literals'
+import { pathNotes } from '../notes'
+import { fieldsOf, headerKey, isFormBody, outgoing, type Part, requestContentType } from '../outgoing'
+import type { SnippetRequest } from '../request'
+import type { Pair } from '../serialize-parameter'
+import { valueToText } from '../text'
+import { resolveTimeoutMs } from '../timeout'
+
+const comments = (...lines: string[]): string[] => lines.map((line) => `# ${line}`)
+
+/** One command over several lines. */
+const command = (...words: string[]): string => words.join(' \\\n')
+
+export function curl(request: SnippetRequest): string[] {
+  const seconds = resolveTimeoutMs(request) / 1000
+  const { method, url, headers, body } = outgoing(request)
+  const mediaType = requestContentType(request)
+  const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
+  const added: Pair[] = body.kind === 'text' && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
+  return [
+    ...comments(
+      'Requires curl 7.76.0+.',
+      'Install: https://curl.se/download.html',
+      'Repeated headers and multipart fields are emitted separately.',
+      '--connect-timeout limits connection setup; --max-time limits the whole transfer.',
+      ...pathNotes(body),
+    ),
+    command(
+      'curl --fail-with-body --show-error --silent',
+      `  --connect-timeout ${seconds}`,
+      `  --max-time ${seconds}`,
+      // As a mere name, HEAD would have curl wait for the body that never comes.
+      method === 'HEAD' ? '  --head' : `  --request ${quoteShell(method)}`,
+      // Else curl takes brackets and braces for a pattern of several addresses.
+      ...(/[[\]{}]/.test(url) ? ['  --globoff'] : []),
+      `  --url ${quoteShell(url)}`,
+      ...[...headers, ...added].map(([name, value]) => `  --header ${quoteShell(`${name}: ${value}`)}`),
+      ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
+      ...(body.kind === 'text' ? [`  ${curlData(body.text)} ${quoteShell(body.text)}`] : []),
+    ),
+  ]
+}
+
+/** With "--data-binary", a text that begins with "@" names a file to send. */
+const curlData = (text: string): string => (text.startsWith('@') ? '--data-raw' : '--data-binary')
+
+function curlField({ name, text, file }: Part): string {
+  if (!file) return `  --form-string ${quoteShell(`${name}=${text}`)}`
+  const [path, fileName] = [file.path, file.name].map(curlFormValue)
+  return `  --form ${quoteShell(`${name}=@${path};filename=${fileName};type=${file.type}`)}`
+}
+
+/** Marks that end a value in a form field stand in quotes. */
+const curlFormValue = (text: string): string =>
+  /[;,"\\]/.test(text) ? `"${text.replace(/["\\]/g, '\\$&')}"` : text
+
+export function httpie(request: SnippetRequest): string[] {
+  const seconds = resolveTimeoutMs(request) / 1000
+  const { method, url, headers, headersBesideType, body } = outgoing(request)
+  const isForm = body.kind === 'text' && isFormBody(request)
+  const isFilledIn = isForm || body.kind === 'multipart'
+  const words = [
+    'http',
+    '--check-status',
+    `--timeout=${seconds}`,
+    ...(isFilledIn ? ['--form'] : []),
+    quoteShell(method),
+    quoteShell(url),
+    ...(isFilledIn ? headersBesideType : headers).map(([name, value]) => httpieItem(name, ':', value)),
+    ...(isForm
+      ? fieldsOf(request.body?.value).map(([name, value]) => httpieItem(name, '=', valueToText(value)))
+      : []),
+    ...(body.kind === 'multipart' ? body.parts.map(httpieField) : []),
+  ]
+  return [
+    ...comments(
+      'Requires HTTPie 3.2+.',
+      "Install: python3 -m pip install 'httpie>=3.2,<4'",
+      'HTTPie preserves repeated header arguments and repeated form fields.',
+      '--timeout limits connection and socket inactivity, not total transfer time; 0 disables it.',
+      ...pathNotes(body),
+    ),
+    body.kind === 'text' && !isForm
+      ? `printf '%s' ${quoteShell(body.text)} | ${words.join(' ')}`
+      : command(words[0]!, ...words.slice(1).map((word) => `  ${word}`)),
+  ]
+}
+
+const httpieField = ({ name, text, file }: Part): string =>
+  file
+    ? httpieItem(name, '@', `${file.path};type=${file.type};filename=${file.name}`)
+    : httpieItem(name, '=', text)
+
+/** HTTPie would read a file for a value that begins with "@", and split a name at its own marks. */
+const httpieItem = (name: string, separator: string, value: string): string =>
+  quoteShell(name.replace(/[:;=@]/g, '\\$&') + separator + value.replace(/^[:;=@]/, '\\$&'))
+
+export function wget(request: SnippetRequest): string[] {
+  const seconds = resolveTimeoutMs(request) / 1000
+  const { method, url, headers, body } = outgoing(request)
+  if (body.kind === 'multipart') {
+    throw new Error(
+      'GNU Wget cannot safely construct multipart/form-data requests; use curl or HTTPie instead',
+    )
+  }
+  return [
+    ...comments(
+      'Requires GNU Wget 1.20+.',
+      'Install (Debian/Ubuntu): sudo apt-get install wget',
+      '--timeout applies separately to DNS, connection, and read operations; 0 disables it.',
+      'GNU Wget does not provide a strict total-transfer timeout.',
+      '--tries=1 disables retries after the initial request.',
+      'Response bodies, including HTTP error bodies, are written to standard output.',
+      'GNU Wget reports HTTP failures through its process exit status.',
+      'Repeated request headers are emitted as separate --header options.',
+    ),
+    command(
+      'wget',
+      `  --method=${quoteShell(method)}`,
+      `  --timeout=${seconds}`,
+      '  --tries=1',
+      '  --server-response',
+      '  --content-on-error',
+      '  --output-document=-',
+      ...headers.map(([name, value]) => `  --header=${quoteShell(`${name}: ${value}`)}`),
+      ...(body.kind === 'text' ? [`  --body-data=${quoteShell(body.text)}`] : []),
+      `  ${quoteShell(url)}`,
+    ),
+  ]
+}
