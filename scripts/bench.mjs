@@ -2,20 +2,12 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from './build.mjs'
+import { sourceLoader } from './load-source.mjs'
 import { prepare, root } from './setup.mjs'
 
 prepare()
 await build()
-const { createServer } = await import('vite')
-// Only imports modules, also those that the code under test loads when it needs them.
-const loader = await createServer({
-  root,
-  configFile: false,
-  appType: 'custom',
-  logLevel: 'error',
-  server: { middlewareMode: true, watch: null, hmr: false, ws: false },
-  optimizeDeps: { noDiscovery: true },
-})
+const loader = await sourceLoader()
 const only = process.argv[2] ?? ''
 for (const file of readdirSync(join(root, 'bench')).sort()) {
   if (!file.endsWith('.bench.ts') || !file.includes(only)) continue

@@ -34,7 +34,10 @@ export const encodeCookieComponent = (text: string): string =>
 
 /** Encodes what no URL may hold and leaves all that has a meaning there, placeholders in braces too. */
 export const encodeIllegal = (url: string): string =>
-  url.replace(/[^\w:/?#[\]@!$&'()*+,;=%.~{}|-]+/g, encodeComponent)
+  url.replace(/%(?![\da-f]{2})|[^\w:/?#[\]@!$&'()*+,;=%.~{}|-]+/gi, encodeComponent)
+
+/** Some clients refuse a URL with a bar in it, which others take as it is. */
+export const encodeBars = (url: string): string => url.replaceAll('|', '%7C')
 
 /** Every run of line ends and control characters as one space. */
 export const singleLineText = (text: string): string => text.replace(/[^\P{Cc}\t]+|[\u2028\u2029]+/gu, ' ')

@@ -5,6 +5,7 @@ import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import { partHeaders } from '../part-headers'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
+import { encodeBars } from '../text'
 import { resolveTimeoutMs, resolveTimeoutWithin32Bits } from '../timeout'
 
 const comments = (...lines: string[]): string[] => lines.map((line) => `// ${line}`)
@@ -140,7 +141,7 @@ export function javaNetHttp(request: SnippetRequest): string[] {
 
         ${body.kind === 'multipart' && spaced(writeMultipart(body.parts))}
         HttpRequest httpRequest = HttpRequest.newBuilder()
-            .uri(URI.create(${q(url)}))
+            .uri(URI.create(${q(encodeBars(url))}))
             ${timeoutMs > 0 && [`.timeout(${duration})`]}
             ${headerCalls('.header', headersBesideType)}
             ${type !== undefined && [`.header("Content-Type", ${type})`]}

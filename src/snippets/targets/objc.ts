@@ -3,6 +3,7 @@ import { quoteObjC as q } from '../literals'
 import { pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part, typedHeaderGroups } from '../outgoing'
 import type { SnippetRequest } from '../request'
+import { encodeBars } from '../text'
 import { resolveTimeoutMs } from '../timeout'
 
 /** What still fits into 64 bits as nanoseconds. */
@@ -64,7 +65,7 @@ export function nsurlsession(request: SnippetRequest): string[] {
 
     int main(void) {
       @autoreleasepool {
-        NSString *urlString = ${q(url)};
+        NSString *urlString = ${q(encodeBars(url))};
         NSURL *url = [NSURL URLWithString:urlString];
         if (url == nil) {
           fprintf(stderr, "Invalid URL: %s\n", urlString.UTF8String);

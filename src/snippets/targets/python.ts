@@ -146,17 +146,18 @@ export function aiohttp(request: SnippetRequest): string[] {
     from contextlib import ExitStack
 
     import aiohttp
+    from multidict import CIMultiDict
 
 
     async def main() -> None:
-        headers = aiohttp.CIMultiDict(
+        headers = CIMultiDict(
             ${headers.length > 0 ? ['[', ...headers.map((header) => `    ${header}`), ']'] : ['[]']}
         )
 
         timeout = aiohttp.ClientTimeout(total=${seconds})
 
         with ExitStack() as stack:
-            ${parts && ['form_data = aiohttp.FormData(quote_fields=True)', ...parts.flatMap(addFormData(hasFile(parts))), '']}
+            ${parts && [`form_data = aiohttp.FormData(quote_fields=${hasPlainNames(parts) ? 'True' : 'False'})`, ...parts.flatMap(addFormData(hasFile(parts))), '']}
             try:
                 async with aiohttp.ClientSession(
                     headers=headers,
@@ -184,6 +185,10 @@ export function aiohttp(request: SnippetRequest): string[] {
         asyncio.run(main())
   `
 }
+
+/** Quoting would put other names of files into percent signs. */
+const hasPlainNames = (parts: Part[]): boolean =>
+  parts.every(({ file }) => !file || /^[\w.~-]+$/.test(file.name))
 
 /** Without a file, only a field with a type of its own makes the body multipart. */
 const addFormData =

@@ -26,7 +26,9 @@ export function httr2(request: SnippetRequest): string[] {
     ${bodyLines(request, body)}
 
     response <- req |> req_perform()
-    resp_body_string(response)
+    if (length(response$body) > 0) {
+      resp_body_string(response)
+    }
   `
 }
 
@@ -48,9 +50,7 @@ const missingPaths = (body: OutgoingBody): string[] =>
 function bodyLines(request: SnippetRequest, body: OutgoingBody): string[] {
   if (body.kind === 'multipart') {
     const fields = body.parts.map(({ name, text, file }) => {
-      const value = file
-        ? `curl::form_file(${q(file.path)}, type = ${q(file.type)}, name = ${q(file.name)})`
-        : q(text)
+      const value = file ? `curl::form_file(${q(file.path)}, type = ${q(file.type)})` : q(text)
       return `${quoteRName(name)} = ${value}`
     })
     return fields.length > 0 ? ['', ...call('req_body_multipart', fields)] : ['']

@@ -1,8 +1,9 @@
 import { code } from '../code'
 import { quoteSingleBackslash as q } from '../literals'
 import { pathNotes } from '../notes'
-import { outgoing, type Part } from '../outgoing'
+import { headerKey, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
+import type { Pair } from '../serialize-parameter'
 import { resolveTimeoutMs } from '../timeout'
 
 export function netHttp(request: SnippetRequest): string[] {
@@ -41,6 +42,7 @@ export function netHttp(request: SnippetRequest): string[] {
         ${headers.map(([name, value]) => `[${q(name)}, ${q(value)}],`)}
       ]
 
+      ${hasDefault(headers) && ['header_items.each { |name, _value| request.delete(name) }']}
       header_items.each do |name, value|
         request.add_field(name, value)
       end
@@ -79,6 +81,10 @@ export function netHttp(request: SnippetRequest): string[] {
     main if $PROGRAM_NAME == __FILE__
   `
 }
+
+/** Net::HTTP has values of its own for these, which ours would only join. */
+const hasDefault = (headers: Pair[]): boolean =>
+  headers.some(([name]) => ['accept', 'accept-encoding', 'user-agent', 'host'].includes(headerKey(name)))
 
 const multipartEncoder = code`
   require "securerandom"

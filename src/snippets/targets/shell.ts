@@ -1,6 +1,14 @@
 import { quoteShell } from '../literals'
 import { pathNotes } from '../notes'
-import { fieldsOf, headerKey, isFormBody, outgoing, type Part, requestContentType } from '../outgoing'
+import {
+  fieldsOf,
+  headerKey,
+  isFormBody,
+  type OutgoingBody,
+  outgoing,
+  type Part,
+  requestContentType,
+} from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
 import { valueToText } from '../text'
@@ -57,20 +65,16 @@ const curlFormValue = (text: string): string =>
 export function httpie(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
   const { method, url, headers, headersBesideType, body } = outgoing(request)
-  const isForm = body.kind === 'text' && isFormBody(request)
-  const isFilledIn = isForm || body.kind === 'multipart'
+  const fields = httpieFields(request, body)
   const words = [
     'http',
     '--check-status',
     `--timeout=${seconds}`,
-    ...(isFilledIn ? ['--form'] : []),
+    ...(fields ? [httpieForm(body)] : []),
     quoteShell(method),
     quoteShell(url),
-    ...(isFilledIn ? headersBesideType : headers).map(([name, value]) => httpieItem(name, ':', value)),
-    ...(isForm
-      ? fieldsOf(request.body?.value).map(([name, value]) => httpieItem(name, '=', valueToText(value)))
-      : []),
-    ...(body.kind === 'multipart' ? body.parts.map(httpieField) : []),
+    ...(fields ? headersBesideType : headers).map(([name, value]) => httpieItem(name, ':', value)),
+    ...(fields ?? []),
   ]
   return [
     ...comments(
@@ -80,16 +84,26 @@ export function httpie(request: SnippetRequest): string[] {
       '--timeout limits connection and socket inactivity, not total transfer time; 0 disables it.',
       ...pathNotes(body),
     ),
-    body.kind === 'text' && !isForm
+    body.kind === 'text' && !fields
       ? `printf '%s' ${quoteShell(body.text)} | ${words.join(' ')}`
       : command(words[0]!, ...words.slice(1).map((word) => `  ${word}`)),
   ]
 }
 
-const httpieField = ({ name, text, file }: Part): string =>
-  file
-    ? httpieItem(name, '@', `${file.path};type=${file.type};filename=${file.name}`)
-    : httpieItem(name, '=', text)
+/** As a mere form, fields without a file would not go out as multipart. */
+const httpieForm = (body: OutgoingBody): string =>
+  body.kind === 'multipart' && !body.parts.some(({ file }) => file) ? '--multipart' : '--form'
+
+function httpieFields(request: SnippetRequest, body: OutgoingBody): string[] | undefined {
+  if (body.kind === 'multipart') {
+    return body.parts.map(({ name, text, file }) =>
+      // The name of a file is always that of its path.
+      file ? httpieItem(name, '@', `${file.path};type=${file.type}`) : httpieItem(name, '=', text),
+    )
+  }
+  if (body.kind !== 'text' || !isFormBody(request)) return undefined
+  return fieldsOf(request.body?.value).map(([name, value]) => httpieItem(name, '=', valueToText(value)))
+}
 
 /** HTTPie would read a file for a value that begins with "@", and split a name at its own marks. */
 const httpieItem = (name: string, separator: string, value: string): string =>

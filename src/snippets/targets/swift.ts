@@ -3,6 +3,7 @@ import { quoteDoubleBraces as q } from '../literals'
 import { pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part, typedHeaderGroups } from '../outgoing'
 import type { SnippetRequest } from '../request'
+import { encodeBars } from '../text'
 import { resolveTimeoutMs } from '../timeout'
 
 export function nsurlsession(request: SnippetRequest): string[] {
@@ -57,7 +58,7 @@ export function nsurlsession(request: SnippetRequest): string[] {
         }
 
         static func run() async throws {
-            let urlString = ${q(url)}
+            let urlString = ${q(encodeBars(url))}
             guard let url = URL(string: urlString) else {
                 throw RequestError.invalidURL(urlString)
             }

@@ -1,0 +1,61 @@
+import type { Expected, ExpectedPart } from './cases'
+import type { Received } from './receiving-server'
+
+/** Where what arrived is not what a program was to send. */
+export function differences(expected: Expected, received: Received[]): string[] {
+  const [request, ...others] = received
+  if (!request) return ['nothing arrived']
+  const { method, url, headers, body } = request
+  const found: string[] = others.length > 0 ? [`${received.length} requests arrived`] : []
+  const compare = (what: string, actual: unknown, wanted: unknown) => {
+    const [is, should] = [actual, wanted].map((value) => JSON.stringify(value))
+    if (is !== should) found.push(`${what} is ${is}, not ${should}`)
+  }
+  compare('method', method, expected.method)
+  compare('URL', readUrl(url), readUrl(expected.url))
+  for (const [name, value] of Object.entries(expected.headers ?? {})) {
+    compare(
+      name,
+      headers[name]?.toString().replace(/; ?charset=utf-8$/i, ''),
+      value.replace(/; charset=utf-8$/, ''),
+    )
+  }
+  if (expected.text !== undefined) compare('body', body.toString(), expected.text)
+  if (expected.form) compare('form', [...new URLSearchParams(body.toString())], expected.form)
+  if (expected.parts)
+    compare('parts', inOrder(readParts(headers['content-type'], body)), inOrder(expected.parts))
+  return found
+}
+
+/** Clients differ in what they encode without need. */
+function readUrl(url: string) {
+  const [path = '', query] = url.split(/\?(.*)/s)
+  return { path: path.split('/').map(decodeURIComponent), query: [...new URLSearchParams(query)] }
+}
+
+/** Some clients send the texts before the files. */
+const inOrder = (parts: ExpectedPart[]): ExpectedPart[] =>
+  parts.toSorted((a, b) => a.name.localeCompare(b.name))
+
+function readParts(type = '', body: Buffer): ExpectedPart[] {
+  const [, boundary] = /^multipart\/form-data; ?boundary="?([^";]+)/i.exec(type) ?? []
+  if (!boundary) return []
+  return `\r\n${body.toString('latin1')}`
+    .split(`\r\n--${boundary}`)
+    .slice(1, -1)
+    .map((part) => {
+      const end = part.indexOf('\r\n\r\n')
+      const head = part.slice(0, end)
+      const read = (pattern: RegExp) => pattern.exec(head)?.[1]
+      const fileName = read(/; ?filename="?([^"\r]*)/i)
+      const content = Buffer.from(part.slice(end + 4), 'latin1').toString()
+      return {
+        name: read(/; ?name="?([^"\r;]*)/i) ?? '',
+        // The web's forms know only one kind of line end.
+        content: fileName === undefined ? content.replaceAll('\r\n', '\n') : content,
+        ...(fileName !== undefined && {
+          file: { name: fileName, type: read(/^content-type: *(.*?)\r?$/im) ?? '' },
+        }),
+      }
+    })
+}

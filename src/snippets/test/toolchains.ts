@@ -1,0 +1,204 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** How a machine builds and runs a program. */
+export interface Toolchain {
+  file: string
+  /** Succeeds where the tools are. */
+  probe: string
+  command: string
+  /** Files that stand beside the program. */
+  beside?: Record<string, string>
+  /** What the libraries of Debian, often older than those a program is written for, want said differently. */
+  adapt?: [RegExp, string][]
+  /** The cases that the target says it cannot write. */
+  refuses?: RegExp
+  /** It sends a file under the name of its path. */
+  ignoresFileName?: boolean
+}
+
+const python = (module: string): Toolchain => ({
+  file: 'main.py',
+  probe: `/usr/bin/python3 -c 'import ${module}'`,
+  command: '/usr/bin/python3 main.py',
+})
+
+const shell = (command: string): Toolchain => ({
+  file: 'main.sh',
+  probe: `command -v ${command}`,
+  command: 'sh main.sh',
+})
+
+const jar = (...names: string[]): string => names.map((name) => `/usr/share/java/${name}.jar`).join(':')
+const java = (...jars: string[]): Toolchain => ({
+  file: 'Example.java',
+  probe: ['command -v javac', ...jars.map((name) => `test -e ${jar(name)}`)].join(' && '),
+  command: `java -cp '${jar(...jars)}' Example.java`,
+})
+
+/** The exported function is the reader's to call, except where the program does. */
+const callExported = `
+  import { readFile } from 'node:fs/promises'
+  const text = await readFile('request.mjs', 'utf8')
+  const [send] = Object.values(await import('./request.mjs'))
+  const files = Array.from({ length: send.length }, async () =>
+    new File([await readFile(process.env.UPLOAD)], 'up load.txt', { type: 'text/x-sample' }))
+  if (!/^\\w+\\(\\)\\.catch/m.test(text)) console.log((await send(...(await Promise.all(files)))) ?? '')
+`
+const node: Toolchain = {
+  file: 'request.mjs',
+  probe: 'command -v node',
+  command: 'node call.mjs',
+  beside: { 'call.mjs': callExported },
+}
+
+const okHttp = ['okhttp', 'okio']
+
+const objcFlags =
+  '-fblocks $(gnustep-config --objc-flags) -idirafter $(gcc -print-file-name=include) -include nsurlsession.m'
+const objcLibraries =
+  '$(gnustep-config --base-libs) -L$(dirname $(gcc -print-libgcc-file-name)) -lBlocksRuntime'
+
+export const toolchains: Record<string, Toolchain> = {
+  'c/libcurl': {
+    file: 'example.c',
+    probe: 'pkg-config --exists libcurl',
+    command: 'cc -Wall -Werror example.c -o example $(pkg-config --cflags --libs libcurl) && ./example',
+  },
+  'clojure/clj-http': {
+    // Of methods it knows only its own.
+    refuses: /^own-method$/,
+    file: 'main.clj',
+    probe: `test -e ${jar('clj-http')}`,
+    command: `java -cp '/usr/share/java/*' clojure.main main.clj`,
+  },
+  'csharp/httpclient': {
+    file: 'Program.cs',
+    probe: 'command -v mcs',
+    command: 'mcs -langversion:latest -r:System.Net.Http.dll Program.cs && mono Program.exe',
+    adapt: [
+      [/using var /g, 'var '],
+      [/Content!/g, 'Content'],
+      [/(ReadAsStringAsync)\(cancellation.Token\)/, '$1()'],
+      [/async Task<int> Main\(\)/, 'int Main() => Run().Result;\nprivate static async Task<int> Run()'],
+    ],
+  },
+  'go/new-request': { file: 'main.go', probe: 'command -v go', command: 'go run main.go' },
+  'java/asynchttp': {
+    ...java('async-http-client'),
+    command: `java -cp '/usr/share/java/*' Example.java`,
+    adapt: [[/(\.set\w+Timeout)\((.*)\)$/gm, '$1((int) $2.toMillis())']],
+  },
+  'java/java-net-http': java(),
+  'java/okhttp': {
+    ...java(...okHttp),
+    adapt: [
+      [/RequestBody\.create\(\s*(.*),\s*(MediaType\.get\(.*?"\)|null)\)/g, 'RequestBody.create($2, $1)'],
+    ],
+  },
+  'kotlin/okhttp': {
+    file: 'Main.kt',
+    probe: `command -v kotlinc && test -e ${jar('okhttp')}`,
+    command: `kotlinc Main.kt -cp ${jar(...okHttp)} -include-runtime -d main.jar && java -cp main.jar:${jar(...okHttp)} MainKt`,
+    adapt: [
+      [/^import .*\.Companion\..*\n/gm, ''],
+      [/response\.(body|code|message)\b/g, 'response.$1()'],
+      [/client\.(dispatcher|connectionPool|cache)\b/g, 'client.$1()'],
+      [/\.executorService\b/g, '.executorService()'],
+      [
+        /$/,
+        `
+fun String.toMediaType() = okhttp3.MediaType.get(this)
+fun String.toRequestBody(type: okhttp3.MediaType?) = RequestBody.create(type, this)
+fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(type, this)
+`,
+      ],
+    ],
+  },
+  'node/axios': node,
+  'node/fetch': node,
+  'node/ofetch': node,
+  'node/undici': { ...node, command: 'node request.mjs', beside: {} },
+  // Debian's Foundation has no sessions: one stands in for them.
+  'objc/nsurlsession': {
+    file: 'main.m',
+    probe: 'command -v clang gnustep-config',
+    command: `clang ${objcFlags} main.m -o request ${objcLibraries} 2>&1 | grep error; ./request`,
+    beside: {
+      'nsurlsession.m': readFileSync(join(import.meta.dirname, 'nsurlsession.m'), 'utf8'),
+      'objc/blocks_runtime.h': '#include <Block.h>\n',
+    },
+  },
+  'ocaml/cohttp': {
+    file: 'main.ml',
+    probe: 'ocamlfind query cohttp-lwt-unix uuidm',
+    command:
+      'ocamlfind ocamlopt -thread -linkpkg -package cohttp-lwt-unix,lwt.unix,uri,uuidm main.ml -o request && ./request',
+  },
+  'php/curl': { file: 'main.php', probe: 'php -r "curl_init();"', command: 'php main.php' },
+  'php/guzzle': {
+    file: 'main.php',
+    probe: 'test -e /usr/share/php/GuzzleHttp/autoload.php',
+    command:
+      'mkdir -p vendor && ln -sf /usr/share/php/GuzzleHttp/autoload.php vendor/autoload.php && php main.php',
+  },
+  'php/laravel-http': {
+    file: 'main.php',
+    probe: 'test -e /usr/share/php/Illuminate/Http/Client/Factory.php',
+    command: 'php -d auto_prepend_file=application.php main.php',
+    beside: {
+      'application.php': `<?php
+        require '/usr/share/php/GuzzleHttp/autoload.php';
+        require '/usr/share/php/Illuminate/Http/autoload.php';
+        require '/usr/share/php/Illuminate/Container/autoload.php';
+        Illuminate\\Support\\Facades\\Facade::setFacadeApplication(new Illuminate\\Container\\Container());
+      `,
+    },
+    adapt: [[/->connectTimeout\((.*)\)/, "->withOptions(['connect_timeout' => $1])"]],
+  },
+  'python/aiohttp': python('aiohttp'),
+  'python/http-client': python('http.client'),
+  'python/httpx-async': python('httpx'),
+  'python/httpx-sync': python('httpx'),
+  'python/requests': python('requests'),
+  'r/httr2': {
+    ignoresFileName: true,
+    file: 'main.R',
+    probe: `Rscript -e 'library(httr2)'`,
+    command: 'Rscript main.R',
+  },
+  'ruby/net-http': { file: 'main.rb', probe: 'command -v ruby', command: 'ruby main.rb' },
+  'rust/reqwest': {
+    file: 'main.rs',
+    probe: 'command -v cargo && ls -d /usr/share/cargo/registry/reqwest-*',
+    command: 'CARGO_TARGET_DIR=../target cargo run --quiet --offline',
+    beside: {
+      'Cargo.toml': `
+        [package]
+        name = "request"
+        version = "0.1.0"
+        edition = "2021"
+        [[bin]]
+        name = "request"
+        path = "main.rs"
+        [dependencies]
+        reqwest = { version = "0.11", default-features = false, features = ["blocking", "multipart"] }
+        [workspace]
+      `,
+      '.cargo/config.toml': `
+        [source.crates-io]
+        replace-with = "debian"
+        [source.debian]
+        directory = "/usr/share/cargo/registry"
+      `,
+    },
+  },
+  'shell/curl': shell('curl'),
+  // It takes anything but a terminal for a body.
+  'shell/httpie': {
+    ...shell('http'),
+    ignoresFileName: true,
+    command: 'script --quiet --return --command "sh main.sh" /dev/null',
+  },
+  'shell/wget': { ...shell('wget'), refuses: /^multipart/ },
+}

@@ -1,0 +1,39 @@
+import { listTargets } from '../generate'
+import { cases } from './cases'
+import { runCommand } from './run-command'
+import { startTrial } from './trial'
+
+const libraries = 'axios@^1.7 ofetch@^1.4 undici@^6 jquery@^3.7.1'
+const atOnce = 4
+
+/** Tries every target that this machine has the tools for, or those whose name holds the text. */
+export async function trySamples(only: string, browserPath: string | undefined): Promise<boolean> {
+  const trial = await startTrial(browserPath)
+  try {
+    await runCommand(`npm install --no-save --no-audit --no-fund ${libraries}`, trial.folder)
+    const waiting = listTargets()
+      .map(({ language, client }) => `${language}/${client}`)
+      .filter((target) => target.includes(only))
+    let isSound = true
+    const work = async () => {
+      for (let target = waiting.shift(); target; target = waiting.shift()) {
+        if (!(await trial.canRun(target))) {
+          console.log(`- ${target}: the tools are not here`)
+          continue
+        }
+        const problems: string[] = []
+        for (const each of cases) {
+          if (trial.refuses(target, each)) continue
+          const found = await trial.try(target, each).catch((error) => [String(error)])
+          if (found.length > 0) problems.push(`  ${each.name}: ${found.join('\n    ')}`)
+        }
+        isSound &&= problems.length === 0
+        console.log([`${problems.length > 0 ? '✗' : '✓'} ${target}`, ...problems].join('\n'))
+      }
+    }
+    await Promise.all(Array.from({ length: atOnce }, work))
+    return isSound
+  } finally {
+    await trial.close()
+  }
+}
