@@ -40,4 +40,5 @@ export const encodeIllegal = (url: string): string =>
 export const encodeBars = (url: string): string => url.replaceAll('|', '%7C')
 
 /** Every run of line ends and control characters as one space. */
-export const singleLineText = (text: string): string => text.replace(/[^\P{Cc}\t]+|[\u2028\u2029]+/gu, ' ')
+export const singleLineText = (text: string): string =>
+  text.replace(/[\0-\x08\n-\x1f\x7f-\x9f\u2028\u2029]+/g, ' ')

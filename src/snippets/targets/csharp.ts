@@ -259,7 +259,11 @@ function addRestSharpBody(body: OutgoingBody): string[] {
             (ContentType)${q(body.mediaType)});
       `
     case 'multipart':
-      return body.parts.flatMap(addRestSharpPart)
+      return [
+        // Else fields without a file would go out as a mere form.
+        ...(body.parts.some(({ file }) => file) ? [] : ['requestMessage.AlwaysMultipartFormData = true;']),
+        ...body.parts.flatMap(addRestSharpPart),
+      ]
   }
 }
 

@@ -388,8 +388,12 @@ function unirestBody(body: OutgoingBody): string[] {
     case 'text':
       return [`.header("Content-Type", ${q(body.mediaType)})`, `.body(${q(body.text)})`]
     case 'multipart':
-      return body.parts.map(
-        ({ name, text, file }) => `.field(${q(name)}, ${file ? `new File(${q(file.path)})` : q(text)})`,
-      )
+      return [
+        // Else fields without a file would go out as a mere form.
+        ...(body.parts.some(({ file }) => file) ? [] : ['.multiPartContent()']),
+        ...body.parts.map(
+          ({ name, text, file }) => `.field(${q(name)}, ${file ? `new File(${q(file.path)})` : q(text)})`,
+        ),
+      ]
   }
 }

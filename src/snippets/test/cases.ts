@@ -1,3 +1,5 @@
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { SnippetRequest } from '../request'
 
 /** What a server is to receive of a request, whatever program sends it. */
@@ -27,10 +29,15 @@ export interface Case {
 
 /** Each of these ends a text, starts a comment or runs something in one of the languages. */
 const hostile = `'"\`$HOME$(id)\${1+1}#{1+1}{{1}}\\(1)\\u0022 %s%n */ *) ?> ??/ """ ''' !x \\`
+/** The name of a field stands in a comment when its file has no path. */
+const endsComments = '*/ ?> (* *) {| \\u000a x'
 const letters = 'Grüße, 世界 👋 it’s\ttabbed\n'
 
 /** A file that a case sends. */
-export const uploaded = { path: '/tmp/korrindal-sample-upload.txt', content: `line 1\r\nline 2 ${letters}` }
+export const uploaded = {
+  path: join(tmpdir(), `korrindal-upload-${process.pid}.txt`),
+  content: `line 1\r\nline 2 ${letters}`,
+}
 
 const plain = { parameters: [], headers: [], security: [] }
 const header = (name: string, value: unknown) => ({ name, in: 'header', value })
@@ -38,6 +45,7 @@ const typed = (mediaType: string) => [header('Content-Type', mediaType)]
 
 const json = { text: hostile + letters, number: 1.5, list: [null, true] }
 const file = { __file: true, path: uploaded.path, name: 'up load.txt', contentType: 'text/x-sample' }
+const { path: _, ...fileWithoutPath } = file
 const filePart = { content: uploaded.content, file: { name: 'up load.txt', type: 'text/x-sample' } }
 
 export const cases: Case[] = [
@@ -157,6 +165,23 @@ export const cases: Case[] = [
         { name: 'a', content: '1' },
         { name: 'b', content: '2' },
       ],
+    },
+  },
+  {
+    name: 'multipart-open',
+    request: {
+      ...plain,
+      method: 'POST',
+      path: '/upload',
+      body: {
+        mediaType: 'multipart/form-data',
+        value: { [endsComments]: fileWithoutPath },
+      },
+    },
+    expected: {
+      method: 'POST',
+      url: '/upload',
+      parts: [{ name: endsComments, ...filePart }],
     },
   },
   {

@@ -33,9 +33,11 @@ function readUrl(url: string) {
   return { path: path.split('/').map(decodeURIComponent), query: [...new URLSearchParams(query)] }
 }
 
-/** Some clients send the texts before the files. */
+/** Some clients send the texts before the files, and each has its own way with quotes in names. */
 const inOrder = (parts: ExpectedPart[]): ExpectedPart[] =>
-  parts.toSorted((a, b) => a.name.localeCompare(b.name))
+  parts
+    .map((part) => ({ ...part, name: part.name.replace(/%22|["\\]/g, '') }))
+    .sort((a, b) => a.name.localeCompare(b.name))
 
 function readParts(type = '', body: Buffer): ExpectedPart[] {
   const [, boundary] = /^multipart\/form-data; ?boundary="?([^";]+)/i.exec(type) ?? []
@@ -47,10 +49,11 @@ function readParts(type = '', body: Buffer): ExpectedPart[] {
       const end = part.indexOf('\r\n\r\n')
       const head = part.slice(0, end)
       const read = (pattern: RegExp) => pattern.exec(head)?.[1]
+      const encodedName = read(/; ?name\*=utf-8''([^\r;]*)/i) ?? ''
       const fileName = read(/; ?filename="?([^"\r]*)/i)
       const content = Buffer.from(part.slice(end + 4), 'latin1').toString()
       return {
-        name: read(/; ?name="?([^"\r;]*)/i) ?? '',
+        name: read(/; ?name=("(?:[^"\\]|\\.)*"|[^\r;]*)/i) ?? decodeURIComponent(encodedName),
         // The web's forms know only one kind of line end.
         content: fileName === undefined ? content.replaceAll('\r\n', '\n') : content,
         ...(fileName !== undefined && {

@@ -25,7 +25,9 @@ export async function startTrial(browserPath?: string) {
       return browser!.run(`/${place}/program.js`, target !== 'javascript/jquery')
     }
     const { file, command, beside, adapt = [] } = toolchain
-    const adapted = adapt.reduce((text, [pattern, words]) => text.replace(pattern, words), program)
+    // What a reader has to do before the program runs.
+    const filledIn = program.replaceAll('/tmp/file.bin', uploaded.path)
+    const adapted = adapt.reduce((text, [pattern, words]) => text.replace(pattern, words), filledIn)
     writeFiles(join(folder, place), { ...beside, [file]: adapted })
     return runCommand(command, join(folder, place), { UPLOAD: uploaded.path })
   }
