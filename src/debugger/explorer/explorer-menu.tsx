@@ -1,4 +1,5 @@
 import {
+  CodeXml,
   Copy,
   FolderInput,
   FolderPlus,
@@ -26,6 +27,8 @@ export interface ExplorerMenuContext {
   documentId: string
   nodes: ExplorerNode[]
   tags: Tag[]
+  /** The languages in which the node's operation can be copied as a program, once they are loaded. */
+  clientCode?: Pick<ContextMenuItem, 'disabled' | 'items'> | undefined
   folders: FolderActions
   location: ReturnType<typeof useDocumentLocation>
   askFolderName: (request: FolderRequest) => void
@@ -63,6 +66,11 @@ export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): 
   return [
     open,
     ...copyItems(node, t),
+    {
+      label: t('apiNavigator.copyClientCode'),
+      icon: <CodeXml />,
+      ...(context.clientCode ?? { disabled: true }),
+    },
     ...moveItems(node, context),
     remove('apiNavigator.deleteOperationConfirm'),
     ...locationItems(context),

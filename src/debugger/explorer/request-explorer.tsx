@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { folderActions } from '../../documents/active-document/folder-actions'
 import { useDocumentLocation } from '../../documents/use-document-location'
+import type { OpenApiDocument } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { NewRequestMenu } from '../../request/new-request-menu'
@@ -69,6 +70,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
   )
 
   const [menu, setMenu] = useState<{ node: ExplorerNode; x: number; y: number }>()
+  const clientCode = useClientCodeMenu(document, menu?.node)
   const [folderRequest, setFolderRequest] = useState<FolderRequest>()
   const menuItems = menu
     ? explorerMenu(menu.node, {
@@ -76,6 +78,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
         documentId,
         nodes,
         tags: Array.isArray(document?.tags) ? document.tags : [],
+        clientCode,
         folders,
         location,
         askFolderName: setFolderRequest,
@@ -159,6 +162,17 @@ export function RequestExplorer(props: RequestExplorerProps) {
       )}
     </aside>
   )
+}
+
+/** What writes the programs is large: it is loaded with the first menu. */
+function useClientCodeMenu(document: OpenApiDocument | null, node: ExplorerNode | undefined) {
+  const { t } = useTranslation()
+  const [loaded, setLoaded] = useState<typeof import('./client-code-menu')>()
+  const isAsked = node !== undefined
+  useEffect(() => {
+    if (isAsked) void import('./client-code-menu').then(setLoaded)
+  }, [isAsked])
+  return node && loaded?.clientCodeMenu(document, node.metadata ?? {}, t)
 }
 
 function RowIcon({ node, isExpanded, protocol }: TreeRowContext<ExplorerMetadata> & { protocol: Protocol }) {

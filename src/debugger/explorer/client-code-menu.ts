@@ -1,0 +1,40 @@
+import { errorText } from '../../base/error-text'
+import { type OpenApiDocument, ownMember } from '../../openapi/document'
+import { getOperation } from '../../openapi/path-item'
+import type { Translate } from '../../request/model/translate'
+import { clientCodeGroups, clientLabel, generateClientCode } from '../../snippets/client-code'
+import { showErrorToast } from '../../ui-kit/app-toaster'
+import type { ContextMenuItem } from '../../ui-kit/context-menu'
+import { copyText } from '../../ui-kit/copy-text'
+
+/** An entry for each language and client: it copies the operation as a program. */
+export function clientCodeMenu(
+  document: OpenApiDocument | null,
+  { path, method }: { path?: string | undefined; method?: string | undefined },
+  t: Translate,
+): Pick<ContextMenuItem, 'disabled' | 'items'> {
+  const copy = (language: string, client: string) => () => {
+    try {
+      void copyText(generateClientCode(document!, { path: path!, method: method! }, language, client))
+    } catch (error) {
+      showErrorToast(t('apiNavigator.clientCodeFailed'), errorText(error), 'client-code')
+    }
+  }
+  const exists = path && method && getOperation(ownMember(document?.paths, path), method)
+  return {
+    disabled: !exists,
+    items: clientCodeGroups().map(({ language, label, clients }) => ({
+      key: language,
+      label,
+      ...(clients.length === 1
+        ? { onSelect: copy(language, clients[0]!) }
+        : {
+            items: clients.map((client) => ({
+              key: `${language}:${client}`,
+              label: clientLabel(client),
+              onSelect: copy(language, client),
+            })),
+          }),
+    })),
+  }
+}

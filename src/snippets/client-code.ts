@@ -1,0 +1,79 @@
+import type { OpenApiDocument } from '../openapi/document'
+import { generate, listTargets } from './generate'
+import { normalize } from './normalize'
+import { headerKey, outgoing } from './outgoing'
+import type { SnippetRequest } from './request'
+
+const languageLabels: Record<string, string> = {
+  c: 'C',
+  csharp: 'C#',
+  clojure: 'Clojure',
+  dart: 'Dart',
+  fsharp: 'F#',
+  go: 'Go',
+  http: 'HTTP',
+  java: 'Java',
+  javascript: 'JavaScript',
+  kotlin: 'Kotlin',
+  node: 'Node.js',
+  objc: 'Objective-C',
+  ocaml: 'OCaml',
+  php: 'PHP',
+  powershell: 'PowerShell',
+  python: 'Python',
+  r: 'R',
+  ruby: 'Ruby',
+  rust: 'Rust',
+  shell: 'Shell',
+  swift: 'Swift',
+}
+
+const clientLabels: Record<string, string> = {
+  nsurlsession: 'NSURLSession',
+  'java-net-http': 'java.net.http',
+  'invoke-restmethod': 'Invoke-RestMethod',
+  'invoke-webrequest': 'Invoke-WebRequest',
+  'clj-http': 'clj-http',
+}
+
+export const languageLabel = (language: string): string => languageLabels[language] ?? language
+
+export const clientLabel = (client: string): string => clientLabels[client] ?? client.replaceAll('-', ' ')
+
+export interface ClientCodeGroup {
+  language: string
+  label: string
+  clients: string[]
+}
+
+/** The languages with their clients, for menus and selects. */
+export function clientCodeGroups(): ClientCodeGroup[] {
+  const groups = new Map<string, ClientCodeGroup>()
+  for (const { language, client } of listTargets()) {
+    const group = groups.get(language)
+    if (group) group.clients.push(client)
+    else groups.set(language, { language, label: languageLabel(language), clients: [client] })
+  }
+  return [...groups.values()]
+}
+
+/** The program for an operation of a document, ready to be copied. */
+export const generateClientCode = (
+  document: OpenApiDocument,
+  operation: { path: string; method: string },
+  language: string,
+  client: string,
+): string => generate({ language, client, request: withContentType(normalize({ document, ...operation })) })
+
+/**
+ * The request with its body's media type as a header, unless it has one. Many clients else call every text plain or
+ * a form, which servers refuse.
+ */
+export function withContentType(request: SnippetRequest): SnippetRequest {
+  const { headers, body } = outgoing(request)
+  const isType = ([name, value]: readonly [string, string]) =>
+    headerKey(name) === 'content-type' && value.includes('/')
+  if (body.kind !== 'text' || headers.some(isType)) return request
+  const others = request.headers.filter(({ name }) => headerKey(name) !== 'content-type')
+  return { ...request, headers: [...others, { name: 'Content-Type', in: 'header', value: body.mediaType }] }
+}
