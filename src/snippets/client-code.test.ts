@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { clientCodeGroups, clientLabel, withContentType } from './client-code'
+import type { SnippetRequest } from './request'
+
+test('clients stand under their language, in the order of the targets', () => {
+  const groups = clientCodeGroups()
+  expect(groups.map(({ label }) => label).slice(0, 3)).toEqual(['C', 'C#', 'Clojure'])
+  expect(groups.find(({ language }) => language === 'javascript')).toEqual({
+    language: 'javascript',
+    label: 'JavaScript',
+    clients: ['axios', 'fetch', 'jquery', 'ofetch', 'xhr'],
+  })
+  expect(['httpx-async', 'java-net-http'].map(clientLabel)).toEqual(['httpx async', 'java.net.http'])
+})
+
+test.each([
+  ['POST', 'application/json', undefined, ['application/json']],
+  // An example made up for a header that a document should not describe at all.
+  ['POST', 'application/json', 'lo', ['application/json']],
+  ['POST', 'application/json', 'application/json; v=2', ['application/json; v=2']],
+  ['POST', 'multipart/form-data', undefined, []],
+  ['GET', 'application/json', undefined, []],
+])('%s with a body of %s and the header %s goes out as %j', (method, mediaType, declared, sent) => {
+  const headers = declared ? [{ name: 'content-type', in: 'header', value: declared }] : []
+  const request: SnippetRequest = {
+    ...{ method, baseUrl: 'http://a.b', path: '/', parameters: headers, headers, security: [] },
+    body: { mediaType, value: {} },
+  }
+  expect(withContentType(request).headers.map(({ value }) => value)).toEqual(sent)
+})
