@@ -67,6 +67,9 @@ test('a schema that grows without end gives an answer at once', () => {
   const wide = Object.fromEntries(members.map(([,], index) => [`s${index}`, each(index)]))
   const started = performance.now()
   synthesizeExample(wide.s0, new RefResolver({ schemas: wide }))
+  const itself = { $ref: '#/schemas/itself' }
+  const twice = { itself: { allOf: [itself, { ...itself }] } }
+  expect(synthesizeExample(itself, new RefResolver({ schemas: twice }))).toBeNull()
   expect(example({ type: 'array', minItems: 1e12, items: {} })).toHaveProperty('length')
   expect(example({ type: 'string', minLength: 1e12, pattern: '^(\\w+\\s?)*!$' })).toHaveProperty(
     'length',

@@ -190,11 +190,11 @@ function joined(key: string, before: unknown, value: unknown): unknown {
     case 'properties':
       return { ...recordOf(before), ...recordOf(value) }
     case 'type':
-      return [...new Set([before ?? [], value].flat())]
     case 'allOf':
     case 'oneOf':
     case 'anyOf':
-      return [before ?? [], value].flat()
+      // Each once: schemas that name themselves twice would double with every level.
+      return [...new Set([before ?? [], value].flat())]
     default:
       return value
   }

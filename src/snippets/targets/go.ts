@@ -47,7 +47,7 @@ export function newRequest(request: SnippetRequest): string[] {
 
       if resp.StatusCode < http.StatusOK ||
         resp.StatusCode >= http.StatusMultipleChoices {
-        fmt.Fprintf(os.Stderr, "HTTP %s: %s\n", resp.Status, responseBody)
+        fmt.Fprintf(os.Stderr, "HTTP %s: %s", resp.Status, responseBody)
         os.Exit(1)
       }
 

@@ -114,24 +114,29 @@ function postFields(parts: NumberedPart[]): string[] {
   `
 }
 
-const multipartText = (parts: Part[]): string[] => code`
+const multipartText = (parts: NumberedPart[]): string[] => code`
   $boundary = 'form-' . bin2hex(random_bytes(16));
   $postFields = '';
-  ${parts.flatMap(
-    (part) => code`
-      $postFields .= "--$boundary\r\n"
-        ${partHeaders(part).map((header) => `. ${q(header)} . "\\r\\n"`)}
-        . "\r\n" . ${part.file ? `file_get_contents(${q(part.file.path)})` : q(part.text)} . "\r\n";
-    `,
-  )}
+  ${parts.flatMap(appendPart)}
   $postFields .= "--$boundary--\r\n";
 `
+
+function appendPart(part: NumberedPart): string[] {
+  const { text, file, number } = part
+  const contents = `$contents${number}`
+  return code`
+    ${file && [`${contents} = file_get_contents(${q(file.path)});`, ...orThrow(contents, 'Unable to read multipart file')]}
+    $postFields .= "--$boundary\r\n"
+      ${partHeaders(part).map((header) => `. ${q(header)} . "\\r\\n"`)}
+      . "\r\n" . ${file ? contents : q(text)} . "\r\n";
+  `
+}
 
 const openFiles = (parts: NumberedPart[]): string[] =>
   parts.flatMap(({ file, number }) => (file ? [`$fileHandle${number} = fopen(${q(file.path)}, 'rb');`] : []))
 
-const orThrow = (number: number, message: string): string[] => code`
-  if ($fileHandle${number} === false) {
+const orThrow = (result: string, message: string): string[] => code`
+  if (${result} === false) {
     throw new RuntimeException(${q(message)});
   }
 `
@@ -157,7 +162,7 @@ export function guzzle(request: SnippetRequest): string[] {
     ${notes}
     $client = new Client();
     ${spaced(openFiles(files))}
-    ${spaced(files.flatMap(({ number }) => orThrow(number, 'Unable to open multipart file')))}
+    ${spaced(files.flatMap(({ number }) => orThrow(`$fileHandle${number}`, 'Unable to open multipart file')))}
     try {
       $response = $client->request(${q(method)}, ${q(url)}, [
       'headers' => [
@@ -222,7 +227,7 @@ export function laravelHttp(request: SnippetRequest): string[] {
     ${files.flatMap(
       (part) => code`
         ${openFiles([part])}
-        ${orThrow(part.number, `Unable to open multipart file: ${part.file!.path}`)}
+        ${orThrow(`$fileHandle${part.number}`, `Unable to open multipart file: ${part.file!.path}`)}
       `,
     )}
 
