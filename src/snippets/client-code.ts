@@ -40,7 +40,7 @@ export const languageLabel = (language: string): string => languageLabels[langua
 
 export const clientLabel = (client: string): string => clientLabels[client] ?? client.replaceAll('-', ' ')
 
-export interface ClientCodeGroup {
+interface ClientCodeGroup {
   language: string
   label: string
   clients: string[]

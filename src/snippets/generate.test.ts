@@ -96,6 +96,7 @@ test.each<[string, Partial<SnippetRequest>, string]>([
     json,
     "printf '%s' '{\n  \"name\": \"lo\"\n}' | http --check-status --timeout=30 'POST' 'http://a.b/pets'",
   ],
+  ['shell/wget', { baseUrl: '--use-askpass=evil' }, "  -- \\\n  '--use-askpass=evil/pets'"],
   ['javascript/ofetch', { path: '/users/{id}/posts' }, 'export async function get_users_by_id_posts() {'],
   ['javascript/axios', { method: 'M-SEARCH', path: '/' }, 'export async function m_search_request(\n) {'],
   ['javascript/fetch', upload({ a: file, b: 'x', c: file }), '  file1,\n  file2\n) {'],

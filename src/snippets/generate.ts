@@ -2,12 +2,12 @@ import { normalize, type OperationToSample } from './normalize'
 import type { SnippetRequest } from './request'
 import { targets } from './targets'
 
-export interface SampleTarget {
+interface SampleTarget {
   language: string
   client: string
 }
 
-export type SampleOptions = SampleTarget &
+type SampleOptions = SampleTarget &
   ({ request: SnippetRequest } | (OperationToSample & { request?: undefined }))
 
 /** The targets in the order in which they are offered. */

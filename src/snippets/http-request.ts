@@ -2,7 +2,7 @@ import type { SnippetBody, SnippetRequest, SnippetSecurity } from './request'
 import { type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
 import { encodeComponent, encodeCookieComponent } from './text'
 
-export interface BuiltRequest {
+interface BuiltRequest {
   url: string
   /** Header parameters, then credentials, then at most one Cookie header. */
   headers: Pair[]

@@ -148,7 +148,7 @@ function partOf([name, value]: [string, unknown]): Part {
   }
 }
 
-export interface HeaderGroup {
+interface HeaderGroup {
   name: string
   values: string[]
 }

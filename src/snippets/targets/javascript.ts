@@ -49,7 +49,7 @@ const appended = (headers: Pair[]): string[] =>
   headers.map(([name, value]) => `headers.append(${q(name)}, ${q(value)});`)
 
 /** "get_users_by_id" for GET /users/{id}. */
-export function functionNameFor({ method, path }: SnippetRequest): string {
+function functionNameFor({ method, path }: SnippetRequest): string {
   const words = path
     .replace(/\{[^}]+\}/g, (placeholder) => `_by_${placeholder.slice(1, -1)}`)
     .replace(/[^a-z\d]+/gi, '_')

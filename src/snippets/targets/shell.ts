@@ -19,6 +19,10 @@ const comments = (...lines: string[]): string[] => lines.map((line) => `# ${line
 /** One command over several lines. */
 const command = (...words: string[]): string => words.join(' \\\n')
 
+/** Arguments that a command would take for its options: a document could make it write files or run programs. */
+const noOptions = (words: string[]): string[] =>
+  words.some((word) => word.startsWith("'-")) ? ['--', ...words] : words
+
 export function curl(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
   const { method, url, headers, body } = outgoing(request)
@@ -71,10 +75,12 @@ export function httpie(request: SnippetRequest): string[] {
     '--check-status',
     `--timeout=${seconds}`,
     ...(fields ? [httpieForm(body)] : []),
-    quoteShell(method),
-    quoteShell(url),
-    ...(fields ? headersBesideType : headers).map(([name, value]) => httpieItem(name, ':', value)),
-    ...(fields ?? []),
+    ...noOptions([
+      quoteShell(method),
+      quoteShell(url),
+      ...(fields ? headersBesideType : headers).map(([name, value]) => httpieItem(name, ':', value)),
+      ...(fields ?? []),
+    ]),
   ]
   return [
     ...comments(
@@ -138,7 +144,7 @@ export function wget(request: SnippetRequest): string[] {
       '  --output-document=-',
       ...headers.map(([name, value]) => `  --header=${quoteShell(`${name}: ${value}`)}`),
       ...(body.kind === 'text' ? [`  --body-data=${quoteShell(body.text)}`] : []),
-      `  ${quoteShell(url)}`,
+      ...noOptions([quoteShell(url)]).map((word) => `  ${word}`),
     ),
   ]
 }

@@ -93,7 +93,7 @@ export const cases: Case[] = [
       headers: typed('application/x-www-form-urlencoded'),
       body: {
         mediaType: 'application/x-www-form-urlencoded',
-        value: { text: letters, 'a:b': '=@1', tags: ['x', 'y'], at: '@/etc/hostname' },
+        value: { text: letters, 'a:b': '=@1', tags: ['x', 'y'], at: '@/etc/hostname', '--output': 'evil' },
       },
     },
     expected: {
@@ -106,6 +106,7 @@ export const cases: Case[] = [
         ['tags', 'x'],
         ['tags', 'y'],
         ['at', '@/etc/hostname'],
+        ['--output', 'evil'],
       ],
     },
   },

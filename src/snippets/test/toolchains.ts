@@ -1,8 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** How a machine builds and runs a program. */
-export interface Toolchain {
+/**
+ * How a machine builds and runs a program. Debian's packages for most of them: httpie, python3-requests, python3-httpx,
+ * python3-aiohttp, php-cli, php-curl, php-guzzlehttp-guzzle, php-illuminate-http, ruby, golang-go, libcurl4-openssl-dev,
+ * libokhttp-java, libasync-http-client-java, kotlin, clojure, libclj-http-clojure, libcohttp-lwt-unix-ocaml-dev,
+ * libuuidm-ocaml-dev, librust-reqwest-dev, clang, libgnustep-base-dev, libblocksruntime-dev, r-cran-httr2, mono-mcs.
+ */
+interface Toolchain {
   file: string
   /** Succeeds where the tools are. */
   probe: string

@@ -13,7 +13,8 @@ export async function trySamples(only: string, browserPath: string | undefined):
     await runCommand(`npm install --no-save --no-audit --no-fund ${libraries}`, trial.folder)
     const waiting = listTargets()
       .map(({ language, client }) => `${language}/${client}`)
-      .filter((target) => target.includes(only))
+      // A message to read is no program.
+      .filter((target) => target.includes(only) && target !== 'http/http1')
     let isSound = true
     const work = async () => {
       for (let target = waiting.shift(); target; target = waiting.shift()) {
