@@ -1,3 +1,4 @@
+import { isNumber, isOrderKnown } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Entries, Entry } from './entry'
 import { onlyByHand } from './only-by-hand'
@@ -50,10 +51,8 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
       parts.push({ index, key, before: before[old!], after: after[key] })
     } else if (order.has(key) || isMerge(key)) parts.push({ index, key })
   })
-  const stays = [...oldNames]
-    .filter((name) => !isNumber(name))
-    .map((name) => newNames.get(name) ?? name)
-    .filter((name) => order.has(name) && !isNumber(name))
+  const isPlaced = (name: string) => order.has(name) && (!isNumber(name) || isOrderKnown(after))
+  const stays = [...places.keys()].map((name) => newNames.get(name) ?? name).filter(isPlaced)
   const isMoved = (name: string, index: number) =>
     index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
   if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
@@ -90,9 +89,6 @@ function renamedMembers(before: JsonObject, after: JsonObject): Map<string | und
   }
   return newNames
 }
-
-/** JavaScript lists members with such names first, wherever the text has them. */
-const isNumber = (name: string): boolean => /^(?:0|[1-9]\d*)$/.test(name)
 
 /** Whether `after` is `before` but for an edit: at least half of its members are the same, or alike in turn. */
 export function isAlike(before: unknown, after: unknown): boolean {

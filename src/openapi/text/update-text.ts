@@ -3,6 +3,7 @@ import { valueAt } from '../json-pointer'
 import { arrange, isAlike, type Part } from './arrange'
 import { belowBlock, detachedComments, withoutDeepLines } from './comments'
 import type { Entry } from './entry'
+import { findPlace, rootPlace } from './find-place'
 import { type GoneObject, goneObjects } from './gone-objects'
 import { keysOfChange } from './keys-of-change'
 import { type Notation, readNotation } from './notation'
@@ -20,16 +21,14 @@ export function updateText(text: string, before: unknown, after: unknown): strin
     ...readNotation(text),
     movedText: (value, layout, indent) => movedText(job, value, layout, indent),
   }
-  // Byte-order mark, directives and "---".
-  const start = /^\uFEFF?(?:(?:[%#].*|[ \t]*)\r?\n)*---(?=\s|$)|^\uFEFF?/.exec(text)![0].length
-  const root: Place = { start, end: text.length, holder: 'root', layout: 'block', indent: '' }
+  const root = rootPlace(text)
   const spelledOut = new Set<string>()
   const job: Job = { text, notation, root, before, after, spelledOut, lost: new Set() }
   const quick = notation.json ? updateJson(job) : undefined
   if (quick !== undefined) return quick
   for (;;) {
     job.lost.clear()
-    const result = text.slice(0, start) + rewrite(job, root, before, after)
+    const result = text.slice(0, root.start) + rewrite(job, root, before, after)
     // Aliases of anchors that changed or went would now mean something else, or nothing: write them out as well.
     const lost = [...job.lost].filter((anchor) => !spelledOut.has(anchor) && text.includes(`*${anchor}`))
     if (lost.length === 0) return result
@@ -56,9 +55,9 @@ interface Job {
  * mislead, so what stands there is checked.
  */
 function updateJson(job: Job): string | undefined {
-  const { text, before, after } = job
+  const { text, root, before, after } = job
   const keys = keysOfChange(before, after) ?? []
-  const place = findPlace(job, keys, true)
+  const place = findPlace(text, root, keys, true)
   if (!place) return undefined
   const old = valueAt(before, keys)
   try {
@@ -121,26 +120,12 @@ function movedText(job: Job, value: unknown, layout: Layout, indent: string): st
   if (!isRecord(value)) return undefined
   job.gone ??= goneObjects(job.before, job.after)
   const origin = job.gone.find((object) => isAlike(object.value, value))
-  const place = origin && findPlace(job, origin.keys)
+  const place = origin && findPlace(job.text, job.root, origin.keys)
   if (place?.layout !== layout || place.holder !== 'member') return undefined
   // An alias must not come to stand before its anchor.
   if (!job.notation.json && /[\s[{,][&*][^\s&*]/.test(job.text.slice(place.start, place.end)))
     return undefined
   return rewrite(job, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
-}
-
-function findPlace(job: Job, keys: string[], trustsLines = false): Place | undefined {
-  let place = job.root
-  for (const key of keys) {
-    const collection = readCollection(job.text, place, trustsLines)
-    const entry =
-      collection?.kind === 'list'
-        ? collection.entries[Number(key)]
-        : collection?.entries.findLast((member) => member.key === key)
-    if (!collection || !entry) return undefined
-    place = placeOf(collection, entry)
-  }
-  return place
 }
 
 function assemble(job: Job, place: Place, collection: Collection, parts: Part[]): string {

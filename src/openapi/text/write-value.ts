@@ -1,10 +1,11 @@
 import { type DumpOptions, dump } from 'js-yaml'
+import { memberNames as allNames } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Notation } from './notation'
 
 /** Members with a value: one that is undefined is not there, as in JSON. */
 export const memberNames = (value: JsonObject): string[] =>
-  Object.keys(value).filter((name) => value[name] !== undefined)
+  allNames(value).filter((name) => value[name] !== undefined)
 
 /**
  * The value in brackets.
