@@ -5,6 +5,7 @@ import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { IconButton } from './icon-button'
+import { keepOwnEscape } from './own-escape'
 import './modal.css'
 
 export interface ModalProps {
@@ -56,6 +57,7 @@ export function Modal({
       role={role}
       closeOnInteractOutside={closeOnInteractOutside}
       closeOnEscape={closeOnEscape}
+      onEscapeKeyDown={keepOwnEscape}
       // Null: the first control. By itself an alert would begin on its close button.
       initialFocusEl={initialFocusEl ?? (() => null)}
       finalFocusEl={finalFocusEl}

@@ -3,6 +3,7 @@ import { Button } from '../../button'
 import { EmptyState } from '../../empty-state'
 import { Notice } from '../../notice'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../splitter'
+import { Tabs } from '../../tabs'
 import { Specimen } from '../specimen'
 
 const frame = { width: '100%', height: 140, padding: 0 }
@@ -23,6 +24,16 @@ export default function Layout() {
             The server closed the connection before it answered.
           </Notice>
         </div>
+      </Specimen>
+      <Specimen title="Tabs">
+        <Tabs
+          ariaLabel="Pages"
+          pages={['Core', 'Validation', 'Advanced'].map((label) => ({
+            value: label,
+            label,
+            content: `The page "${label}" exists while it is shown.`,
+          }))}
+        />
       </Specimen>
       <Specimen title="Splitter">
         <div className="gallery-frame" style={frame}>
