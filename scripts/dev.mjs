@@ -12,7 +12,8 @@ await build(['window', 'host', 'engine'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })
 await vite.listen()
-for (const page of ['gallery', 'editor-preview', 'reference-preview', 'request-preview']) {
+const previews = ['editor', 'reference', 'request', 'schema-designer'].map((name) => `${name}-preview`)
+for (const page of ['gallery', ...previews]) {
   console.log(`${vite.resolvedUrls?.local[0]}${page}.html`)
 }
 const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)

@@ -1,0 +1,116 @@
+import { isRecord } from '../../base/record'
+import { TextArea } from '../../ui-kit/text-area'
+import { useDesignerLabels } from '../labels/designer-labels'
+import { inferSchemaType } from '../model/designer-type'
+import { parseJsonOrText } from '../model/value-text'
+import { useDesigner } from './designer-context'
+import { DraftField, TextField } from './draft-field'
+import { Field, SwitchField } from './fields'
+import type { SectionProps } from './section'
+import { TypedValueInput, valueTextError } from './typed-value-input'
+import { ValueList } from './value-list'
+
+export function AdvancedOptionsSection({ schema, change }: SectionProps) {
+  const labels = useDesignerLabels()
+  const { disabled } = useDesigner()
+  const type = inferSchemaType(schema)
+  return (
+    <section className="krDesignerSchemaSection">
+      <header>
+        <h4>{labels.advancedOptions}</h4>
+      </header>
+      <div className="kr-schema-grid">
+        <TextField label={labels.title} value={schema.title} onChange={(title) => change({ title })} />
+        <DraftField
+          label={labels.const}
+          value={schema.const}
+          // Any JSON value; what is none is a text.
+          parse={(text) => (text === '' ? undefined : parseJsonOrText(text))}
+          onChange={(value) => change({ const: value })}
+        />
+        <Field label={labels.description} wide>
+          {(control) => (
+            <TextArea
+              {...control}
+              rows={3}
+              disabled={disabled}
+              value={typeof schema.description === 'string' ? schema.description : ''}
+              onChange={({ target }) => change({ description: target.value || undefined })}
+            />
+          )}
+        </Field>
+        <TypedValueInput
+          key={`example ${type}`}
+          label={labels.example}
+          value={schema.example}
+          type={type}
+          placeholder={type === 'object' || type === 'array' ? labels.validJson : undefined}
+          onChange={(example) => change({ example })}
+        />
+        <TypedValueInput
+          key={`default ${type}`}
+          label={labels.defaultValue}
+          value={schema.default}
+          type={type}
+          onChange={(value) => change({ default: value })}
+        />
+      </div>
+      <ValueList
+        title={labels.examples}
+        addLabel={labels.addExample}
+        emptyLabel={labels.noExamples}
+        entryLabel={labels.exampleN}
+        removeLabel={labels.removeExample}
+        values={Array.isArray(schema.examples) ? schema.examples : []}
+        type={type}
+        errorOf={(text) => valueTextError(type, text, labels)}
+        onChange={(examples) => change({ examples })}
+      />
+      <details className="kr-schema-details">
+        <summary>{labels.showLessCommonOptions}</summary>
+        <LessCommonOptions schema={schema} change={change} />
+      </details>
+    </section>
+  )
+}
+
+function LessCommonOptions({ schema, change }: SectionProps) {
+  const labels = useDesignerLabels()
+  const docs = isRecord(schema.externalDocs) ? schema.externalDocs : {}
+  const flag = (keyword: 'deprecated' | 'writeOnly' | 'readOnly', label: string) => (
+    <SwitchField
+      label={label}
+      checked={schema[keyword] === true}
+      onChange={(checked) => change({ [keyword]: checked || undefined })}
+    />
+  )
+  return (
+    <div className="kr-schema-grid">
+      <TextField
+        label={labels.contentEncoding}
+        value={schema.contentEncoding}
+        onChange={(contentEncoding) => change({ contentEncoding })}
+      />
+      <TextField
+        label={labels.contentMediaType}
+        value={schema.contentMediaType}
+        onChange={(contentMediaType) => change({ contentMediaType })}
+      />
+      <div className="kr-schema-field">
+        <span>{labels.writeOnly}</span>
+        {flag('writeOnly', labels.hiddenFromResponses)}
+      </div>
+      <div className="kr-schema-field">
+        <span>{labels.readOnly}</span>
+        {flag('readOnly', labels.hiddenFromRequests)}
+      </div>
+      {flag('deprecated', labels.deprecated)}
+      <TextField
+        wide
+        label={labels.externalDocsUrl}
+        value={docs.url}
+        onChange={(url) => change({ externalDocs: url && { ...docs, url } })}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,98 @@
+import { Plus } from 'lucide-react'
+import type { Schema } from '../../openapi/document'
+import { Button } from '../../ui-kit/button'
+import { useDesignerLabels } from '../labels/designer-labels'
+import { fillLabel } from '../labels/fill-label'
+import { isSchema, itemsOf, prefixItemsOf, setSchemaList, typeWith } from '../model/sub-schemas'
+import { useDesigner } from './designer-context'
+import { NumberField } from './draft-field'
+import { SwitchField } from './fields'
+import { NestedSchemaCard } from './nested-schema-card'
+import type { SectionProps } from './section'
+
+const limits = ['minItems', 'maxItems', 'minContains', 'maxContains'] as const
+/** Stands for a keyword that is not there yet; configuring it writes the keyword. */
+const text: Schema = { type: 'string' }
+
+export function ArrayItemsEditor({ schema, change }: SectionProps) {
+  const labels = useDesignerLabels()
+  const configure = (name: string) => fillLabel(labels.configureItem, { name })
+  return (
+    <>
+      <NestedSchemaCard
+        title={labels.itemsSchema}
+        description={labels.itemsSchemaDescription}
+        configureLabel={configure(labels.itemsSchema)}
+        schema={itemsOf(schema) ?? text}
+        path={['items']}
+        onChange={(items) => change({ type: typeWith(schema, 'array'), items })}
+      />
+      <div className="kr-schema-grid">
+        {limits.map((keyword) => (
+          <NumberField
+            key={keyword}
+            label={keyword}
+            value={schema[keyword]}
+            onChange={(value) => change({ [keyword]: value })}
+          />
+        ))}
+      </div>
+      <SwitchField
+        label={labels.uniqueItems}
+        checked={schema.uniqueItems === true}
+        onChange={(checked) => change({ uniqueItems: checked || undefined })}
+      />
+      <NestedSchemaCard
+        title={labels.containsSchema}
+        description={labels.containsSchemaDescription}
+        configureLabel={configure(labels.containsSchema)}
+        schema={isSchema(schema.contains) ? schema.contains : text}
+        path={['contains']}
+        onChange={(contains) => change({ contains })}
+      />
+      <PrefixItems schema={schema} change={change} />
+    </>
+  )
+}
+
+function PrefixItems({ schema, change }: SectionProps) {
+  const labels = useDesignerLabels()
+  const { disabled } = useDesigner()
+  const items = prefixItemsOf(schema)
+  const set = (list: Schema[]) => change(setSchemaList('prefixItems', list))
+  return (
+    <section className="krDesignerSchemaSection">
+      <header>
+        <h4>{labels.tuplePrefixItems}</h4>
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={<Plus />}
+          disabled={disabled}
+          onClick={() => set([...items, text])}
+        >
+          {labels.addPrefixItem}
+        </Button>
+      </header>
+      {items.length === 0 && <p>{labels.noPrefixItems}</p>}
+      {items.map((item, at) => {
+        const title = fillLabel(labels.prefixItem, { index: at + 1 })
+        return (
+          <NestedSchemaCard
+            key={at}
+            title={title}
+            description={labels.prefixItemDescription}
+            configureLabel={fillLabel(labels.configureItem, { name: title })}
+            remove={{
+              label: fillLabel(labels.removeItem, { name: title }),
+              onClick: () => set(items.toSpliced(at, 1)),
+            }}
+            schema={item}
+            path={['prefixItems', String(at)]}
+            onChange={(changed) => set(items.with(at, changed))}
+          />
+        )
+      })}
+    </section>
+  )
+}

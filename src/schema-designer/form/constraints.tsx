@@ -1,0 +1,76 @@
+import { Select } from '../../ui-kit/select'
+import { useDesignerLabels } from '../labels/designer-labels'
+import { useDesigner } from './designer-context'
+import { NumberField, TextField } from './draft-field'
+import type { SectionProps } from './section'
+
+interface ConstraintsProps extends SectionProps {
+  formats: readonly string[]
+}
+
+export function StringConstraints({ schema, change, formats }: ConstraintsProps) {
+  const labels = useDesignerLabels()
+  return (
+    <div className="kr-schema-grid">
+      <FormatSelect schema={schema} change={change} formats={formats} />
+      <TextField
+        className="kr-schema-code"
+        label={labels.pattern}
+        value={schema.pattern}
+        onChange={(pattern) => change({ pattern })}
+      />
+      {(['minLength', 'maxLength'] as const).map((keyword) => (
+        <NumberField
+          key={keyword}
+          label={labels[keyword]}
+          value={schema[keyword]}
+          onChange={(value) => change({ [keyword]: value })}
+        />
+      ))}
+    </div>
+  )
+}
+
+const limits = ['multipleOf', 'minimum', 'maximum', 'exclusiveMinimum', 'exclusiveMaximum'] as const
+
+export function NumericConstraints({ schema, change, formats }: ConstraintsProps) {
+  const labels = useDesignerLabels()
+  return (
+    <div className="kr-schema-grid">
+      <FormatSelect schema={schema} change={change} formats={formats} />
+      {limits.map((keyword) => (
+        <NumberField
+          key={keyword}
+          label={labels[keyword]}
+          value={schema[keyword]}
+          onChange={(value) => change({ [keyword]: value })}
+        />
+      ))}
+    </div>
+  )
+}
+
+function FormatSelect({ schema, change, formats }: ConstraintsProps) {
+  const labels = useDesignerLabels()
+  const { disabled } = useDesigner()
+  const format = typeof schema.format === 'string' ? schema.format : ''
+  // A format that nobody has heard of stays visible all the same.
+  const names = new Set([...formats, format].filter(Boolean))
+  return (
+    <div className="kr-schema-field">
+      <span>{labels.format}</span>
+      <Select
+        ariaLabel={labels.format}
+        size="xs"
+        fluid
+        disabled={disabled}
+        value={format}
+        onValueChange={(value) => change({ format: value || undefined })}
+        options={[
+          { value: '', label: labels.none },
+          ...[...names].map((name) => ({ value: name, label: name })),
+        ]}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import { TextArea } from '../../ui-kit/text-area'
+import { TextInput } from '../../ui-kit/text-input'
+import { parseOptionalNumber } from '../model/value-text'
+import { useDesigner } from './designer-context'
+import { Field } from './fields'
+import { useDraft } from './use-draft'
+
+interface DraftFieldProps {
+  label: string
+  value: unknown
+  /** The value that a text stands for. */
+  parse: (text: string) => unknown
+  /** A text with something against it stays on the screen and is not reported. */
+  errorOf?: (text: string) => string | undefined
+  onChange: (value: unknown) => void
+  /** On several lines, laid out as people read JSON. */
+  isLong?: boolean
+  /** Takes both columns of the form. */
+  wide?: boolean
+  placeholder?: string
+  inputMode?: 'decimal'
+  className?: string
+}
+
+/** An input for a value that is typed as text. */
+export function DraftField(props: DraftFieldProps) {
+  const { label, value, parse, errorOf, onChange, isLong = false, wide = isLong, ...rest } = props
+  const { disabled } = useDesigner()
+  const [text, setText] = useDraft(value, parse, isLong ? 2 : 0)
+  function change({ target }: { target: { value: string } }) {
+    setText(target.value)
+    if (!errorOf?.(target.value)) onChange(parse(target.value))
+  }
+  return (
+    <Field label={label} error={errorOf?.(text)} wide={wide}>
+      {(control) => {
+        const shared = { ...rest, ...control, disabled, value: text, onChange: change }
+        if (isLong) return <TextArea {...shared} className="kr-schema-code" rows={4} />
+        return <TextInput {...shared} size="xs" autoComplete="off" />
+      }}
+    </Field>
+  )
+}
+
+type PlainFieldProps = Omit<DraftFieldProps, 'parse' | 'errorOf' | 'isLong'>
+
+export const NumberField = (props: PlainFieldProps) => (
+  <DraftField {...props} parse={parseOptionalNumber} inputMode="decimal" />
+)
+
+/** Reports nothing instead of an empty text. */
+export const TextField = (props: PlainFieldProps) => (
+  <DraftField {...props} parse={(text) => text || undefined} />
+)

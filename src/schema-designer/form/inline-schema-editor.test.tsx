@@ -1,0 +1,169 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import '../../locales/i18n'
+import type { Schema } from '../../openapi/document'
+import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
+
+afterEach(cleanup)
+
+/** Holds the schema as an owner does; the answer gives its present state. */
+function show(schema: Schema, props: Partial<InlineSchemaEditorProps> = {}): () => Schema {
+  let now = schema
+  function Owner() {
+    const [value, setValue] = useState(schema)
+    now = value
+    return <InlineSchemaEditor {...props} value={value} onChange={setValue} />
+  }
+  render(<Owner />)
+  return () => now
+}
+
+const button = (name: string) => screen.getByRole('button', { name })
+const field = (name: string) => screen.getByRole<HTMLInputElement>('textbox', { name })
+const openTab = (name: string) => userEvent.click(screen.getByRole('tab', { name }))
+
+test('another type is reported as a whole, as a change, and by name', async () => {
+  const calls: unknown[][] = []
+  const report = (name: string) => (value: unknown) => calls.push([name, value])
+  const schema = { type: 'string', format: 'email', description: 'd' }
+  render(
+    <InlineSchemaEditor
+      schema={schema}
+      onTypeChange={report('type')}
+      update={report('update')}
+      onChange={report('change')}
+    />,
+  )
+  screen.getByRole('combobox', { name: 'Type' }).focus()
+  await userEvent.keyboard('i')
+  expect(calls).toEqual([
+    ['change', { type: 'integer', description: 'd' }],
+    ['update', { type: 'integer', description: 'd', format: undefined }],
+    ['type', 'integer'],
+  ])
+})
+
+test.each<[string, Schema, string, string, Schema]>([
+  ['Min length', { type: 'string' }, 'Core', '3.5', { type: 'string', minLength: 3.5 }],
+  ['Min length', { type: 'string', minLength: 1 }, 'Core', 'abc', { type: 'string' }],
+  ['Description', { type: 'null', description: 'd' }, 'Core', '', { type: 'null' }],
+  ['Example', { type: 'integer', example: 1 }, 'Advanced', '1.5', { type: 'integer', example: 1 }],
+  ['Example', { type: 'number', example: 1 }, 'Advanced', '', { type: 'number' }],
+  ['Example', { type: 'string', example: 'a' }, 'Advanced', '', { type: 'string', example: '' }],
+  ['Const', {}, 'Advanced', '[[1,2]', { const: [1, 2] }],
+  ['Const', {}, 'Advanced', '[[1,2', { const: '[1,2' }],
+  ['Value 1', { type: 'integer', enum: [7] }, 'Validation', '', { type: 'integer', enum: [7] }],
+  ['Value 1', { type: 'string', enum: ['a'] }, 'Validation', '', { type: 'string', enum: [''] }],
+  ['maxItems', { type: 'array' }, 'Core', '9', { type: 'array', maxItems: 9 }],
+])('%s of %j, on the page %s, becomes "%s"', async (label, schema, page, text, expected) => {
+  const now = show(schema)
+  await openTab(page)
+  await userEvent.clear(screen.getAllByRole('textbox', { name: label })[0]!)
+  if (text) await userEvent.type(screen.getAllByRole('textbox', { name: label })[0]!, text)
+  expect(now()).toEqual(expected)
+})
+
+test('a number stays as it is typed while it means the same', async () => {
+  const now = show({ type: 'number' })
+  await userEvent.type(field('Minimum'), '2.50')
+  expect([now(), field('Minimum').value]).toEqual([{ type: 'number', minimum: 2.5 }, '2.50'])
+})
+
+test('properties get free names, keep their place, and are copied to the end', async () => {
+  const now = show({ type: 'object', properties: { email: {}, property3: {} }, required: ['email'] })
+  const names = () => Object.keys((now() as { properties: object }).properties)
+  await userEvent.click(button('Add property'))
+  expect(names()).toEqual(['email', 'property3', 'property4'])
+  await userEvent.click(screen.getAllByRole('button', { name: 'Duplicate property' })[0]!)
+  const email = screen.getAllByRole('textbox', { name: 'Property' })[0]!
+  await userEvent.clear(email)
+  await userEvent.type(email, 'property3{Enter}')
+  expect(screen.getByRole('alert').textContent).toBe('Property name already exists.')
+  await userEvent.type(email, '{Escape}')
+  await userEvent.clear(email)
+  await userEvent.type(email, ' id {Enter}')
+  expect(now()).toMatchObject({ required: ['id'] })
+  expect(names()).toEqual(['id', 'property3', 'property4', 'emailCopy'])
+  await userEvent.type(email, '{Control>}{Backspace}{/Control}')
+  expect(names()).toEqual(['property3', 'property4', 'emailCopy'])
+  expect(now()).not.toHaveProperty('required')
+})
+
+test('what properties are allowed besides', async () => {
+  const now = show({ type: 'object' })
+  const choice = screen.getByRole('combobox', { name: 'Additional properties' })
+  const stored: unknown[] = []
+  for (const option of ['Disallow extra properties', 'Validate with schema', 'Allow any property']) {
+    await userEvent.selectOptions(choice, option)
+    stored.push(now())
+  }
+  expect(stored).toEqual([
+    { type: 'object', additionalProperties: false },
+    { type: 'object', additionalProperties: { type: 'string' } },
+    { type: 'object' },
+  ])
+})
+
+test('alternatives take the place of the type that a new schema begins with', async () => {
+  const now = show({ type: 'string' })
+  await openTab('Validation')
+  await userEvent.click(screen.getByText(/^Composition rules/))
+  await openTab('oneOf')
+  await userEvent.click(button('Add oneOf item'))
+  expect(now()).toEqual({ oneOf: [{ type: 'object', properties: {} }] })
+  await userEvent.click(button('Configure oneOf item 1'))
+  const panel = within(await screen.findByRole('dialog'))
+  expect(panel.getByRole('heading', { name: 'oneOf · 1' })).toBeTruthy()
+  await userEvent.type(panel.getByRole('textbox', { name: 'Description' }), 'x')
+  expect(now()).toMatchObject({ oneOf: [{ description: 'x' }] })
+  await userEvent.click(panel.getByRole('button', { name: 'Close settings' }))
+  await userEvent.click(button('Remove oneOf item 1'))
+  expect(now()).toEqual({})
+})
+
+test('a reference hides the rest, and gives it back', async () => {
+  const fullSchema = { components: { schemas: { User: {} } } }
+  const now = show({ $ref: '#/definitions/Old', type: 'string' }, { fullSchema })
+  const choice = screen.getByRole<HTMLSelectElement>('combobox', { name: '$ref' })
+  expect(screen.queryByRole('tab')).toBeNull()
+  expect([...choice.options].map(({ text }) => text)).toEqual([
+    'No reference',
+    '#/definitions/Old',
+    '#/components/schemas/User',
+  ])
+  await userEvent.click(button('Use inline schema'))
+  expect(now()).toEqual({ type: 'string' })
+  expect(screen.getAllByRole('tab')).toHaveLength(3)
+})
+
+test('a disabled editor reports nothing', async () => {
+  const report = vi.fn()
+  render(<InlineSchemaEditor schema={{ type: 'object', properties: { a: {} } }} disabled onChange={report} />)
+  for (const each of screen.getAllByRole('textbox')) expect(each).toHaveProperty('disabled', true)
+  await userEvent.click(button('Add property'))
+  await userEvent.click(button('Remove property'))
+  expect(report).not.toHaveBeenCalled()
+})
+
+test('the generated schema marks the lines of the latest burst of edits', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  try {
+    const schema = (minimum: number, title: string) => ({ minimum, title })
+    const { rerender, container } = render(<InlineSchemaEditor schema={schema(1, 'a')} />)
+    const marked = () =>
+      [...container.querySelectorAll('[data-kind="added"]')].map((line) => line.textContent?.trim())
+    rerender(<InlineSchemaEditor schema={schema(2, 'a')} />)
+    act(() => vi.advanceTimersByTime(1000))
+    rerender(<InlineSchemaEditor schema={schema(2, 'b')} />)
+    act(() => vi.advanceTimersByTime(1500))
+    expect(marked()).toEqual(['"minimum": 2,', '"title": "b"'])
+    rerender(<InlineSchemaEditor schema={schema(2, 'c')} />)
+    act(() => vi.advanceTimersByTime(1500))
+    expect(marked()).toEqual(['"title": "c"'])
+  } finally {
+    vi.useRealTimers()
+  }
+})

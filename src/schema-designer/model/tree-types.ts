@@ -1,0 +1,30 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { changeSchemaType } from './change-schema-type'
+
+/** The choices of the tree's type menu. */
+export const schemaTreeTypes = ['string', 'number', 'integer', 'boolean', 'object', 'array', 'null'] as const
+export type SchemaTreeType = (typeof schemaTreeTypes)[number]
+
+/** What a schema says about its type, if anything: one that is made of alternatives often says nothing. */
+export function declaredType(schema: unknown): string | undefined {
+  if (!isRecord(schema)) return undefined
+  const { type, properties, items } = schema
+  if (typeof type === 'string') return type
+  if (Array.isArray(type)) return type.find((name) => typeof name === 'string' && name !== 'null')
+  if (isRecord(properties)) return 'object'
+  return isRecord(items) ? 'array' : undefined
+}
+
+export const primarySchemaType = (schema: unknown): string => declaredType(schema) ?? 'string'
+
+export function typeSummary(schema: JsonObject): string {
+  const type = primarySchemaType(schema)
+  if (type === 'array' && isRecord(schema.items)) return `array of ${primarySchemaType(schema.items)}`
+  if (schema.format) return `${type} · ${schema.format}`
+  return Array.isArray(schema.enum) && schema.enum.length > 0 ? 'enum' : type
+}
+
+/** A reference goes: beside it, the new type would mean nothing. */
+export function treeTypeChange({ $ref: _, ...schema }: JsonObject, type: SchemaTreeType): JsonObject {
+  return changeSchemaType(type, schema)
+}

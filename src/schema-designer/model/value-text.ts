@@ -1,0 +1,61 @@
+import { isRecord } from '../../base/record'
+import type { DesignerType } from './designer-type'
+
+/** What people type into a field, and the value that it stands for. */
+
+export const isBlank = (text: string): boolean => text.trim() === ''
+
+/** Whether the text may stand for a value of the type. Nothing typed is no value, which is fine for all. */
+export const isValidValueText = (text: string, type: DesignerType): boolean =>
+  isBlank(text) || parseValueText(text, type) !== undefined
+
+/** Undefined when the text stands for no value of the type. */
+export function parseValueText(text: string, type: DesignerType): unknown {
+  if (type === 'string') return text
+  if (isBlank(text)) return undefined
+  switch (type) {
+    case 'number':
+      return parseOptionalNumber(text)
+    case 'integer':
+      return Number.isInteger(Number(text)) ? Number(text) : undefined
+    case 'boolean':
+      return text === 'true' || (text === 'false' ? false : undefined)
+    case 'null':
+      return text.trim() === 'null' ? null : undefined
+    case 'any':
+      return parseJsonOrText(text)
+    default: {
+      const value = parseJson(text)
+      return (type === 'array' ? Array.isArray(value) : isRecord(value)) ? value : undefined
+    }
+  }
+}
+
+/** What is no JSON is a text: abc, but also [1,2 while the list is being typed. */
+export const parseJsonOrText = (text: string): unknown =>
+  parseJson(text) ?? (text.trim() === 'null' ? null : text)
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** Without an indentation, the text of a list or map stays on one line. */
+export function valueToText(value: unknown, indent = 0): string {
+  if (typeof value === 'string') return value
+  try {
+    return JSON.stringify(value, null, indent) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+export function parseOptionalNumber(text: string): number | undefined {
+  const number = isBlank(text) ? Number.NaN : Number(text)
+  return Number.isFinite(number) ? number : undefined
+}
+
+export const toInputText = (value: unknown): string => String(value ?? '')

@@ -1,0 +1,147 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import '../../locales/i18n'
+import type { Schema } from '../../openapi/document'
+import { SchemaTreeField } from '../schema-tree-field'
+import { SchemaTreeEditor, type SchemaTreeEditorProps } from './schema-tree-editor'
+
+afterEach(cleanup)
+
+/** Holds the schema as an owner does, and tells every state that it was given. */
+function show(schema: Schema, props: Partial<SchemaTreeEditorProps> = {}) {
+  const seen: Schema[] = []
+  function Owner() {
+    const [value, setValue] = useState(schema)
+    return (
+      <SchemaTreeEditor
+        value={value}
+        showRequired
+        showDescription
+        {...props}
+        onChange={(next) => {
+          seen.push(next)
+          setValue(next)
+        }}
+      />
+    )
+  }
+  render(<Owner />)
+  return { seen, user: userEvent.setup() }
+}
+
+const row = (name: string) => within(screen.getByRole('listitem', { name }))
+const nameField = (name: string) => row(name).getByRole('textbox', { name: 'Field name' })
+const names = () =>
+  screen.queryAllByRole<HTMLInputElement>('textbox', { name: 'Field name' }).map(({ value }) => value)
+
+const pet = {
+  type: 'object',
+  properties: { a: { type: 'string' }, b: {}, c: {} },
+  required: ['a'],
+}
+
+test('a new name is taken without its blanks; one that is taken or empty is not', async () => {
+  const { seen, user } = show(pet)
+  await user.clear(nameField('a'))
+  await user.type(nameField('a'), ' x {Enter}')
+  expect(names()).toEqual(['x', 'b', 'c'])
+  expect(seen).toEqual([{ ...pet, properties: { x: { type: 'string' }, b: {}, c: {} }, required: ['x'] }])
+  for (const refused of ['b', '  ']) {
+    await user.clear(nameField('x'))
+    await user.type(nameField('x'), `${refused}{Enter}`)
+    expect(names()).toEqual(['x', 'b', 'c'])
+    expect(screen.getByRole('alert').textContent).toBe('Name is invalid or already used')
+  }
+  expect(seen).toHaveLength(1)
+})
+
+test('what is not confirmed is no edit', async () => {
+  const { seen, user } = show(pet)
+  await user.type(nameField('a'), 'xyz{Escape}')
+  await user.tab()
+  await user.type(nameField('a'), '{Enter}')
+  await user.keyboard('{Control>}{ArrowUp}{/Control}')
+  await user.click(row('a').getByRole('button', { name: 'Delete a' }))
+  expect(row('a').getByRole('button', { name: 'Confirm delete a' })).toBeTruthy()
+  fireEvent.scroll(window)
+  expect(names()).toEqual(['a', 'b', 'c'])
+  expect(seen.slice(1)).toEqual([])
+})
+
+test('edits go back and forth, until somebody else changes the schema', async () => {
+  const { seen, user } = show(pet)
+  await user.click(row('b').getByRole('button', { name: /make required/ }))
+  await user.click(row('a').getByRole('button', { name: 'Delete a' }))
+  await user.click(row('a').getByRole('button', { name: 'Confirm delete a' }))
+  expect(names()).toEqual(['b', 'c'])
+  await user.keyboard('{Control>}z{/Control}')
+  expect(names()).toEqual(['a', 'b', 'c'])
+  await user.keyboard('{Control>}z{/Control}')
+  expect(seen.at(-1)).toBe(pet)
+  await user.keyboard('{Control>}zz{/Control}{Control>}{Shift>}z{/Shift}{/Control}')
+  expect(seen.at(-1)).toEqual({ ...pet, required: ['a', 'b'] })
+})
+
+test('an edit on an older state of the schema is dropped', async () => {
+  const onChange = vi.fn()
+  const { rerender } = render(<SchemaTreeEditor value={pet} onChange={onChange} showDescription />)
+  const user = userEvent.setup()
+  await user.type(row('a').getByRole('textbox', { name: 'Description' }), 'mine')
+  const theirs = { ...pet, properties: { ...pet.properties, a: { description: 'theirs' } } }
+  rerender(<SchemaTreeEditor value={theirs} onChange={onChange} showDescription />)
+  await user.tab()
+  expect(onChange).not.toHaveBeenCalled()
+  expect(screen.getByDisplayValue('theirs')).toBeTruthy()
+})
+
+test("an owner's faults are told to it and harm nothing", async () => {
+  const onError = vi.fn()
+  const problems = () => onError.mock.calls.map(([{ scope, message }]) => `${scope}: ${message}`)
+  const schema: { properties: object; title?: string } = { properties: { a: {} } }
+  const onChange = () => {
+    throw new Error('no')
+  }
+  const editor = (report = onError) => (
+    <SchemaTreeEditor value={schema as Schema} onChange={onChange} onError={(error) => report(error)} />
+  )
+  const { rerender } = render(editor())
+  schema.title = 'changed in place'
+  rerender(editor())
+  expect(problems()).toEqual(['commit: schema prop was mutated in place, rebuilding the tree'])
+  await userEvent.click(screen.getAllByRole('button', { name: 'Add field' })[0]!)
+  expect(problems().at(-1)).toBe('commit: no')
+  expect(names()).toEqual(['a'])
+})
+
+test('what a reference leads to is shown and never edited', async () => {
+  const document = { $defs: { User: { properties: { name: { type: 'string', format: 'email' } } } } }
+  const { seen, user } = show({ properties: { author: { $ref: '#/$defs/User' } } }, { document })
+  await user.click(screen.getByRole('button', { name: 'Expand author' }))
+  const name = row('name')
+  expect(name.getByText('string · email')).toBeTruthy()
+  for (const input of name.getAllByRole('textbox')) expect(input).toHaveProperty('disabled', true)
+  expect(name.queryByRole('button', { name: /Delete|Add/ })).toBeNull()
+  expect(seen).toEqual([])
+})
+
+test('a schema of 6,000 fields shows the first rows, and says how many', () => {
+  const properties = Object.fromEntries(Array.from({ length: 6000 }, (_, at) => [`p${at}`, {}]))
+  show({ properties })
+  expect(screen.getByText('6000 fields')).toBeTruthy()
+  expect(screen.getByRole('status').textContent).toMatch(/first 5000 rows/)
+  expect(names().length).toBeLessThan(100)
+})
+
+test('a schema that is just true is no table', async () => {
+  const { seen, user } = show(true)
+  await user.click(screen.getByRole('button', { name: 'Disallow all values' }))
+  expect(seen).toEqual([false])
+})
+
+test('the table speaks the language of the application', () => {
+  act(() => void render(<SchemaTreeField value={pet} onChange={() => {}} />))
+  expect(screen.getByRole('img', { name: 'Reorder: a' })).toBeTruthy()
+})

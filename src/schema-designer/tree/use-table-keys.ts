@@ -1,0 +1,101 @@
+import { type KeyboardEvent, useRef } from 'react'
+import { flushSync } from 'react-dom'
+import type { SchemaTreeNode } from '../model/flatten-schema-tree'
+import { mayHoldFields, type RowEdit } from '../model/tree-edits'
+import { declaredType, type SchemaTreeType, schemaTreeTypes } from '../model/tree-types'
+import { rowAt } from './row-at'
+
+interface Table {
+  nodes: readonly SchemaTreeNode[]
+  editable: boolean
+  edit: (node: SchemaTreeNode, edit: RowEdit) => boolean
+  toggle: (node: SchemaTreeNode) => void
+  /** Back or forward through the edits. */
+  step: (from: 'past' | 'future') => void
+  focus: (node: SchemaTreeNode, cell?: string) => void
+  move: (node: SchemaTreeNode, by: number, cell?: string) => void
+}
+
+/** Everything that the table's mouse does, by keyboard: the control with the focus says what a key is about. */
+export function useTableKeys(table: Table) {
+  const latest = useRef(table)
+  latest.current = table
+  return (event: KeyboardEvent<HTMLElement>) => {
+    if (event.nativeEvent.isComposing || !press(event, () => latest.current)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+}
+
+/** Whether the table has a use for the key. */
+function press(event: KeyboardEvent, now: () => Table): boolean {
+  const { nodes, editable, edit, toggle, step, focus, move } = now()
+  const { key, target } = event
+  const input = target instanceof HTMLInputElement ? target : undefined
+  const isCommand = event.ctrlKey || event.metaKey
+  if (isCommand && /^[zy]$/i.test(key)) {
+    // What is still being typed is the input's own to undo.
+    if (input?.dataset.ownEscape) return false
+    step(event.shiftKey || key.toLowerCase() === 'y' ? 'future' : 'past')
+    return true
+  }
+
+  const { index = -1, cell } = rowAt(target) ?? {}
+  const node = nodes[index]
+  const by = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0
+  if (isCommand) {
+    if (by && node?.sortable && editable) move(node, by, cell)
+    return by !== 0
+  }
+  if (key === 'Enter' && node) return enter(event, index, input, now)
+  if (event.altKey) return false
+  if (by) {
+    // Where the row with the focus went, the list has it: then the way leads to the first row.
+    const next = nodes[index + by]
+    if (next) focus(next, cell)
+    return true
+  }
+  if (input || !node) return false
+  if (key === 'ArrowLeft' || key === 'ArrowRight') {
+    if (node.expandable && node.expanded === (key === 'ArrowLeft')) toggle(node)
+    return true
+  }
+  const type = cell === 'type' ? typeByLetter(key, node) : undefined
+  return type !== undefined && edit(node, { kind: 'type', type })
+}
+
+/** Ends the typing, and goes on to the next control or to a new field. */
+function enter(
+  { shiftKey, altKey }: KeyboardEvent,
+  index: number,
+  input: HTMLInputElement | undefined,
+  now: () => Table,
+): boolean {
+  if (input) flushSync(() => input.blur())
+  // Leaving the input may have renamed the row.
+  const { nodes, editable, edit } = now()
+  const node = nodes[index]
+  if (node && (shiftKey || altKey)) {
+    const isPossible = altKey ? mayHoldFields(node) : node.kind === 'property' && !node.readOnly
+    const isAdded = editable && isPossible && edit(node, { kind: altKey ? 'add-nested' : 'add-below' })
+    if (!isAdded) input?.focus()
+    return true
+  }
+  if (input?.ariaInvalid) input.focus()
+  else if (input) controlAfter(input)?.focus()
+  return input !== undefined
+}
+
+/** As in a native list of choices: the next type with this letter. */
+function typeByLetter(key: string, { resolved }: SchemaTreeNode): SchemaTreeType | undefined {
+  if (key.length !== 1) return undefined
+  const next = schemaTreeTypes.indexOf(declaredType(resolved) as SchemaTreeType) + 1
+  const inTurn = [...schemaTreeTypes.slice(next), ...schemaTreeTypes.slice(0, next)]
+  return inTurn.find((type) => type.startsWith(key.toLowerCase()))
+}
+
+function controlAfter(control: HTMLElement): HTMLElement | undefined {
+  const list = control.closest('.kr-schema-list')!
+  const controls = [...list.querySelectorAll<HTMLElement>('[data-cell]:not(:disabled)')]
+  return controls[controls.indexOf(control) + 1]
+}
