@@ -1,10 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import axe from 'axe-core'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
+import { findings } from './findings'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/spec')
@@ -153,19 +153,6 @@ async function tabTo(page: Page, name: string) {
     reached.push(focused)
   }
   throw new Error(`Tab does not reach ${name}, but: ${reached.join(' | ')}`)
-}
-
-async function findings(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source)
-  return page.evaluate(async () => {
-    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
-      // Takes two texts without a blank between them for one word.
-      rules: { 'label-content-name-mismatch': { enabled: false } },
-    })
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-  })
 }
 
 test('whoever uses no pointer designs an API as well', async () => {

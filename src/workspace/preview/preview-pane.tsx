@@ -7,6 +7,7 @@ import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-do
 import { defaultViewerOptions } from '../../reference/translated/default-viewer-options'
 import { DocumentSettings } from '../../reference/translated/document-settings'
 import { LocalizedSpecleaf } from '../../reference/translated/localized-specleaf'
+import { DocumentSchemas } from '../../schema-designer/document/document-schemas'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -140,6 +141,9 @@ export function PreviewPane(props: PreviewPaneProps) {
             {t('preview.ghost')}
             <Switch size="xs" checked={yamlGhost} onChange={setYamlGhost} label={t('preview.ghostHelp')} />
           </span>
+        )}
+        {isVisual && !diff && !proposal && props.documentId && props.previewSpec !== null && (
+          <DocumentSchemas documentId={props.documentId} />
         )}
         {isVisual && !diff && (proposal || props.hasSelectedPath) && <DocumentSettings />}
         {onClosePreview && (

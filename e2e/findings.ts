@@ -1,0 +1,16 @@
+import axe from 'axe-core'
+import type { Page } from 'puppeteer-core'
+
+/** What keeps people from using the page as it stands, as far as a program can tell. */
+export async function findings(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source)
+  return page.evaluate(async () => {
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
+      // Takes two texts without a blank between them for one word.
+      rules: { 'label-content-name-mismatch': { enabled: false } },
+    })
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+  })
+}

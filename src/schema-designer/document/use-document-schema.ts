@@ -1,0 +1,59 @@
+import { useEffect, useRef, useState } from 'react'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { tryToChange } from '../../documents/active-document/edit-document'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { holdEdit } from '../../editor/pending-edits'
+import type { OpenApiDocument, Schema } from '../../openapi/document'
+import { asWritten } from '../../openapi/text/as-written'
+import { sameValue } from '../../openapi/text/same-value'
+import { getAt, type SchemaPath, setAt } from '../model/paths'
+
+const pause = 300
+
+/**
+ * A schema of the active document while it is being designed. Its edits reach the document's text when they pause, and
+ * before anybody else changes or saves the document. For a component that lives as long as the path stays the same.
+ */
+export function useDocumentSchema(documentId: string, path: SchemaPath) {
+  const stored = useActiveSpec(({ document }) => getAt(document, path)) as Schema
+  /** Only the text knows where a property called "10" stands. */
+  const inOrder = () => {
+    const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
+    return asWritten(document?.value ?? '', stored, path) as Schema
+  }
+  const [{ seen, shown, sent }, setState] = useState(() => ({
+    seen: stored,
+    shown: inOrder(),
+    sent: [] as Schema[],
+  }))
+  if (seen !== stored) {
+    // Reading a long document takes a while: what comes back may be an edit that others have followed since.
+    const own = sent.findIndex((schema) => sameValue(schema, stored, false))
+    setState({ seen: stored, shown: own < 0 ? inOrder() : shown, sent: sent.slice(0, own + 1) })
+  }
+
+  const waiting = useRef<{ schema: Schema; timer: ReturnType<typeof setTimeout>; release: () => void }>(
+    undefined,
+  )
+  function write() {
+    if (!waiting.current) return
+    const { schema, timer, release } = waiting.current
+    waiting.current = undefined
+    clearTimeout(timer)
+    release()
+    tryToChange(
+      documentId,
+      'Designing a schema',
+      (document) => setAt(document, path, schema) as OpenApiDocument,
+    )
+  }
+  useEffect(() => write, [])
+
+  function change(schema: Schema) {
+    setState((state) => ({ ...state, shown: schema, sent: [schema, ...state.sent] }))
+    clearTimeout(waiting.current?.timer)
+    const release = waiting.current?.release ?? holdEdit(write)
+    waiting.current = { schema, timer: setTimeout(write, pause), release }
+  }
+  return [shown, change] as const
+}

@@ -1,0 +1,51 @@
+import { useState } from 'react'
+import { isRecord } from '../base/record'
+import type { Schema } from '../openapi/document'
+import { InlineSchemaEditor } from './form/inline-schema-editor'
+import { SchemaEditorLabelsProvider } from './labels/designer-labels'
+import { useSchemaEditorLabels } from './labels/use-schema-editor-labels'
+import { SchemaTreeField } from './schema-tree-field'
+import './schema-designer.css'
+
+export interface SchemaDesignerProps {
+  schema: Schema
+  /** What references point into. */
+  document: unknown
+  onChange: (schema: Schema) => void
+}
+
+/** Whatever suits the schema: a table for one that has fields, with all else folded below it, or the form alone. */
+export function SchemaDesigner({ schema, document, onChange }: SchemaDesignerProps) {
+  const labels = useSchemaEditorLabels()
+  const [isFormOpen, setIsFormOpen] = useState(false)
+  const form = <InlineSchemaEditor nested value={schema} fullSchema={document} onChange={onChange} />
+  return (
+    <SchemaEditorLabelsProvider labels={labels}>
+      {hasFields(schema) ? (
+        <div className="kr-schema-designer">
+          <SchemaTreeField
+            value={schema}
+            document={document}
+            onChange={onChange}
+            showType
+            showRequired
+            showDescription
+          />
+          <details
+            className="kr-schema-details"
+            onToggle={({ currentTarget }) => setIsFormOpen(currentTarget.open)}
+          >
+            <summary>{labels.configureConstraints}</summary>
+            {isFormOpen && <div>{form}</div>}
+          </details>
+        </div>
+      ) : (
+        form
+      )}
+    </SchemaEditorLabelsProvider>
+  )
+}
+
+const hasFields = (schema: Schema): boolean =>
+  isRecord(schema) &&
+  (schema.type === 'object' || schema.type === 'array' || 'properties' in schema || '$ref' in schema)
