@@ -1,12 +1,26 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { newId } from '../../base/id'
 import type { Operation } from '../../openapi/document'
+import { operationProtocol } from '../../openapi/operation-protocol'
+import { SchemaTreeField } from '../../schema-designer/schema-tree-field'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
+import { SegmentedControl } from '../../ui-kit/segmented-control'
+import { Select } from '../../ui-kit/select'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
+import {
+  type ContractSide,
+  contractOf,
+  contractSchema,
+  messagesOf,
+  withContract,
+  withContractSchema,
+  withMessage,
+} from '../model/contract-schemas'
 import './protocol-documentation-editor.css'
 
 export interface ProtocolDocumentationEditorProps {
@@ -16,7 +30,7 @@ export interface ProtocolDocumentationEditorProps {
   onClose: () => void
 }
 
-/** Edits the documentation of one operation that is not plain HTTP. Its fields come with the schema designer. */
+/** Edits the documentation of one operation that is not plain HTTP: what it is, and the fields of its messages. */
 export default function ProtocolDocumentationEditor({
   operation,
   onSave,
@@ -24,33 +38,45 @@ export default function ProtocolDocumentationEditor({
 }: ProtocolDocumentationEditorProps) {
   const { t } = useTranslation()
   const form = useId()
-  const [texts, setTexts] = useState({
-    summary: operation.summary ?? '',
-    description: operation.description ?? '',
-  })
+  const [draft, setDraft] = useState(operation)
+  const [message, setMessage] = useState(() => (messagesOf(operation).length > 0 ? 0 : undefined))
+  const [side, setSide] = useState<ContractSide>('requestSchema')
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState('')
+  const protocol = operationProtocol(draft)
+  const sides = [
+    { value: 'requestSchema', label: t('protocolDocs.request') },
+    { value: 'responseSchema', label: t('protocolDocs.response') },
+  ]
+
+  function changeText(name: 'summary' | 'description', text: string) {
+    const { [name]: _, ...rest } = draft
+    // An emptied text that was never there leaves no trace.
+    setDraft(text || name in operation ? { ...draft, [name]: text } : rest)
+  }
 
   async function save(event: FormEvent) {
     event.preventDefault()
     setIsSaving(true)
     setError('')
-    const changed = Object.entries(texts).filter(([name, text]) => text !== (operation[name] ?? ''))
     try {
-      if ((await onSave({ ...operation, ...Object.fromEntries(changed) })) !== false) return onClose()
+      if ((await onSave(draft)) !== false) return onClose()
       setError(t('protocolDocs.saveFailed'))
     } catch (reason) {
       setError(errorText(reason))
     }
     setIsSaving(false)
   }
+
   return (
     <Modal
       open
+      size="lg"
       onClose={() => !isSaving && onClose()}
       title={t('protocolDocs.edit')}
-      description={t('workspace.standIn.protocolDocs')}
+      description={t('protocolDocs.hint')}
       closeOnInteractOutside={false}
+      bodyClassName="kr-protocol-docs"
       footer={
         <>
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
@@ -62,24 +88,122 @@ export default function ProtocolDocumentationEditor({
         </>
       }
     >
-      <form id={form} className="kr-protocol-docs" onSubmit={(event) => void save(event)}>
+      <form id={form} onSubmit={(event) => void save(event)}>
         <label>
           {t('protocolDocs.summary')}
           <TextInput
-            value={texts.summary}
-            onChange={({ target }) => setTexts({ ...texts, summary: target.value })}
+            value={draft.summary ?? ''}
+            onChange={({ target }) => changeText('summary', target.value)}
           />
         </label>
         <label>
           {t('protocolDocs.description')}
           <TextArea
-            rows={6}
-            value={texts.description}
-            onChange={({ target }) => setTexts({ ...texts, description: target.value })}
+            rows={2}
+            value={draft.description ?? ''}
+            onChange={({ target }) => changeText('description', target.value)}
           />
         </label>
-        {error && <Notice variant="danger">{error}</Notice>}
+        {protocol === 'a2a' && (
+          <label>
+            {t('apiOverview.fieldEndpoint')}
+            <TextInput
+              disabled={isSaving}
+              value={String(contractOf(draft).endpoint ?? '')}
+              onChange={({ target }) => setDraft(withContract(draft, { endpoint: target.value }))}
+            />
+          </label>
+        )}
       </form>
+      {/* Outside the form: there, Enter saves. */}
+      {(protocol === 'websocket' || protocol === 'grpc') && (
+        <MessageChoice
+          operation={draft}
+          onChange={setDraft}
+          disabled={isSaving}
+          message={message}
+          onMessageChange={setMessage}
+        />
+      )}
+      <SegmentedControl
+        value={side}
+        disabled={isSaving}
+        onValueChange={(value) => setSide(value as ContractSide)}
+        options={sides}
+      />
+      <section aria-label={sides.find(({ value }) => value === side)?.label}>
+        <SchemaTreeField
+          key={`${message ?? 'operation'}:${side}`}
+          schema={contractSchema(draft, side, message)}
+          readOnly={isSaving}
+          showType
+          showRequired
+          showDescription
+          onChange={(schema) => setDraft(withContractSchema(draft, side, schema, message))}
+        />
+      </section>
+      {error && <Notice variant="danger">{error}</Notice>}
     </Modal>
+  )
+}
+
+const mostMessages = 100
+
+interface MessageChoiceProps {
+  operation: Operation
+  onChange: (operation: Operation) => void
+  disabled: boolean
+  message: number | undefined
+  onMessageChange: (message: number | undefined) => void
+}
+
+/** Which of the operation's messages is described, or the operation itself. */
+function MessageChoice({ operation, onChange, disabled, message, onMessageChange }: MessageChoiceProps) {
+  const { t } = useTranslation()
+  const messages = messagesOf(operation)
+  const chosen = message === undefined ? undefined : messages[message]
+
+  function add() {
+    const name = t('debug.msg.defaultName', { n: messages.length + 1 })
+    const added = { id: newId(), name, type: 'json', body: '{}' }
+    onChange(withContract(operation, { messages: [...messages, added] }))
+    onMessageChange(messages.length)
+  }
+  const field = (name: 'name' | 'description', label: string) => (
+    <TextInput
+      size="xs"
+      aria-label={label}
+      placeholder={label}
+      disabled={disabled}
+      value={String(chosen?.[name] ?? '')}
+      onChange={({ target }) => onChange(withMessage(operation, message!, { [name]: target.value }))}
+    />
+  )
+  return (
+    <div className="kr-protocol-messages">
+      <Select
+        size="xs"
+        ariaLabel={t('debug.msg.groupsAria')}
+        disabled={disabled}
+        value={String(message ?? 'operation')}
+        onValueChange={(value) => onMessageChange(value === 'operation' ? undefined : Number(value))}
+        options={[
+          { value: 'operation', label: t('protocolDocs.operation') },
+          ...messages.map(({ name }, index) => ({
+            value: String(index),
+            label: String(name || t('debug.msg.defaultName', { n: index + 1 })),
+          })),
+        ]}
+      />
+      <Button size="xs" disabled={disabled || messages.length >= mostMessages} onClick={add}>
+        {t('debug.msg.addMessage')}
+      </Button>
+      {chosen && (
+        <>
+          {field('name', t('debug.msg.nameAria'))}
+          {field('description', t('protocolDocs.description'))}
+        </>
+      )}
+    </div>
   )
 }

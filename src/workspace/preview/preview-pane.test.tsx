@@ -96,9 +96,11 @@ test('documentation that is edited goes to its place in the text, unless the ope
   const openEditor = () => userEvent.click(button('Edit documentation'))
 
   await openEditor()
-  const summary = await screen.findByLabelText('Summary')
+  // Its code is loaded now.
+  const summary = await screen.findByLabelText('Summary', {}, { timeout: 15_000 })
   await userEvent.clear(summary)
-  await userEvent.type(summary, 'Watch the stock{Enter}')
+  await userEvent.type(summary, 'Watch the stock')
+  await userEvent.click(button('Save'))
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   expect(value()).toBe(text('Watch the stock'))
 

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import type { Operation, Schema } from '../../openapi/document'
+import { type ContractSide, contractSchema, withContractSchema } from './contract-schemas'
+
+const a = { title: 'a' }
+const b = { title: 'b' }
+const none = { type: 'object', properties: {} }
+
+test.each<[string, Operation, ContractSide, number | undefined, Schema, Operation]>([
+  [
+    'one message of several',
+    { 'x-websocket': { messages: [{ name: 'A' }, { inputSchema: a }] } },
+    'requestSchema',
+    1,
+    a,
+    { 'x-websocket': { messages: [{ name: 'A' }, { inputSchema: a, requestSchema: b }] } },
+  ],
+  [
+    'the variables of a query',
+    { 'x-graphql': { variablesSchema: a } },
+    'requestSchema',
+    undefined,
+    a,
+    { 'x-graphql': { variablesSchema: b } },
+  ],
+  [
+    'the arguments of a tool',
+    { 'x-mcp': { name: 'find' } },
+    'requestSchema',
+    undefined,
+    none,
+    { 'x-mcp': { name: 'find', argumentsSchema: b } },
+  ],
+  [
+    'the events of a stream',
+    { responses: { 404: {}, 201: { content: { 'text/event-stream': { itemSchema: a, x: 1 }, 'a/b': {} } } } },
+    'responseSchema',
+    undefined,
+    a,
+    { responses: { 404: {}, 201: { content: { 'text/event-stream': { itemSchema: b, x: 1 }, 'a/b': {} } } } },
+  ],
+  [
+    'the events of a stream that answers nothing yet',
+    { 'x-protocol': 'sse' },
+    'responseSchema',
+    undefined,
+    none,
+    {
+      'x-protocol': 'sse',
+      responses: {
+        200: { description: 'Event stream', content: { 'text/event-stream': { itemSchema: b } } },
+      },
+    },
+  ],
+])('%s', (_, operation, side, message, shown, written) => {
+  expect(contractSchema(operation, side, message)).toEqual(shown)
+  expect(withContractSchema(operation, side, b, message)).toEqual(written)
+})
