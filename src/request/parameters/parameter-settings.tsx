@@ -2,13 +2,16 @@ import { Settings2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import { InlineSchemaEditor } from '../../schema-designer/form/inline-schema-editor'
+import { SettingsPanel, settingsPopover } from '../../schema-designer/form/settings-panel'
+import { SchemaEditorLabelsProvider } from '../../schema-designer/labels/designer-labels'
+import { useSchemaEditorLabels } from '../../schema-designer/labels/use-schema-editor-labels'
 import { IconButton } from '../../ui-kit/icon-button'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { Popover } from '../../ui-kit/popover'
 import { Switch } from '../../ui-kit/switch'
 import { Tabs } from '../../ui-kit/tabs'
 import { TextInput } from '../../ui-kit/text-input'
-import { SchemaField } from './schema-field'
 import './parameter-settings.css'
 
 const locations = ['query', 'header', 'path', 'cookie', 'querystring']
@@ -40,9 +43,8 @@ export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
         <Popover
           anchor={anchor}
           onClose={() => setAnchor(undefined)}
-          className="kr-parameter-settings"
-          title={props.parameter.name || label}
-          showClose
+          className={settingsPopover}
+          ariaLabel={label}
         >
           <Settings {...props} />
         </Popover>
@@ -59,24 +61,28 @@ function Settings({ parameter, document, disabled, onChange }: Omit<ParameterSet
   const schema = parameter.content ? (
     <p>{t('debug.parameterTable.contentPreserved')}</p>
   ) : (
-    <SchemaField
+    <InlineSchemaEditor
+      nested
       schema={parameter.schema ?? {}}
       fullSchema={document}
       disabled={disabled}
       onChange={(next) => change({ schema: next })}
     />
   )
+  const pages = [
+    { value: 'schema', label: t('debug.parameterTable.tabSchema'), content: schema },
+    {
+      value: 'parameter',
+      label: t('debug.parameterTable.tabParameter'),
+      content: <ParameterForm parameter={parameter} disabled={disabled} change={change} />,
+    },
+  ]
   return (
-    <Tabs
-      pages={[
-        { value: 'schema', label: t('debug.parameterTable.tabSchema'), content: schema },
-        {
-          value: 'parameter',
-          label: t('debug.parameterTable.tabParameter'),
-          content: <ParameterForm parameter={parameter} disabled={disabled} change={change} />,
-        },
-      ]}
-    />
+    <SchemaEditorLabelsProvider labels={useSchemaEditorLabels()}>
+      <SettingsPanel title={parameter.name || t('debug.parameterTable.settingsTitle')}>
+        <Tabs pages={pages} />
+      </SettingsPanel>
+    </SchemaEditorLabelsProvider>
   )
 }
 
