@@ -17,6 +17,8 @@ export default defineConfig({
   publicDir: false,
   plugins: [react(), paintAfterScript],
   worker: { format: 'es' },
+  // A package that only a worker uses would be found late, and the page be loaded anew.
+  optimizeDeps: { entries: ['*.html', '**/*.worker.ts'] },
   build: {
     outDir: resolve(import.meta.dirname, 'build/page'),
     emptyOutDir: true,

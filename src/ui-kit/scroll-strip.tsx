@@ -22,15 +22,22 @@ const chosen = '[aria-selected="true"], [aria-pressed="true"]'
 export function ScrollStrip({ role, label, activeKey, className, children, ...rest }: ScrollStripProps) {
   const { t } = useTranslation()
   const track = useRef<HTMLDivElement>(null)
-  const [hidden, setHidden] = useState({ before: false, after: false })
+  const [{ isLong, before, after }, setState] = useState({ isLong: false, before: false, after: false })
 
   useEffect(() => {
     const element = track.current!
     const measure = () => {
+      const { scrollWidth, clientWidth, parentElement } = element
       const place = Math.abs(element.scrollLeft)
-      const before = place > 1
-      const after = place + element.clientWidth < element.scrollWidth - 1
-      setHidden((now) => (now.before === before && now.after === after ? now : { before, after }))
+      const next = {
+        // The arrows themselves take room that the buttons may need.
+        isLong: scrollWidth > parentElement!.clientWidth + 1,
+        before: place > 1,
+        after: place + clientWidth < scrollWidth - 1,
+      }
+      setState((now) =>
+        now.isLong === next.isLong && now.before === next.before && now.after === next.after ? now : next,
+      )
     }
     measure()
     const sizes = new ResizeObserver(measure)
@@ -56,7 +63,6 @@ export function ScrollStrip({ role, label, activeKey, className, children, ...re
     else focusByKey(event, '[aria-pressed]:enabled')
   }
 
-  const isLong = hidden.before || hidden.after
   const arrow = (name: 'scrollLeft' | 'scrollRight', canScroll: boolean, direction: 1 | -1) =>
     isLong && (
       <IconButton
@@ -71,11 +77,11 @@ export function ScrollStrip({ role, label, activeKey, className, children, ...re
     )
   return (
     <div {...rest} className={classNames('kr-scroll-strip', className)}>
-      {arrow('scrollLeft', hidden.before, -1)}
+      {arrow('scrollLeft', before, -1)}
       <div ref={track} {...{ role, 'aria-label': label, onKeyDown }}>
         {children}
       </div>
-      {arrow('scrollRight', hidden.after, 1)}
+      {arrow('scrollRight', after, 1)}
     </div>
   )
 }

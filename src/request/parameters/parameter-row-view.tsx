@@ -1,4 +1,3 @@
-import type { TFunction } from 'i18next'
 import { memo, useMemo } from 'react'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { changeSchemaType } from '../../schema-designer/model/change-schema-type'
@@ -14,6 +13,7 @@ import { valueText } from '../model/value-text'
 import type { ReorderMark } from '../use-reorder'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 import { ParameterSettings } from './parameter-settings'
+import type { RowTexts } from './use-row-texts'
 
 const types = ['string', 'integer', 'number', 'boolean', 'array', 'object', 'null'] as const
 
@@ -31,8 +31,7 @@ export interface ParameterRowViewProps {
   showType: boolean
   showRequired: boolean
   showDescription: boolean
-  /** The table's: asking for it anew costs more than all else in a row. */
-  t: TFunction
+  t: RowTexts
   actions: {
     changeParameter: (id: string, parameter: Parameter) => void
     changeValue: (id: string, change: Partial<ParameterValue>) => void
@@ -159,7 +158,7 @@ function TypeCell({ row: { id, parameter }, mode, document, readOnly, actions, t
     <NativeSelect
       size="xs"
       fluid
-      aria-label={t('debug.parameterTable.typeField', { name: parameter.name })}
+      aria-label={t('debug.parameterTable.typeField', { name: parameter.name ?? '' })}
       value={type ?? ''}
       onChange={(event) =>
         actions.changeParameter(id, {

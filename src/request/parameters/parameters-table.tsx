@@ -16,6 +16,7 @@ import './parameters-table.css'
 import { useColumnWidths } from './use-column-widths'
 import { useMadeValues } from './use-made-values'
 import { type ParameterOwner, useParameterRows } from './use-parameter-rows'
+import { useRowTexts } from './use-row-texts'
 import { useRowsInView } from './use-rows-in-view'
 
 export interface ParametersTableProps extends Omit<ParameterOwner, 'values'> {
@@ -39,6 +40,7 @@ export function ParametersTable(props: ParametersTableProps) {
   const { mode, values = noValues, document, variables, readOnly = false } = props
   const { showType = false, showRequired = false, showDescription = false } = props
   const { t } = useTranslation()
+  const rowTexts = useRowTexts()
   const { rows, setValues, move, remove, actions } = useParameterRows(
     { ...props, values },
     readOnly ? undefined : props.autoAppendLocation,
@@ -126,7 +128,7 @@ export function ParametersTable(props: ParametersTableProps) {
               showType={showType}
               showRequired={showRequired}
               showDescription={showDescription}
-              t={t}
+              t={rowTexts}
               actions={actions}
               choose={choose}
             />

@@ -30,7 +30,6 @@ export function WholeRequest({ protocol = 'http' }: { protocol?: 'http' | 'webso
       selectedMessage: selected,
       bodyType: request.bodyType,
       body: '',
-      grpcServices: [],
       discovery: null,
     }),
     [protocol, document, operation, messages, selected, request.bodyType],

@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect } from 'react'
+import { KitProvider } from '../kit-provider'
 import { SegmentedControl } from '../segmented-control'
 import '../theme/base.css'
 import { useThemeStore } from '../theme/theme-store'
@@ -19,22 +20,24 @@ export function ScenePage({ scenes, scene, onSceneChange, children }: ScenePageP
     document.documentElement.dataset.theme = currentTheme
   }, [currentTheme])
   return (
-    <div className="scene-page">
-      <nav>
-        <SegmentedControl
-          ariaLabel="Scene"
-          value={scene}
-          onValueChange={onSceneChange}
-          options={scenes.map((name) => ({ value: name, label: name }))}
-        />
-        <SegmentedControl
-          ariaLabel="Theme"
-          value={currentTheme}
-          onValueChange={(theme) => setTheme(theme as typeof currentTheme)}
-          options={['light', 'dark'].map((name) => ({ value: name, label: name }))}
-        />
-      </nav>
-      <main>{children}</main>
-    </div>
+    <KitProvider>
+      <div className="scene-page">
+        <nav>
+          <SegmentedControl
+            ariaLabel="Scene"
+            value={scene}
+            onValueChange={onSceneChange}
+            options={scenes.map((name) => ({ value: name, label: name }))}
+          />
+          <SegmentedControl
+            ariaLabel="Theme"
+            value={currentTheme}
+            onValueChange={(theme) => setTheme(theme as typeof currentTheme)}
+            options={['light', 'dark'].map((name) => ({ value: name, label: name }))}
+          />
+        </nav>
+        <main>{children}</main>
+      </div>
+    </KitProvider>
   )
 }

@@ -65,7 +65,6 @@ const source: Omit<DebugSchemaSource, 'protocol'> = {
   selectedMessage: '',
   bodyType: 'application/json; charset=utf-8',
   body: '',
-  grpcServices: [],
   discovery: null,
 }
 

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument, Operation, Schema } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
-import type { DiscoveryResult, GrpcService } from '../discovery-result'
+import type { DiscoveryResult } from '../discovery-result'
 import type { MessageGroup } from '../message-group'
 import { graphqlOperationSchemas } from './graphql-operation-schemas'
 import { inlineSchema } from './inline-schema'
@@ -22,7 +22,6 @@ export interface DebugSchemaSource {
   /** Of the last answer. */
   status?: number
   responseType?: string
-  grpcServices: readonly GrpcService[]
   discovery: DiscoveryResult | null
 }
 
@@ -50,8 +49,8 @@ export function debugSchemas(source: DebugSchemaSource): DebugSchemas {
   }
 
   const message = messageGroups.find(({ id }) => id === source.selectedMessage) ?? messageGroups[0]
-  const method = source.grpcServices
-    .find(({ name }) => name === protocolConfig.service)
+  const method = discovery?.services
+    ?.find(({ name }) => name === protocolConfig.service)
     ?.methods.find(({ name }) => name === protocolConfig.method)
   const body = protocol === 'graphql' || protocol === 'mcp' ? parsedObject(source.body) : {}
   const graphql =
