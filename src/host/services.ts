@@ -3,6 +3,7 @@ import { serveConversations } from './conversations/serve-conversations'
 import { serveDocuments } from './documents/serve-documents'
 import type { Host } from './host'
 import { serveImport } from './import/serve-import'
+import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { serveProtocol } from './protocol/serve-protocol'
 import { serveAiTools } from './serve-ai-tools'
@@ -27,5 +28,6 @@ export async function serveAll(host: Host): Promise<void> {
   serveProtocol(host)
   serveLiveProtocols(host)
   serveOAuth2(host)
+  serveMock(host)
   await serveUpdates(host)
 }

@@ -34,3 +34,19 @@ export function splitUrl(url: string): SplitUrl | undefined {
   const match = /^((?:https?|wss?):\/\/[^/?#]*)([^?#]*)(.*)$/is.exec(url)
   return match ? { origin: match[1]!, path: match[2] || '/', suffix: match[3]! } : undefined
 }
+
+/** The path of the document's first absolute web address, such as "/v1"; empty where there is none. */
+export function serverBasePath(document: unknown): string {
+  const servers = ownMember(document, 'servers')
+  const server = (Array.isArray(servers) ? servers : []).find((each: unknown): each is Server => {
+    const url = ownMember(each, 'url')
+    return typeof url === 'string' && /^https?:\/\//.test(url)
+  })
+  if (!server) return ''
+  try {
+    return splitUrl(resolveServerUrl(server))?.path.replace(/\/$/, '') ?? ''
+  } catch {
+    // A variable without a value.
+    return ''
+  }
+}

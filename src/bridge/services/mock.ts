@@ -4,28 +4,39 @@ import type { Line } from '../line'
 
 export interface RunningMock {
   id: string
+  /** Scheme, host and port. */
   url: string
+  /** The same for other machines, where they can reach it. */
   lanUrl?: string
+  /** Empty, or begins with "/". */
   basePath: string
+  documentId: string
   documentName: string
   routes: { method: string; path: string; status: number }[]
   requestCount: number
 }
 
 export interface MockRequestRecord {
+  /** Milliseconds since the epoch. */
   timestamp: number
   method: string
+  /** With its query. */
   path: string
+  /** Absent when no route answered. */
   matchedRoute?: string
-  body?: unknown
+  /** The values of secrets are hidden in it. */
+  body?: string
 }
 
 export interface MockOptions {
   documentId?: string
   documentName?: string
+  /** A free one where absent. */
   port?: number
+  /** That of the document's servers where absent. */
   basePath?: string
   latencyMs?: number
+  /** By operation, as "METHOD /path". */
   overrides?: Record<string, { status?: number; body?: string; media?: string }>
 }
 

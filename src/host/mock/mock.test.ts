@@ -1,0 +1,146 @@
+import { createServer } from 'node:http'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { MockOptions } from '../../bridge/services/mock'
+import { parseYaml } from '../../openapi/parse-spec'
+import { hostForTests, windowOf } from '../test/host-for-tests'
+import { serveMock } from './serve-mock'
+
+const pets = parseYaml(`
+openapi: 3.1.0
+servers: [{ url: /local }, { url: 'https://api.test/{version}/', variables: { version: { default: v1 } } }]
+paths:
+  /pets:
+    get: { responses: { 404: {}, 200: { $ref: '#/components/responses/pets' } } }
+    post: { responses: { 201: { content: { text/plain: { example: made } } } } }
+  /pets/mine:
+    get: { responses: { 200: { content: { text/plain: { example: mine } } } } }
+  /pets/{id}:
+    get: { responses: { 200: { content: { text/plain: { example: any } } } } }
+    delete: { responses: { 204: { description: Gone } } }
+  /pets/{id}.csv:
+    get: { responses: { 200: { content: { text/csv: { example: 'a,b' } } } } }
+  /news:
+    get: { responses: { 200: { content: { text/event-stream: { itemSchema: { const: 1 } } } } } }
+  /socket:
+    get: { responses: { 101: {} } }
+    additionalOperations: { VIEW: { responses: { 200: {} } } }
+  /nothing:
+    get: { responses: { default: {} } }
+components:
+  responses:
+    pets: { content: { application/json: { schema: { type: array, items: { enum: [cat] } } } } }
+`)
+
+function openMocks() {
+  const { host } = hostForTests()
+  serveMock(host)
+  onTestFinished(() => host.shutdown())
+  const { ask, heard } = windowOf(host)
+  return {
+    ask,
+    heard,
+    async start(options: MockOptions = {}, spec: unknown = pets) {
+      const { mock } = await ask('mock:start', { spec, ...options })
+      const get = async (path: string, init?: RequestInit) => {
+        const answer = await fetch(mock!.url + path, init)
+        return [answer.status, answer.headers.get('content-type'), await answer.text()]
+      }
+      return { mock: mock!, get }
+    },
+  }
+}
+
+test('each operation answers what the document says, below the path of its server', async () => {
+  const { start } = openMocks()
+  const { mock, get } = await start()
+  expect(mock).toMatchObject({ basePath: '/v1', requestCount: 0 })
+  expect(mock.routes).toHaveLength(8)
+  const json = 'application/json'
+  expect(await get('/v1/pets?limit=1')).toEqual([200, json, '["cat"]'])
+  expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
+  expect(await get('/v1/pets/mine')).toEqual([200, 'text/plain', 'mine'])
+  expect(await get('/v1/pets/a%2Fb')).toEqual([200, 'text/plain', 'any'])
+  expect(await get('/v1/pets/7.csv')).toEqual([200, 'text/csv', 'a,b'])
+  expect(await get('/v1/pets/7', { method: 'DELETE' })).toEqual([204, null, ''])
+  expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
+  expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])
+  expect((await get('/v1/socket'))[0]).toBe(501)
+  for (const path of ['/pets', '/v1/nothing', '/v1/pets/', '/v1']) expect((await get(path))[0]).toBe(404)
+})
+
+test('failures can be played, slowly, and a front end of any origin may call', async () => {
+  const { start } = openMocks()
+  const overrides = { 'GET /pets': { status: 503, body: '{"a":1}', media: 'application/json' } }
+  const { mock, get } = await start({ latencyMs: 200, overrides, basePath: 'api' })
+  expect(mock.basePath).toBe('/api')
+  const before = performance.now()
+  expect(await get('/api/pets')).toEqual([503, 'application/json', '{"a":1}'])
+  expect(performance.now() - before).toBeGreaterThan(195)
+
+  const preflight = await fetch(`${mock.url}/api/pets`, {
+    method: 'OPTIONS',
+    headers: { Origin: 'http://localhost:3000', 'Access-Control-Request-Method': 'DELETE' },
+  })
+  expect(preflight.status).toBe(204)
+  expect(preflight.headers.get('access-control-allow-methods')).toBe('DELETE')
+})
+
+test('the log keeps what was asked, without secrets', async () => {
+  const { ask, heard, start } = openMocks()
+  const { mock, get } = await start()
+  const post = (type: string, body: string | Uint8Array<ArrayBuffer>) =>
+    get('/v1/pets', { method: 'POST', body, headers: { 'Content-Type': type } })
+  await get('/v1/nope?api_key=s3cret&page=2')
+  await post('application/json', '{"user":"ann","login":{"password":["s3cret"]},"client_secret":5}')
+  await post('application/x-www-form-urlencoded', 'user=ann&pass%77ord=s3cret')
+  await post(
+    'multipart/form-data; boundary=x',
+    '--x\r\nContent-Disposition: form-data; name="token"\r\n\r\ns3cret\r\n--x--',
+  )
+  await post('text/xml', '<login><user>ann</user><password>s3cret</password></login>')
+  await post('image/png', new Uint8Array([0x89, 0, 1]))
+
+  const { requests } = await ask('mock:requests', { mockId: mock.id, limit: 100 })
+  expect(JSON.stringify(requests)).not.toContain('s3cret')
+  expect(requests).toMatchObject([
+    { method: 'GET', path: '/v1/nope?api_key=[hidden]&page=2' },
+    {
+      matchedRoute: 'POST /pets',
+      body: '{"user":"ann","login":{"password":"[hidden]"},"client_secret":"[hidden]"}',
+    },
+    { body: 'user=ann&pass%77ord=[hidden]' },
+    { body: expect.stringContaining('[hidden]') },
+    { body: '<login><user>ann</user><password>[hidden]</password></login>' },
+    { body: '(3 bytes)' },
+  ])
+  expect(requests![0]).not.toHaveProperty('matchedRoute')
+  await vi.waitFor(() => expect(heard('mock:changed').length).toBeGreaterThan(0))
+
+  await ask('mock:requests', { mockId: mock.id, clear: true })
+  expect(await ask('mock:requests', { mockId: mock.id })).toEqual({ success: true, requests: [] })
+  expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, requestCount: 6 }])
+})
+
+test('a port that is taken, a document that is none, and the end', async () => {
+  const { ask, start } = openMocks()
+  const other = createServer()
+  await new Promise<void>((listening) => other.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => void other.close())
+  const { port } = other.address() as { port: number }
+  expect(await ask('mock:start', { spec: pets, port })).toEqual({
+    success: false,
+    error: `Port ${port} is already in use. Choose another one, or leave it empty for a free one.`,
+  })
+  expect(await ask('mock:start', { spec: 'no' })).toMatchObject({ success: false })
+
+  const old = { swagger: '2.0', info: { title: 'Old', version: '1' }, host: 'api.test', basePath: '/v2' }
+  const answer = { description: 'ok', schema: { type: 'integer', minimum: 5 } }
+  const paths = { '/n': { get: { produces: ['application/json'], responses: { 200: answer } } } }
+  const { get } = await start({}, { ...old, schemes: ['https'], paths })
+  expect(await get('/v2/n')).toEqual([200, 'application/json', '5'])
+
+  await start()
+  expect(await ask('mock:stop', {})).toEqual({ success: true })
+  expect((await ask('mock:list')).mocks).toEqual([])
+  await expect(get('/v2/n')).rejects.toThrow()
+})

@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { isRecord } from '../../base/record'
+import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import { serverBasePath } from '../../openapi/server-url'
+import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
+import { routeFinder } from './find-route'
+import { type MockRoute, mockRoutes } from './mock-routes'
+import { recordedBody, recordedPath } from './recorded-text'
+
+const mostRecords = 500
+/** Of a body that is recorded. */
+const mostBytes = 65_536
+
+export interface Mock {
+  describe(): RunningMock
+  /** Oldest first. */
+  records: MockRequestRecord[]
+  stop(): Promise<void>
+}
+
+/**
+ * Serves what a document says its API answers, to programs on this machine.
+ *
+ * @param onRequest called after each request that was recorded
+ */
+export async function startMock(spec: unknown, options: MockOptions, onRequest: () => void): Promise<Mock> {
+  if (!isRecord(spec)) throw new Error('The document is not a valid OpenAPI specification.')
+  const document = 'swagger' in spec ? await upgradeToOpenApi32(spec, { validateResult: false }) : spec
+  const basePath = withSlash(options.basePath ?? serverBasePath(document))
+  const routes = mockRoutes(document, options.overrides)
+  const find = routeFinder(routes)
+  const records: MockRequestRecord[] = []
+  let requestCount = 0
+
+  const routeOf = (method: string, url: string): MockRoute | undefined => {
+    const prefix = basePath.replace(/\/$/, '')
+    return url.startsWith(prefix) ? find(method, url.slice(prefix.length)) : undefined
+  }
+  const record = (request: IncomingMessage, route: MockRoute | undefined, body: Buffer) => {
+    const text = recordedBody(body, request.headers['content-type'])
+    requestCount++
+    records.push({
+      timestamp: Date.now(),
+      method: request.method!,
+      path: recordedPath(request.url!),
+      ...(route && { matchedRoute: `${route.method} ${route.path}` }),
+      ...(text && { body: text }),
+    })
+    if (records.length > mostRecords) records.shift()
+    onRequest()
+  }
+
+  const server = createServer((request, response) => {
+    allowPages(request, response)
+    if (request.method === 'OPTIONS' && request.headers['access-control-request-method']) {
+      response.writeHead(204).end()
+      return
+    }
+    const body: Buffer[] = []
+    let size = 0
+    request.on('data', (chunk: Buffer) => {
+      if (size < mostBytes) body.push(chunk)
+      size += chunk.length
+    })
+    request.on('end', () => {
+      const route = routeOf(request.method!, request.url!)
+      record(request, route, Buffer.concat(body))
+      const answer = () => respond(response, request, route)
+      if (options.latencyMs) setTimeout(answer, options.latencyMs)
+      else answer()
+    })
+  })
+  await new Promise<void>((listening, failed) => {
+    server.once('error', (error: NodeJS.ErrnoException) => failed(portProblem(error, options.port)))
+    server.listen(options.port ?? 0, '127.0.0.1', listening)
+  })
+
+  const id = randomUUID()
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const shown = routes.map(({ method, path, status }) => ({ method, path, status }))
+  return {
+    records,
+    describe: () => ({
+      id,
+      url,
+      basePath,
+      documentId: options.documentId ?? '',
+      documentName: options.documentName ?? '',
+      routes: shown,
+      requestCount,
+    }),
+    stop: () =>
+      new Promise((stopped) => {
+        server.close(() => stopped())
+        server.closeAllConnections()
+      }),
+  }
+}
+
+const withSlash = (path: string): string => (path === '' || path.startsWith('/') ? path : `/${path}`)
+
+/** A front end under test runs on an origin of its own. There is nothing here that it may not see. */
+function allowPages({ headers }: IncomingMessage, response: ServerResponse): void {
+  if (!headers.origin) return
+  response.setHeader('Access-Control-Allow-Origin', headers.origin)
+  response.setHeader('Access-Control-Allow-Credentials', 'true')
+  response.setHeader('Access-Control-Expose-Headers', '*')
+  response.setHeader('Vary', 'Origin')
+  const method = headers['access-control-request-method']
+  if (method) response.setHeader('Access-Control-Allow-Methods', method)
+  const names = headers['access-control-request-headers']
+  if (names) response.setHeader('Access-Control-Allow-Headers', names)
+}
+
+function respond(response: ServerResponse, request: IncomingMessage, route: MockRoute | undefined): void {
+  if (!route) {
+    refuse(response, 404, `This mock has no route for ${request.method} ${request.url}.`)
+    return
+  }
+  if (route.status < 200) {
+    // Such an answer only announces another one, and the caller would wait for it for ever.
+    refuse(response, 501, `A mock can't answer with status ${route.status} alone.`)
+    return
+  }
+  const { media, body } = route.answer()
+  if (route.status === 204 || route.status === 304) {
+    response.writeHead(route.status).end()
+    return
+  }
+  response.writeHead(route.status, {
+    ...(media !== undefined && { 'Content-Type': media }),
+    'Content-Length': Buffer.byteLength(body),
+  })
+  response.end(body)
+}
+
+function refuse(response: ServerResponse, status: number, error: string): void {
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify({ error }))
+}
+
+function portProblem(error: NodeJS.ErrnoException, port?: number): Error {
+  if (error.code === 'EADDRINUSE') {
+    return new Error(`Port ${port} is already in use. Choose another one, or leave it empty for a free one.`)
+  }
+  if (error.code === 'EACCES') return new Error(`The system does not let Korrindal listen on port ${port}.`)
+  return error
+}
