@@ -25,7 +25,14 @@ function sources() {
 }
 
 /** The program of the process that sends requests. */
-export async function buildEngine(outDir = join(root, 'build/engine')) {
+export const buildEngine = (outDir = join(root, 'build/engine')) =>
+  buildProgram('src/host/protocol/engine/main.ts', outDir)
+
+/** The program that coding agents start. */
+export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
+  buildProgram('src/host/dev-mcp/main.ts', outDir)
+
+async function buildProgram(entry, outDir) {
   const { build: bundle } = await import('vite')
   await bundle({
     configFile: false,
@@ -37,7 +44,7 @@ export async function buildEngine(outDir = join(root, 'build/engine')) {
       outDir,
       emptyOutDir: true,
       target: 'node20',
-      ssr: 'src/host/protocol/engine/main.ts',
+      ssr: entry,
       rolldownOptions: {
         // Only who changes the library that runs scripts needs these.
         external: ['browserify', 'terser'],
@@ -48,7 +55,7 @@ export async function buildEngine(outDir = join(root, 'build/engine')) {
 }
 
 /** `parts` names what to build; a development server builds no page. */
-export async function build(parts = ['page', 'window', 'host', 'engine']) {
+export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp']) {
   const wanted = `${parts}\n${sources()}`
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Building…')
@@ -58,6 +65,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine']) {
   const common = { configFile: false, root, logLevel: 'warn', publicDir: false }
   const made = {
     engine: () => buildEngine(),
+    devMcp: () => buildDevMcp(),
     page: () => bundle({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>
       bundle({

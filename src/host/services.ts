@@ -1,5 +1,6 @@
 import { serveAccount } from './account/serve-account'
 import { serveConversations } from './conversations/serve-conversations'
+import { serveDevMcp } from './dev-mcp/serve-dev-mcp'
 import { serveDocuments } from './documents/serve-documents'
 import type { Host } from './host'
 import { serveImport } from './import/serve-import'
@@ -29,5 +30,6 @@ export async function serveAll(host: Host): Promise<void> {
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveMock(host)
+  serveDevMcp(host)
   await serveUpdates(host)
 }

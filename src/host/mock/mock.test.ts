@@ -129,7 +129,7 @@ test('a port that is taken, a document that is none, and the end', async () => {
   const { port } = other.address() as { port: number }
   expect(await ask('mock:start', { spec: pets, port })).toEqual({
     success: false,
-    error: `Port ${port} is already in use. Choose another one, or leave it empty for a free one.`,
+    error: `Port ${port} is already in use. Choose another one.`,
   })
   expect(await ask('mock:start', { spec: 'no' })).toMatchObject({ success: false })
 

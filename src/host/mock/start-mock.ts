@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { isRecord } from '../../base/record'
 import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import { serverBasePath } from '../../openapi/server-url'
 import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
+import { listenLocally } from '../listen-locally'
 import { routeFinder } from './find-route'
 import { type MockRoute, mockRoutes } from './mock-routes'
 import { recordedBody, recordedPath } from './recorded-text'
@@ -72,13 +72,9 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
       else answer()
     })
   })
-  await new Promise<void>((listening, failed) => {
-    server.once('error', (error: NodeJS.ErrnoException) => failed(portProblem(error, options.port)))
-    server.listen(options.port ?? 0, '127.0.0.1', listening)
-  })
+  const url = await listenLocally(server, options.port)
 
   const id = randomUUID()
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const shown = routes.map(({ method, path, status }) => ({ method, path, status }))
   return {
     records,
@@ -138,12 +134,4 @@ function respond(response: ServerResponse, request: IncomingMessage, route: Mock
 
 function refuse(response: ServerResponse, status: number, error: string): void {
   response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify({ error }))
-}
-
-function portProblem(error: NodeJS.ErrnoException, port?: number): Error {
-  if (error.code === 'EADDRINUSE') {
-    return new Error(`Port ${port} is already in use. Choose another one, or leave it empty for a free one.`)
-  }
-  if (error.code === 'EACCES') return new Error(`The system does not let Korrindal listen on port ${port}.`)
-  return error
 }

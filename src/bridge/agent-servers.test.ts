@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { agentSnippets } from './agent-servers'
+
+test('each agent gets the command of this installation in its own notation', () => {
+  const specPath = 'C:\\my api\\pets.yaml'
+  const snippets = agentSnippets({ specPath, baseUrl: ' http://x/$(rm -rf ~)`id` ' }, [
+    '/bin/node',
+    '/k/main.js',
+  ])
+  expect(snippets['claude-code-cli']).toBe(
+    'claude mcp add korrindal-dev -- /bin/node /k/main.js --spec "C:\\my api\\pets.yaml" --base-url "http://x/\\$(rm -rf ~)\\`id\\`"',
+  )
+  expect(snippets.codex).toBe(
+    '[mcp_servers.korrindal-dev]\ncommand = "/bin/node"\nargs = ["/k/main.js", "--spec", "C:\\\\my api\\\\pets.yaml", "--base-url", "http://x/$(rm -rf ~)`id`"]',
+  )
+  expect(JSON.parse(snippets.cursor).mcpServers['korrindal-dev'].args).toHaveLength(5)
+  expect(agentSnippets({ specPath, baseUrl: ' ' }, ['node', 'x'])['mcp-json']).toBe(`{
+  "mcpServers": {
+    "korrindal-dev": {
+      "command": "node",
+      "args": [
+        "x",
+        "--spec",
+        "C:\\\\my api\\\\pets.yaml"
+      ]
+    }
+  }
+}`)
+})
+
+test('over HTTP the token stands only where the file is personal', () => {
+  const snippets = agentSnippets({ url: 'http://127.0.0.1:3333/mcp', token: 't"k' }, ['node', 'x'])
+  expect(snippets['claude-code-cli']).toBe(
+    'claude mcp add --transport http korrindal-dev http://127.0.0.1:3333/mcp --header "Authorization: Bearer t\\"k"',
+  )
+  expect(snippets.codex).toBe(
+    '[mcp_servers.korrindal-dev]\nurl = "http://127.0.0.1:3333/mcp"\nhttp_headers = { "Authorization" = "Bearer t\\"k" }\nstartup_timeout_sec = 20',
+  )
+  expect(snippets.cursor).toContain('"Bearer ${env:KORRINDAL_MCP_TOKEN}"')
+  expect(snippets['mcp-json']).toContain('"Bearer ${KORRINDAL_MCP_TOKEN}"')
+  expect(JSON.parse(snippets['claude-desktop']).mcpServers['korrindal-dev']).toEqual({
+    command: 'node',
+    args: ['x', 'connect', 'http://127.0.0.1:3333/mcp'],
+    env: { KORRINDAL_MCP_TOKEN: 't"k' },
+  })
+})

@@ -1,0 +1,70 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { tokenVariable } from '../../bridge/agent-servers'
+import type { DevMcpHttpStatus, HttpStartOptions } from '../../bridge/services/dev-mcp'
+import { readIfThere } from '../read-if-there'
+import { openVault } from '../vault'
+import { writeWhole } from '../write-whole'
+
+/** The MCP server for agents that come over HTTP: a process of its own, since a document can keep it busy. */
+export class HttpServer {
+  #process: ChildProcess | undefined
+  status: DevMcpHttpStatus = { running: false }
+
+  /** @param folder the user's data, where the token stays: agents keep it in their configurations */
+  constructor(
+    private readonly program: string,
+    private readonly folder: string,
+  ) {}
+
+  async start({
+    specPath,
+    baseUrl = '',
+    port = 3333,
+    mockPort,
+  }: HttpStartOptions): Promise<DevMcpHttpStatus> {
+    this.stop()
+    const token = await keptToken(this.folder)
+    const args = ['http', '--spec', specPath, '--base-url', baseUrl, '--port', String(port)]
+    if (mockPort !== undefined) args.push('--mock-port', String(mockPort))
+    const child = fork(this.program, args, {
+      env: { ...process.env, [tokenVariable]: token },
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    })
+    this.#process = child
+    let complaint = ''
+    child.stderr!.on('data', (data) => (complaint = (complaint + data).slice(-2000)))
+    child.once('close', () => {
+      if (this.#process === child) this.status = { running: false }
+    })
+    const url = await new Promise<string>((started, failed) => {
+      child.once('message', (message: { url: string }) => started(message.url))
+      child.once('error', failed)
+      child.once('close', () => failed(new Error(complaint.trim() || 'The MCP server has ended.')))
+    })
+    this.status = { running: true, port, url, endpoint: new URL(url).pathname, token, specPath }
+    return this.status
+  }
+
+  stop(): DevMcpHttpStatus {
+    this.#process?.kill()
+    this.#process = undefined
+    this.status = { running: false }
+    return this.status
+  }
+}
+
+async function keptToken(folder: string): Promise<string> {
+  const path = join(folder, 'dev-mcp.json')
+  const vault = await openVault(folder)
+  try {
+    const stored = await readIfThere(path)
+    if (stored !== null) return vault.unseal(JSON.parse(stored).token)
+  } catch {
+    // Damaged, or sealed with a key that is gone: nobody can know that token any more.
+  }
+  const token = randomBytes(24).toString('base64url')
+  await writeWhole(path, JSON.stringify({ token: vault.seal(token) }))
+  return token
+}

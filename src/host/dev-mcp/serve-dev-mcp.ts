@@ -1,0 +1,80 @@
+import { dirname, join } from 'node:path'
+import {
+  type AgentConnection,
+  type AgentProgram,
+  agentServer,
+  agentSnippets,
+  httpAddress,
+  startedServer,
+  unknownToken,
+} from '../../bridge/agent-servers'
+import type { Payload } from '../../bridge/contract'
+import { answering } from '../answering'
+import type { Host } from '../host'
+import { type Agent, agentsFor } from './agents/agents'
+import { configureAgent, isConfigured } from './agents/configure-agent'
+import { listTools } from './check-server'
+import { HttpServer } from './http-server'
+
+/**
+ * The MCP server for coding agents: their configurations, and the server that runs here for those that come over HTTP.
+ *
+ * @param path the server's program; it lies beside the built host
+ */
+export function serveDevMcp(host: Host, path = join(import.meta.dirname, '../dev-mcp/main.js')): void {
+  const program: AgentProgram = [process.execPath, path]
+  const http = new HttpServer(path, host.folder)
+  host.onShutdown(() => http.stop())
+
+  host.handle('devmcp:targets', ({ specPath }) =>
+    answering(async () => {
+      const agents = agentsFor(specPath)
+      const targets = agents.map(async (agent) => {
+        const { id, label, path: file, scope } = agent
+        return { id, label, path: file, scope, configured: await isConfigured(agent) }
+      })
+      return { targets: await Promise.all(targets) }
+    }),
+  )
+  host.handle('devmcp:set', ({ target, ...connection }) =>
+    answering(async () => {
+      const agent = findAgent(connection.specPath, target)
+      const isHttp = connection.transport === 'http'
+      if (isHttp && agent.scope === 'workspace') {
+        throw new Error('Project configs cannot store HTTP tokens. Use a personal editor config or STDIO.')
+      }
+      if (isHttp && !(connection.url && connection.token)) throw new Error('Start the HTTP server first.')
+      await configureAgent(agent, agentServer(agent.id, connectionOf(connection), program))
+    }),
+  )
+  host.handle('devmcp:remove', ({ target, specPath }) =>
+    answering(async () => void (await configureAgent(findAgent(specPath, target), undefined))),
+  )
+  host.handle('devmcp:snippets', (wanted) => ({
+    success: true,
+    snippets: agentSnippets(connectionOf(wanted), program),
+  }))
+  host.handle('devmcp:check', ({ specPath, baseUrl }) =>
+    answering(async () => {
+      const toolDetails = await listTools(startedServer(program, specPath, baseUrl), dirname(specPath))
+      return { toolCount: toolDetails.length, toolDetails }
+    }),
+  )
+  host.handle('devmcp:http-start', (options) =>
+    answering(async () => ({ status: await http.start(options) })),
+  )
+  host.handle('devmcp:http-stop', () => ({ success: true, status: http.stop() }))
+  host.handle('devmcp:http-status', () => ({ success: true, status: http.status }))
+}
+
+/** A request for HTTP names the document too, and the address is empty until the server runs. */
+const connectionOf = (wanted: Payload<'devmcp:snippets'>): AgentConnection =>
+  wanted.transport === 'http'
+    ? { url: wanted.url || httpAddress(), token: wanted.token || unknownToken }
+    : { specPath: wanted.specPath, baseUrl: wanted.baseUrl }
+
+function findAgent(specPath: string, id: string): Agent {
+  const agent = agentsFor(specPath).find((each) => each.id === id)
+  if (!agent) throw new Error(`Korrindal does not know how to set up "${id}".`)
+  return agent
+}

@@ -1,0 +1,43 @@
+import { readFile, stat } from 'node:fs/promises'
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import { parseSpec } from '../../openapi/parse-spec'
+
+interface Reading {
+  version: string
+  text: string
+  document: Promise<OpenApiDocument>
+}
+
+/** The document that the server is about. Whoever works with an agent edits it all the time, so it is read anew then. */
+export class Specification {
+  #reading: Reading | undefined
+
+  constructor(readonly path: string) {}
+
+  async text(): Promise<string> {
+    return (await this.#read()).text
+  }
+
+  async document(): Promise<OpenApiDocument> {
+    return (await this.#read()).document
+  }
+
+  async #read(): Promise<Reading> {
+    const { mtimeMs, size } = await stat(this.path)
+    const version = `${mtimeMs} ${size}`
+    if (this.#reading?.version === version) return this.#reading
+    const text = await readFile(this.path, 'utf8')
+    const document = parse(text)
+    // Whoever asks for the text alone still gets it.
+    document.catch(() => {})
+    this.#reading = { version, text, document }
+    return this.#reading
+  }
+}
+
+async function parse(text: string): Promise<OpenApiDocument> {
+  const { document } = parseSpec(text)
+  if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
+  return document
+}

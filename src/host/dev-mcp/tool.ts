@@ -1,0 +1,33 @@
+import type { JsonObject } from '../../base/record'
+import type { Mocks } from '../mock/mocks'
+import type { RequestEngine } from '../protocol/request-engine'
+import type { Specification } from './specification'
+
+/** What the tools of one server work with. */
+export interface ToolContext {
+  specification: Specification
+  /** Of the backend, as the user gave it; it may be empty or relative. */
+  baseUrl: string
+  /** Where mocks start as long as it is free. */
+  mockPort?: number
+  mocks: Mocks
+  engine: RequestEngine
+}
+
+export interface Tool {
+  name: string
+  description: string
+  /** Of its arguments, by name. */
+  parameters: Record<string, JsonObject>
+  required?: string[]
+  /** Whether it only looks, changes something that can be had back, or may change or delete data. */
+  effect: 'reads' | 'acts' | 'destroys'
+  /** A text, or a value that is written as JSON. An error is told to the agent. */
+  run(args: JsonObject, context: ToolContext, signal: AbortSignal): unknown
+}
+
+export const refParameter = { type: 'string', description: 'The operation, as "METHOD /path".' }
+export const baseUrlParameter = {
+  type: 'string',
+  description: "The backend's base URL, in place of the configured one.",
+}
