@@ -28,6 +28,7 @@ test('each agent gets the command of this installation in its own notation', () 
 }`)
 })
 
+// biome-ignore-start lint/suspicious/noTemplateCurlyInString: the agents fill these in
 test('over HTTP the token stands only where the file is personal', () => {
   const snippets = agentSnippets({ url: 'http://127.0.0.1:3333/mcp', token: 't"k' }, ['node', 'x'])
   expect(snippets['claude-code-cli']).toBe(
@@ -44,3 +45,4 @@ test('over HTTP the token stands only where the file is personal', () => {
     env: { KORRINDAL_MCP_TOKEN: 't"k' },
   })
 })
+// biome-ignore-end lint/suspicious/noTemplateCurlyInString: the agents fill these in

@@ -14,7 +14,7 @@ export interface ToolPage {
 
 /** The tools around a document: routes, sidebar and drawer all read this table. */
 export const toolPages: ToolPage[] = [
-  { path: '/mcp', name: 'mcp', icon: <Bot />, Body: lazy(() => import('../tools/mcp-tool-body')) },
+  { path: '/mcp', name: 'mcp', icon: <Bot />, Body: lazy(() => import('../tools/mcp/mcp-tool-body')) },
   { path: '/test', name: 'test', icon: <FlaskConical /> },
   {
     path: '/docs',
@@ -26,7 +26,7 @@ export const toolPages: ToolPage[] = [
     path: '/mock',
     name: 'mock',
     icon: <Server />,
-    Body: lazy(() => import('../tools/mock-tool-body')),
+    Body: lazy(() => import('../tools/mock/mock-tool-body')),
     restsWhileHidden: true,
   },
   {

@@ -20,7 +20,7 @@ import { canDrag, canDrop, describeMove } from './explorer-moves'
 import { type ExplorerMetadata, type ExplorerNode, explorerTree, protocolOf } from './explorer-tree'
 import { FolderNameModal, type FolderRequest } from './folder-name-modal'
 import './request-explorer.css'
-import { RequestMark } from './request-mark'
+import { RequestMark } from '../../request/request-mark'
 
 export interface RequestExplorerProps {
   documentId: string

@@ -1,5 +1,5 @@
+import { useCopy } from '../../ui-kit/use-copy'
 import { useText } from '../localization'
-import { useCopy } from '../use-copy'
 
 export function CopyableFieldName({ name }: { name: string }) {
   const text = useText()

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { copyText } from '../ui-kit/copy-text'
+import { copyText } from './copy-text'
 
 /** Copies, and tells for a moment how it went. */
 export function useCopy(shownFor: number) {

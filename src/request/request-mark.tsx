@@ -1,7 +1,7 @@
-import { methodBadge } from '../../openapi/method'
-import type { Protocol } from '../../openapi/operation-protocol'
-import { methodColors, protocolColors } from '../../request/protocol-colors'
-import { ProtocolIcon } from '../../request/protocol-icon'
+import { methodBadge } from '../openapi/method'
+import type { Protocol } from '../openapi/operation-protocol'
+import { methodColors, protocolColors } from './protocol-colors'
+import { ProtocolIcon } from './protocol-icon'
 import './request-mark.css'
 
 /** A small chip that tells requests apart: the method, or the icon of another protocol. */

@@ -1,0 +1,58 @@
+import { useEffect, useState } from 'react'
+import { isRecord } from '../base/record'
+import { granted } from '../bridge/answers'
+import type { OpenApiDocument } from '../openapi/document'
+import { readSpec, recallSpec } from '../openapi/parse-spec'
+import { useDebouncedValue } from '../platform/files/use-debounced-value'
+import { openSpecReader } from '../platform/spec-reader'
+import { createFrozenSelector } from '../ui-kit/keep-alive'
+import { useDocumentStore } from './use-document-store'
+import { workspaceHost } from './workspace-host'
+
+/** A longer text is parsed in a worker. */
+const longText = 49_152
+
+/** Any open document, parsed as it stands now. Read-only. */
+export async function readDocument(id: string): Promise<OpenApiDocument> {
+  const record = useDocumentStore.getState().documents.find((each) => each.id === id)
+  if (!record) throw new Error('This document is not open any more.')
+  // Texts of documents that nobody has looked at yet are still with the host.
+  const { value } =
+    record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record
+  const document = value.length < longText ? readSpec(value).document : await parseAway(value)
+  if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
+  return document
+}
+
+function parseAway(text: string): unknown {
+  const known = recallSpec(text)
+  if (known) return known.document
+  return new Promise((done) => {
+    const reader = openSpecReader((document) => {
+      reader.close()
+      done(document)
+    })
+    reader.read(text)
+  })
+}
+
+const useFrozenDocuments = createFrozenSelector(useDocumentStore)
+
+/** An open document as it was when the typing last paused; nothing while it is read, or when it can't be. */
+export function useReadDocument(id: string): { id: string; document: OpenApiDocument } | undefined {
+  const text = useFrozenDocuments(({ documents }) => documents.find((each) => each.id === id)?.value)
+  const settled = useDebouncedValue(text, 150, id)
+  const [read, setRead] = useState<{ id: string; document: OpenApiDocument }>()
+  useEffect(() => {
+    if (!id || settled === undefined) return
+    let isOvertaken = false
+    readDocument(id).then(
+      (document) => !isOvertaken && setRead({ id, document }),
+      () => !isOvertaken && setRead(undefined),
+    )
+    return () => {
+      isOvertaken = true
+    }
+  }, [id, settled])
+  return read?.id === id ? read : undefined
+}

@@ -1,0 +1,57 @@
+import { useState } from 'react'
+import { type DocumentSummary, selectDocumentSummaries } from '../documents/document-summaries'
+import { useReadDocument } from '../documents/read-document'
+import { useDocumentStore } from '../documents/use-document-store'
+import type { OpenApiDocument } from '../openapi/document'
+import { createFrozenSelector } from '../ui-kit/keep-alive'
+import { NativeSelect } from '../ui-kit/native-select'
+
+const useFrozenDocuments = createFrozenSelector(useDocumentStore)
+
+/** Which document a tool is about: the active one at first, and then the same as long as it can be had. */
+export function useDocumentChoice(isCandidate: (document: DocumentSummary) => boolean) {
+  const candidates = useFrozenDocuments(selectDocumentSummaries).filter(isCandidate)
+  const activeId = useFrozenDocuments((state) => state.activeId)
+  const [chosenId, choose] = useState('')
+  const find = (id: string | null) => candidates.find((document) => document.id === id)
+  const chosen = find(chosenId) ?? find(activeId) ?? candidates[0]
+  const id = chosen?.id ?? ''
+  if (id !== chosenId) choose(id)
+  return { candidates, chosen, choose, read: useReadDocument(id) }
+}
+
+/** A text that the user may change, and that each chosen document fills anew. */
+export function useTextFromDocument(
+  { chosen, read }: Pick<ReturnType<typeof useDocumentChoice>, 'chosen' | 'read'>,
+  textOf: (document: OpenApiDocument) => string,
+): [text: string, setText: (text: string) => void] {
+  const id = chosen?.id
+  const [state, setState] = useState({ id, text: '', isFilled: false })
+  if (state.id !== id) setState({ id, text: '', isFilled: false })
+  else if (read && !state.isFilled) setState({ id, text: textOf(read.document), isFilled: true })
+  return [state.text, (text) => setState({ id, text, isFilled: true })]
+}
+
+interface DocumentSelectProps {
+  choice: Pick<ReturnType<typeof useDocumentChoice>, 'candidates' | 'chosen' | 'choose'>
+  /** Stands there while there is no document to choose. */
+  placeholder: string
+}
+
+export function DocumentSelect({ choice: { candidates, chosen, choose }, placeholder }: DocumentSelectProps) {
+  return (
+    <NativeSelect
+      fluid
+      value={chosen?.id ?? ''}
+      disabled={candidates.length === 0}
+      onChange={({ target }) => choose(target.value)}
+    >
+      {candidates.length === 0 && <option value="">{placeholder}</option>}
+      {candidates.map(({ id, name }) => (
+        <option key={id} value={id}>
+          {name}
+        </option>
+      ))}
+    </NativeSelect>
+  )
+}

@@ -1,0 +1,134 @@
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { granted } from '../../bridge/answers'
+import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
+import type { OpenApiDocument } from '../../openapi/document'
+import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
+import { Notice } from '../../ui-kit/notice'
+import { TextInput } from '../../ui-kit/text-input'
+import { DocumentSelect, useDocumentChoice, useTextFromDocument } from '../document-choice'
+import { ToolCard, ToolField, ToolPage } from '../tool-page'
+import type { Transport } from './build-dev-mcp-snippets'
+import { CheckServer } from './check-server'
+import { Editors } from './editors'
+import { ManualSetup } from './manual-setup'
+import { TransportCard } from './transport-card'
+import './mcp.css'
+
+/** The first address without variables, relative ones too. */
+function plainServerUrl({ servers }: OpenApiDocument): string {
+  const urls = Array.isArray(servers) ? servers.map((server) => server?.url) : []
+  return urls.find((url) => typeof url === 'string' && url.trim() && !url.includes('{'))?.trim() ?? ''
+}
+
+/** Connects coding agents with an API document on the disk. */
+export default function McpToolBody() {
+  const { t } = useTranslation()
+  const choice = useDocumentChoice(({ closed, path }) => !closed && Boolean(path))
+  const specPath = choice.chosen?.path ?? undefined
+  const [baseUrl, setBaseUrl] = useTextFromDocument(choice, plainServerUrl)
+  const [transport, setTransport] = useState<Transport>('stdio')
+  const [status, setStatus] = useState<DevMcpHttpStatus>({ running: false })
+  const [port, setPort] = useState('3333')
+  const [token, setToken] = useState('')
+  const [error, setError] = useState('')
+
+  useEffect(() => {
+    let isGone = false
+    window.devmcpApi?.httpStatus().then(
+      ({ status: found }) => {
+        if (isGone || !found) return
+        setStatus(found)
+        if (!found.running || !found.port) return
+        setTransport('http')
+        setPort(String(found.port))
+      },
+      () => {},
+    )
+    return () => {
+      isGone = true
+    }
+  }, [])
+
+  /** Does what the host answers, and tells what went wrong. */
+  const attempt = useCallback(async (action: () => Promise<void>) => {
+    setError('')
+    try {
+      await action()
+    } catch (failure) {
+      setError(errorText(failure))
+    }
+  }, [])
+  const startServer = (mockPort?: number) =>
+    attempt(async () => {
+      const options = { specPath: specPath!, baseUrl, port: Number(port), mockPort }
+      setStatus(granted(await window.devmcpApi!.httpStart(options)).status)
+    })
+  const stopServer = () => attempt(async () => setStatus(granted(await window.devmcpApi!.httpStop()).status))
+
+  return (
+    <ToolPage eyebrow={t('mcpDev.eyebrow')} title={t('mcpDev.title')} subtitle={t('mcpDev.subtitle')}>
+      {!specPath && (
+        <Notice variant="warning" title={t('mcpDev.saveFirstTitle')}>
+          {t('mcpDev.saveFirstBody')}
+        </Notice>
+      )}
+      {!window.devmcpApi && <DesktopRequiredNotice feature="devMcp" />}
+      {error && (
+        <Notice variant="danger" title={t('mcpDev.actionFailed')}>
+          {error}
+        </Notice>
+      )}
+      <ToolCard title={t('mcpDev.specSection')}>
+        <div className="kr-tool-fields">
+          <ToolField label={t('mcpDev.document')}>
+            <DocumentSelect choice={choice} placeholder={t('mcpDev.selectDocument')} />
+          </ToolField>
+          <ToolField label={t('mcpDev.localBaseUrl')}>
+            <TextInput
+              inputMode="url"
+              placeholder="http://localhost:8080"
+              value={baseUrl}
+              onChange={({ target }) => setBaseUrl(target.value)}
+            />
+          </ToolField>
+        </div>
+        {/* Another document or address needs another test. */}
+        <CheckServer key={`${specPath} ${baseUrl}`} specPath={specPath} baseUrl={baseUrl} />
+      </ToolCard>
+      <TransportCard
+        transport={transport}
+        onTransport={setTransport}
+        status={status}
+        port={port}
+        onPort={setPort}
+        token={token}
+        onToken={setToken}
+        canStart={specPath !== undefined}
+        onStart={startServer}
+        onStop={stopServer}
+        onError={setError}
+      />
+      {window.devmcpApi && specPath && (
+        <Editors
+          specPath={specPath}
+          baseUrl={baseUrl}
+          transport={transport}
+          status={status}
+          attempt={attempt}
+          onError={setError}
+        />
+      )}
+      <ManualSetup
+        specPath={specPath}
+        baseUrl={baseUrl}
+        transport={transport}
+        status={status}
+        port={port}
+        token={token}
+        onError={setError}
+      />
+    </ToolPage>
+  )
+}

@@ -1,0 +1,112 @@
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useLocation, useNavigate } from 'react-router'
+import { errorText } from '../../base/error-text'
+import { granted } from '../../bridge/answers'
+import type { RunningMock } from '../../bridge/services/mock'
+import { readDocument } from '../../documents/read-document'
+import { flushEdits } from '../../editor/pending-edits'
+import { serverBasePath } from '../../openapi/server-url'
+import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
+import { Notice } from '../../ui-kit/notice'
+import { useDocumentChoice, useTextFromDocument } from '../document-choice'
+import { ToolPage } from '../tool-page'
+import { RequestLog } from './request-log'
+import { RunningMocks } from './running-mocks'
+import { StartMock } from './start-mock'
+import { type MockForm, startOptions } from './start-options'
+import { useHostState } from './use-host-state'
+import './mock.css'
+
+const noMocks: RunningMock[] = []
+const listMocks = window.mockApi && (async () => (await window.mockApi!.list()).mocks)
+
+/** Local servers that answer for an API, and what they were asked. */
+export default function MockToolBody() {
+  const { t } = useTranslation()
+  const choice = useDocumentChoice(({ closed }) => !closed)
+  const [basePath, setBasePath] = useTextFromDocument(choice, serverBasePath)
+  const [form, setForm] = useState<Omit<MockForm, 'basePath'>>({ port: '', latencyMs: '', overrides: {} })
+  const [mocks, reload] = useHostState(listMocks, noMocks)
+  const [selectedId, select] = useState('')
+  const selected = mocks.find(({ id }) => id === selectedId) ?? mocks[0]
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const [success, setSuccess] = useState('')
+
+  async function run(action: () => Promise<void>, problem: string) {
+    if (busy || !window.mockApi) return
+    setBusy(true)
+    setError('')
+    try {
+      await action()
+    } catch (failure) {
+      setError(errorText(failure) || problem)
+    }
+    setBusy(false)
+  }
+
+  const start = (isFromChat = false) =>
+    run(async () => {
+      const document = choice.chosen
+      if (!document) return
+      if (!isFromChat) setSuccess('')
+      flushEdits()
+      const spec = await readDocument(document.id)
+      const options = startOptions({ ...form, basePath }, t)
+      const problem = t('mockServer.errStart')
+      const { mock } = granted(
+        await window.mockApi!.start(spec, {
+          documentId: document.id,
+          documentName: document.name,
+          ...options,
+        }),
+        problem,
+      )
+      select(mock.id)
+      if (isFromChat) setSuccess(t('mockServer.startedFromChat', { url: mock.url + mock.basePath }))
+      await reload()
+    }, t('mockServer.errStart'))
+
+  const stop = (id: string) =>
+    run(async () => {
+      granted(await window.mockApi!.stop(id), t('mockServer.errStop'))
+      await reload()
+    }, t('mockServer.errStop'))
+
+  const { state, pathname } = useLocation()
+  const navigate = useNavigate()
+  const hasStartedByItself = useRef(false)
+  const isAsked = state?.autoStart === true && choice.chosen !== undefined
+  useEffect(() => {
+    if (!isAsked || !window.mockApi || hasStartedByItself.current) return
+    hasStartedByItself.current = true
+    // Going back must not start another one.
+    void navigate(pathname, { replace: true, state: null })
+    void start(true)
+  }, [isAsked])
+
+  return (
+    <ToolPage
+      eyebrow={t('mockServer.eyebrow')}
+      title={t('mockServer.title')}
+      subtitle={t('mockServer.subtitle')}
+    >
+      {!window.mockApi && <DesktopRequiredNotice feature="mock" />}
+      {success && <Notice variant="success">{success}</Notice>}
+      <StartMock
+        choice={choice}
+        form={{ ...form, basePath }}
+        onChange={({ basePath: typed, ...others }) => {
+          if (typed !== undefined) setBasePath(typed)
+          setForm((last) => ({ ...last, ...others }))
+        }}
+        busy={busy}
+        error={error}
+        onStart={() => void start()}
+      />
+      <RunningMocks mocks={mocks} selected={selected} onSelect={select} busy={busy} onStop={stop} />
+      {selected && <RequestLog key={selected.id} mock={selected} />}
+    </ToolPage>
+  )
+}

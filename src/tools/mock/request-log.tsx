@@ -1,0 +1,93 @@
+import { ListX, ScrollText } from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import { RequestMark } from '../../request/request-mark'
+import { Button } from '../../ui-kit/button'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { ToolCard } from '../tool-page'
+import { useHostState } from './use-host-state'
+
+const noRequests: MockRequestRecord[] = []
+const longestBody = 400
+
+/** The last requests that a mock received, newest first. */
+export function RequestLog({ mock: { id, url } }: { mock: RunningMock }) {
+  const { t } = useTranslation()
+  const ask = useMemo(
+    () => async () => (await window.mockApi!.requests(id, { limit: 100 })).requests?.toReversed(),
+    [id],
+  )
+  const [requests, reload] = useHostState(ask, noRequests)
+  const clear = async () => {
+    await window.mockApi!.requests(id, { clear: true }).catch(() => {})
+    await reload()
+  }
+  return (
+    <ToolCard
+      title={
+        <>
+          {t('mockServer.logTitle')} <code>{url}</code>
+        </>
+      }
+      actions={
+        <Button
+          size="xs"
+          leadingIcon={<ListX />}
+          disabled={requests.length === 0}
+          onClick={() => void clear()}
+        >
+          {t('mockServer.clear')}
+        </Button>
+      }
+    >
+      {requests.length === 0 ? (
+        <EmptyState
+          size="compact"
+          icon={<ScrollText />}
+          title={t('mockServer.emptyLogTitle')}
+          description={t('mockServer.emptyLogDesc')}
+        />
+      ) : (
+        <ol className="kr-mock-log">
+          {requests.map((request, index) => (
+            <li key={requests.length - index}>
+              <RequestRow request={request} />
+            </li>
+          ))}
+        </ol>
+      )}
+    </ToolCard>
+  )
+}
+
+function RequestRow({
+  request: { timestamp, method, path, matchedRoute, body },
+}: {
+  request: MockRequestRecord
+}) {
+  const { t } = useTranslation()
+  return (
+    <>
+      <div>
+        <time>{timeText(timestamp)}</time>
+        <RequestMark protocol="http" method={method} />
+        <code title={path}>{path}</code>
+        <small data-matched={Boolean(matchedRoute)}>
+          {t(matchedRoute ? 'mockServer.matched' : 'mockServer.noRoute')}
+        </small>
+      </div>
+      {body && (
+        <details>
+          <summary>{t('mockServer.recordedBody')}</summary>
+          <pre>{body.length > longestBody ? `${body.slice(0, longestBody)}…` : body}</pre>
+        </details>
+      )}
+    </>
+  )
+}
+
+function timeText(timestamp: number): string {
+  const time = new Date(timestamp)
+  return Number.isNaN(time.getTime()) ? '' : time.toLocaleTimeString(undefined, { hourCycle: 'h23' })
+}

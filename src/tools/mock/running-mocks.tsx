@@ -1,0 +1,150 @@
+import { Check, Copy, Plus, Server, Square } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { RunningMock } from '../../bridge/services/mock'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { joinUrl } from '../../openapi/server-url'
+import { RequestMark } from '../../request/request-mark'
+import { Button } from '../../ui-kit/button'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { useCopy } from '../../ui-kit/use-copy'
+import { VirtualList } from '../../ui-kit/virtual-list'
+import { CopyButton } from '../copy-button'
+import { ToolCard } from '../tool-page'
+
+interface RunningMocksProps {
+  mocks: RunningMock[]
+  selected: RunningMock | undefined
+  onSelect: (id: string) => void
+  busy: boolean
+  onStop: (id: string) => void
+}
+
+export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: RunningMocksProps) {
+  const { t } = useTranslation()
+  const [added, setAdded] = useState<readonly string[]>([])
+
+  function addToEnvironments({ id, url, basePath }: RunningMock) {
+    const { servers, setServers } = useVariablesStore.getState()
+    const address = url + basePath
+    if (!servers.some((each) => each.url === address)) {
+      const name = `Mock :${new URL(url).port}`
+      setServers([...servers, { id: crypto.randomUUID(), name, url: address }])
+    }
+    setAdded([...added, id])
+  }
+
+  return (
+    <ToolCard
+      title={t('mockServer.runningTitle', { count: mocks.length })}
+      description={mocks.length > 0 && t('mockServer.envHint')}
+    >
+      {mocks.length === 0 && (
+        <EmptyState
+          size="compact"
+          icon={<Server />}
+          title={t('mockServer.emptyRunningTitle')}
+          description={t('mockServer.emptyRunningDesc')}
+        />
+      )}
+      <ul className="kr-mocks">
+        {mocks.map((mock) => {
+          const isAdded = added.includes(mock.id)
+          const meta = t('mockServer.routeMeta', { routes: mock.routes.length, requests: mock.requestCount })
+          return (
+            <li key={mock.id} data-active={mock === selected || undefined}>
+              <div className="kr-mock">
+                <button
+                  type="button"
+                  aria-pressed={mock === selected}
+                  title={t('mockServer.showRoutesAria', { url: mock.url })}
+                  onClick={() => onSelect(mock.id)}
+                >
+                  <strong>{mock.url}</strong>
+                  <small>{mock.documentName ? `${mock.documentName} · ${meta}` : meta}</small>
+                </button>
+                <Button
+                  size="xs"
+                  leadingIcon={isAdded ? <Check /> : <Plus />}
+                  disabled={isAdded}
+                  onClick={() => addToEnvironments(mock)}
+                >
+                  {t(isAdded ? 'mockServer.inEnvironments' : 'mockServer.addToEnvironment')}
+                </Button>
+                <Button size="xs" leadingIcon={<Square />} disabled={busy} onClick={() => onStop(mock.id)}>
+                  {t('mockServer.stop')}
+                </Button>
+              </div>
+              <div className="kr-mock-hosts">
+                <HostChip
+                  tag={t('mockServer.localTag')}
+                  title={t('mockServer.copyLocalUrl')}
+                  url={mock.url}
+                  basePath={mock.basePath}
+                />
+                {mock.lanUrl ? (
+                  <HostChip
+                    tag="LAN"
+                    title={t('mockServer.copyLanUrl')}
+                    url={mock.lanUrl}
+                    basePath={mock.basePath}
+                  />
+                ) : (
+                  <small>{t('mockServer.lanUnavailable')}</small>
+                )}
+              </div>
+              {mock === selected && <MockRoutes mock={mock} />}
+            </li>
+          )
+        })}
+      </ul>
+    </ToolCard>
+  )
+}
+
+interface HostChipProps {
+  tag: string
+  title: string
+  url: string
+  basePath: string
+}
+
+function HostChip({ tag, title, url, basePath }: HostChipProps) {
+  const { outcome, copy } = useCopy(1400)
+  return (
+    <button type="button" title={title} onClick={() => void copy(url + basePath)}>
+      <small>{tag}</small>
+      <code>{url}</code>
+      {outcome === 'copied' ? <Check aria-hidden /> : <Copy aria-hidden />}
+    </button>
+  )
+}
+
+const methodOrder = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
+const inOrder = new Intl.Collator().compare
+
+function MockRoutes({ mock: { url, basePath, routes } }: { mock: RunningMock }) {
+  const { t } = useTranslation()
+  const sorted = useMemo(() => {
+    const place = (method: string) => methodOrder.indexOf(method.toLowerCase())
+    return routes.toSorted((a, b) => place(a.method) - place(b.method) || inOrder(a.path, b.path))
+  }, [routes])
+  return (
+    <VirtualList
+      className="kr-mock-routes"
+      label={t('mockServer.showRoutesAria', { url })}
+      items={sorted}
+      keyOf={({ method, path }) => `${method} ${path}`}
+      rowHeight={30}
+    >
+      {({ method, path, status }) => (
+        <div className="kr-mock-route">
+          <RequestMark protocol="http" method={method} />
+          <code title={path}>{path}</code>
+          <small>{status}</small>
+          <CopyButton text={joinUrl(url + basePath, path)} label={t('mockServer.copyLocalUrl')} />
+        </div>
+      )}
+    </VirtualList>
+  )
+}
