@@ -94,18 +94,26 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   function fitAlternative(value: unknown, written: unknown, exclusive: boolean): unknown {
     const alternatives = listOf(written)
     if (alternatives.length === 0) return value
-    const isAllowed = (candidate: unknown) => {
-      const count = alternatives.filter((alternative) => fits(candidate, alternative)).length
-      return exclusive ? count === 1 : count > 0
+    const countFitting = (candidate: unknown) => {
+      let count = 0
+      for (const alternative of alternatives) {
+        if (fits(candidate, alternative)) count++
+        if (count > Number(exclusive)) break
+      }
+      return count
     }
-    if (isAllowed(value)) return value
+    const count = countFitting(value)
+    if (count === 1) return value
     beforeChange()
-    const anew = (alternative: unknown) => (isRecord(value) ? fit({}, alternative) : sample(alternative))
+    const changes = [
+      (alternative: unknown) => fit(value, alternative),
+      (alternative: unknown) => (isRecord(value) ? fit({}, alternative) : sample(alternative)),
+    ]
     // Where alternatives overlap, only what has no more than it must belongs to one of them.
-    for (const change of [(alternative: unknown) => fit(value, alternative), anew]) {
+    for (const change of changes.slice(Math.min(count, 1))) {
       for (const alternative of alternatives) {
         const changed = change(alternative)
-        if (isAllowed(changed)) return changed
+        if (countFitting(changed) === 1) return changed
       }
     }
     return fit(value, alternatives[0])

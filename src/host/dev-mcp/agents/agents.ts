@@ -21,7 +21,7 @@ export function agentsFor(specPath: string): Agent[] {
   return [
     {
       id: 'claude-code-cli',
-      label: 'Claude Code (CLI)',
+      label: 'Claude Code (this project)',
       scope: 'user',
       path: claudeCode,
       keys: ['projects', project, ...inFile],
