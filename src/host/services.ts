@@ -29,7 +29,6 @@ export async function serveAll(host: Host): Promise<void> {
   serveProtocol(host)
   serveLiveProtocols(host)
   serveOAuth2(host)
-  serveMock(host)
-  serveDevMcp(host)
+  serveDevMcp(host, serveMock(host))
   await serveUpdates(host)
 }

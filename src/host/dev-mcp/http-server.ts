@@ -1,11 +1,14 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { join } from 'node:path'
 import { tokenVariable } from '../../bridge/agent-servers'
 import type { DevMcpHttpStatus, HttpStartOptions } from '../../bridge/services/dev-mcp'
+import type { Mocks } from '../mock/mocks'
 import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
 import { writeWhole } from '../write-whole'
+import { lendMocks } from './shared-mocks'
 
 /** The MCP server for agents that come over HTTP: a process of its own, since a document can keep it busy. */
 export class HttpServer {
@@ -16,6 +19,7 @@ export class HttpServer {
   constructor(
     private readonly program: string,
     private readonly folder: string,
+    private readonly mocks: Mocks,
   ) {}
 
   async start({
@@ -24,14 +28,16 @@ export class HttpServer {
     port = 3333,
     mockPort,
   }: HttpStartOptions): Promise<DevMcpHttpStatus> {
-    this.stop()
+    await this.stop()
     const token = await keptToken(this.folder)
     const args = ['http', '--spec', specPath, '--base-url', baseUrl, '--port', String(port)]
     if (mockPort !== undefined) args.push('--mock-port', String(mockPort))
     const child = fork(this.program, args, {
       env: { ...process.env, [tokenVariable]: token },
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+      serialization: 'advanced',
     })
+    lendMocks(child, this.mocks)
     this.#process = child
     let complaint = ''
     child.stderr!.on('data', (data) => (complaint = (complaint + data).slice(-2000)))
@@ -47,10 +53,13 @@ export class HttpServer {
     return this.status
   }
 
-  stop(): DevMcpHttpStatus {
-    this.#process?.kill()
+  /** Ends only when the port is free again. */
+  async stop(): Promise<DevMcpHttpStatus> {
+    const running = this.#process
     this.#process = undefined
     this.status = { running: false }
+    if (running?.exitCode === null && running.signalCode === null && running.kill())
+      await once(running, 'exit')
     return this.status
   }
 }

@@ -10,6 +10,7 @@ import { RequestEngine } from '../protocol/request-engine'
 import { createDevMcpServer } from './create-server'
 import { passOn } from './pass-on'
 import { serveHttp } from './serve-http'
+import { mocksOfHost, ownMocks } from './shared-mocks'
 import { Specification } from './specification'
 
 const usage = `Usage: node main.js --spec FILE [--base-url URL]
@@ -31,7 +32,7 @@ async function main(): Promise<void> {
   await access(specification.path)
 
   const engine = new RequestEngine()
-  const mocks = new Mocks()
+  const mocks = process.send ? mocksOfHost() : ownMocks(new Mocks())
   const context = { specification, baseUrl, engine, mocks, mockPort: mockPort ? Number(mockPort) : undefined }
   const createServer = () => createDevMcpServer(context)
   const end = () => {

@@ -11,6 +11,7 @@ import {
 import type { Payload } from '../../bridge/contract'
 import { answering } from '../answering'
 import type { Host } from '../host'
+import type { Mocks } from '../mock/mocks'
 import { type Agent, agentsFor } from './agents/agents'
 import { configureAgent, isConfigured } from './agents/configure-agent'
 import { listTools } from './check-server'
@@ -19,11 +20,16 @@ import { HttpServer } from './http-server'
 /**
  * The MCP server for coding agents: their configurations, and the server that runs here for those that come over HTTP.
  *
+ * @param mocks those that its tools use, and the page
  * @param path the server's program; it lies beside the built host
  */
-export function serveDevMcp(host: Host, path = join(import.meta.dirname, '../dev-mcp/main.js')): void {
+export function serveDevMcp(
+  host: Host,
+  mocks: Mocks,
+  path = join(import.meta.dirname, '../dev-mcp/main.js'),
+): void {
   const program: AgentProgram = [process.execPath, path]
-  const http = new HttpServer(path, host.folder)
+  const http = new HttpServer(path, host.folder, mocks)
   host.onShutdown(() => http.stop())
 
   host.handle('devmcp:targets', ({ specPath }) =>
@@ -63,7 +69,7 @@ export function serveDevMcp(host: Host, path = join(import.meta.dirname, '../dev
   host.handle('devmcp:http-start', (options) =>
     answering(async () => ({ status: await http.start(options) })),
   )
-  host.handle('devmcp:http-stop', () => ({ success: true, status: http.stop() }))
+  host.handle('devmcp:http-stop', () => answering(async () => ({ status: await http.stop() })))
   host.handle('devmcp:http-status', () => ({ success: true, status: http.status }))
 }
 

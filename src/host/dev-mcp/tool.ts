@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
-import type { Mocks } from '../mock/mocks'
 import type { RequestEngine } from '../protocol/request-engine'
+import type { MockKeeper } from './shared-mocks'
 import type { Specification } from './specification'
 
 /** What the tools of one server work with. */
@@ -10,7 +10,7 @@ export interface ToolContext {
   baseUrl: string
   /** Where mocks start as long as it is free. */
   mockPort?: number
-  mocks: Mocks
+  mocks: MockKeeper
   engine: RequestEngine
 }
 

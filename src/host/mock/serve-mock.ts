@@ -3,7 +3,7 @@ import type { Host } from '../host'
 import { Mocks } from './mocks'
 
 /** Mock servers for the page. They outlive it and end with the program. */
-export function serveMock(host: Host): void {
+export function serveMock(host: Host): Mocks {
   const mocks = new Mocks(() => host.broadcast('mock:changed', undefined))
   host.onShutdown(() => mocks.stop())
 
@@ -15,4 +15,5 @@ export function serveMock(host: Host): void {
   host.handle('mock:requests', ({ mockId, ...options }) =>
     answering(() => ({ requests: mocks.requests(mockId, options) })),
   )
+  return mocks
 }

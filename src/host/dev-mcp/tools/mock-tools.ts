@@ -48,7 +48,7 @@ export const mockTools: Tool[] = [
     effect: 'destroys',
     async run(args, { mocks }) {
       await mocks.stop(args.mockId as string | undefined)
-      return { running: mocks.list().length }
+      return { running: (await mocks.list()).length }
     },
   },
   {
@@ -57,8 +57,8 @@ export const mockTools: Tool[] = [
       'Inspect the running mock servers: their addresses, their routes and how many requests they got.',
     parameters: {},
     effect: 'reads',
-    run: (_, { mocks }) =>
-      mocks.list().map(({ routes, ...mock }) => ({
+    run: async (_, { mocks }) =>
+      (await mocks.list()).map(({ routes, ...mock }) => ({
         ...mock,
         routes: routes.map(({ method, path, status }) => `${method} ${path} -> ${status}`),
       })),
@@ -73,10 +73,13 @@ export const mockTools: Tool[] = [
     },
     required: ['mockId'],
     effect: 'destroys',
-    run: ({ mockId: id, ...options }, { mocks }) =>
-      mocks
-        .requests(id as string, options)
-        .map(({ timestamp, ...request }) => ({ at: new Date(timestamp).toISOString(), ...request })),
+    async run({ mockId: id, ...options }, { mocks }) {
+      const requests = await mocks.requests(id as string, options)
+      return requests.map(({ timestamp, ...request }) => ({
+        at: new Date(timestamp).toISOString(),
+        ...request,
+      }))
+    },
   },
 ]
 
