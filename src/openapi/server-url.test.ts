@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { joinUrl, resolveServerUrl, splitUrl } from './server-url'
+import { joinUrl, resolveServerUrl, serverBasePath, splitUrl } from './server-url'
 
 test('server variables come from the caller, then from their defaults', () => {
   const url = 'https://{region}.example.com/{v}'
@@ -32,4 +32,17 @@ test.each([
   ['ftp://a.b/', undefined],
 ])('splits %s', (url, expected) => {
   expect(splitUrl(url)).toEqual(expected)
+})
+
+test.each([
+  ['/v1', [{ url: '/local' }, { url: 'https://a.b/v1/' }, { url: 'https://a.b/v2' }]],
+  [
+    '/3/x',
+    [{ url: 'https://{region}.a.b/{v}/x', variables: { region: { default: 'eu' }, v: { default: '3' } } }],
+  ],
+  ['', [{ url: 'https://a.b/' }]],
+  ['', [{ url: '{scheme}://a.b/v1' }]],
+  ['', 'none'],
+])('the base path is %s', (expected, servers) => {
+  expect(serverBasePath({ servers })).toBe(expected)
 })

@@ -5,7 +5,7 @@ import './tool-stand-in.css'
 
 export interface ToolStandInProps {
   /** Key of its texts in "workspace.standIn". */
-  name: 'mcp' | 'mock' | 'liveTable' | 'debugger' | 'terminal'
+  name: 'liveTable' | 'debugger' | 'terminal'
   icon: ReactNode
   children?: ReactNode
 }

@@ -1,12 +1,12 @@
-import { ChevronDown, ChevronRight, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isRecord } from '../../base/record'
 import type { DevMcpTool } from '../../bridge/services/dev-mcp'
-import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
 import { VirtualList } from '../../ui-kit/virtual-list'
+import { Disclosure } from '../disclosure'
 
 /** The tools of an MCP server, to search and to read. */
 export function McpToolCatalog({ tools }: { tools: DevMcpTool[] }) {
@@ -37,15 +37,9 @@ export function McpToolCatalog({ tools }: { tools: DevMcpTool[] }) {
 
   return (
     <div className="kr-mcp-catalog">
-      <Button
-        variant="ghost"
-        size="xs"
-        leadingIcon={isOpen ? <ChevronDown /> : <ChevronRight />}
-        aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
-      >
+      <Disclosure open={isOpen} onToggle={setOpen}>
         {t(isOpen ? 'mcpDev.catalog.hide' : 'mcpDev.catalog.show')} <small>{tools.length}</small>
-      </Button>
+      </Disclosure>
       {isOpen && (
         <>
           <div className="kr-mcp-search">
@@ -132,15 +126,9 @@ function ToolDetails({ tool: { description, annotations, inputSchema } }: { tool
         })}
       </dl>
       {inputSchema && (
-        <Button
-          variant="ghost"
-          size="xs"
-          leadingIcon={showsSchema ? <ChevronDown /> : <ChevronRight />}
-          aria-expanded={showsSchema}
-          onClick={() => setShowsSchema(!showsSchema)}
-        >
+        <Disclosure open={showsSchema} onToggle={setShowsSchema}>
           {t('mcpDev.catalog.schema')}
-        </Button>
+        </Disclosure>
       )}
       {showsSchema && <pre>{JSON.stringify(inputSchema, null, 2)}</pre>}
     </div>

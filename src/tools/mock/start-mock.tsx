@@ -1,4 +1,4 @@
-import { ChevronDown, ChevronRight, Play } from 'lucide-react'
+import { Play } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { RequestMark } from '../../request/request-mark'
@@ -7,6 +7,7 @@ import { Notice } from '../../ui-kit/notice'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
 import { VirtualList } from '../../ui-kit/virtual-list'
+import { Disclosure } from '../disclosure'
 import { DocumentSelect, type useDocumentChoice } from '../document-choice'
 import { ToolCard, ToolField } from '../tool-page'
 import { type MockableRoute, mockableRoutes } from './mockable-routes'
@@ -70,15 +71,9 @@ export function StartMock({ choice, form, onChange, busy, error, onStart }: Star
         <button type="submit" hidden />
       </form>
       {routes.length > 0 && (
-        <Button
-          variant="ghost"
-          size="xs"
-          leadingIcon={isOpen ? <ChevronDown /> : <ChevronRight />}
-          aria-expanded={isOpen}
-          onClick={() => setOpen(!isOpen)}
-        >
+        <Disclosure open={isOpen} onToggle={setOpen}>
           {t('mockServer.simulate')}
-        </Button>
+        </Disclosure>
       )}
       {isOpen && routes.length > 0 && (
         <VirtualList

@@ -16,8 +16,7 @@ const atOnce = 4
 const refs = {
   type: 'array',
   items: { type: 'string' },
-  description:
-    'The operations, each as "METHOD /path". Without it only those that read, as nothing may change unasked.',
+  description: 'The operations, each as "METHOD /path". Without it those that only read.',
 }
 const headers = {
   type: 'object',
@@ -92,7 +91,7 @@ export const requestTools: Tool[] = [
       headers,
       baseUrl: baseUrlParameter,
     },
-    effect: 'acts',
+    effect: 'destroys',
     async run(args, context, signal) {
       const { results, leftOut } = await probe(args, context, signal)
       const failed = results.filter(
@@ -104,11 +103,11 @@ export const requestTools: Tool[] = [
   {
     name: 'detect_drift',
     description:
-      'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. At most 50 operations at a time.',
+      'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. Sends only requests that read, for at most 50 operations at a time.',
     parameters: { refs, headers, baseUrl: baseUrlParameter },
     effect: 'acts',
     async run(args, context, signal) {
-      const { results, leftOut } = await probe(args, context, signal)
+      const { results, leftOut } = await probe(args, context, signal, onlyReads)
       const drifts = results.flatMap((result) => {
         const drift = driftOf(result)
         return drift ? [{ ref: result.ref, ...drift }] : []
@@ -139,10 +138,15 @@ function driftOf({
 }
 
 /** Calls the chosen operations, a few at a time. */
-async function probe(args: JsonObject, context: ToolContext, signal: AbortSignal) {
+async function probe(
+  args: JsonObject,
+  context: ToolContext,
+  signal: AbortSignal,
+  isWanted: (operation: LocatedOperation) => boolean = () => true,
+) {
   const document = await context.specification.document()
   const backend = backendOf(document, context, args.baseUrl)
-  const chosen = chosenOperations(document, args)
+  const chosen = chosenOperations(document, args).filter(isWanted)
   const waiting = chosen.slice(0, mostOperations)
   const results: Result[] = []
   const work = async () => {
@@ -154,13 +158,14 @@ async function probe(args: JsonObject, context: ToolContext, signal: AbortSignal
   return { results, leftOut: Math.max(0, chosen.length - mostOperations) }
 }
 
+/** Nothing of the backend's changes unless whoever asks has named the operation. */
+const onlyReads = ({ method, operation }: LocatedOperation): boolean =>
+  ['get', 'head', 'query'].includes(method) && operationProtocol(operation) === 'http'
+
 function chosenOperations(document: OpenApiDocument, { refs: named, tag }: JsonObject): LocatedOperation[] {
   if (Array.isArray(named)) return named.map((ref) => findOperation(document, ref))
   return operationsOf(document).filter(
-    ({ method, operation }) =>
-      ['get', 'head', 'query'].includes(method) &&
-      operationProtocol(operation) === 'http' &&
-      (tag === undefined || operation.tags?.includes(String(tag))),
+    (each) => onlyReads(each) && (tag === undefined || each.operation.tags?.includes(String(tag))),
   )
 }
 

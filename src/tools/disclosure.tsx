@@ -1,0 +1,24 @@
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from '../ui-kit/button'
+
+interface DisclosureProps {
+  open: boolean
+  onToggle: (open: boolean) => void
+  children: ReactNode
+}
+
+/** The button of a part that can be folded away. */
+export function Disclosure({ open, onToggle, children }: DisclosureProps) {
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      leadingIcon={open ? <ChevronDown /> : <ChevronRight />}
+      aria-expanded={open}
+      onClick={() => onToggle(!open)}
+    >
+      {children}
+    </Button>
+  )
+}
