@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { resolveReference } from '../../openapi/references/resolve-reference'
 
 /** An agent reads every character that it gets. */
-const longestText = 60_000
+const longestText = 30_000
 
 /**
  * Everything that a value refers to, each once: schemas that hold each other could not be written out. What would be

@@ -4,7 +4,7 @@ interface Place {
   /** Segments without a parameter. */
   fixed: Map<string, Place>
   /** Segments with parameters, "{id}.json" before "{id}". */
-  open: { pattern: RegExp; length: number; place: Place }[]
+  open: { literals: string[]; place: Place }[]
   routes: Map<string, MockRoute>
 }
 
@@ -30,8 +30,8 @@ export function routeFinder(routes: readonly MockRoute[]) {
       const fixed = place.fixed.get(segment)
       const found = fixed && find(fixed, at + 1)
       if (found) return found
-      for (const { pattern, place: next } of place.open) {
-        const match = pattern.test(segment) ? find(next, at + 1) : undefined
+      for (const { literals, place: next } of place.open) {
+        const match = holds(segment, literals) ? find(next, at + 1) : undefined
         if (match) return match
       }
       return undefined
@@ -49,15 +49,27 @@ function placeBelow(place: Place, segment: string): Place {
     place.fixed.set(text, next)
     return next
   }
-  const literals = segment.split(/\{[^{}]*\}/).map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
-  // Several parameters in a segment are held apart by what stands between them.
-  const pattern = new RegExp(`^${literals.join('.+?')}$`, 's')
-  const known = place.open.find((each) => each.pattern.source === pattern.source)
+  const literals = segment.split(/\{[^{}]*\}/)
+  const written = literals.join('{}')
+  const known = place.open.find((each) => each.literals.join('{}') === written)
   if (known) return known.place
   const next = newPlace()
-  place.open.push({ pattern, length: literals.join('').length, place: next })
-  place.open.sort((a, b) => b.length - a.length)
+  place.open.push({ literals, place: next })
+  place.open.sort((a, b) => b.literals.join('').length - a.literals.join('').length)
   return next
+}
+
+/** Whether the literals stand in the segment in this order, with something between each two. */
+function holds(segment: string, literals: string[]): boolean {
+  const last = literals.length - 1
+  if (!segment.startsWith(literals[0]!) || !segment.endsWith(literals[last]!)) return false
+  let at = literals[0]!.length
+  for (const literal of literals.slice(1, last)) {
+    const found = segment.indexOf(literal, at + 1)
+    if (found < 0) return false
+    at = found + literal.length
+  }
+  return at < segment.length - literals[last]!.length
 }
 
 function decoded(segment: string): string {

@@ -17,7 +17,7 @@ paths:
   /pets/{id}:
     get: { responses: { 200: { content: { text/plain: { example: any } } } } }
     delete: { responses: { 204: { description: Gone } } }
-  /pets/{id}.csv:
+  /pets/{from}-{to}.csv:
     get: { responses: { 200: { content: { text/csv: { example: 'a,b' } } } } }
   /news:
     get: { responses: { 200: { content: { text/event-stream: { itemSchema: { const: 1 } } } } } }
@@ -60,7 +60,8 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
   expect(await get('/v1/pets/mine')).toEqual([200, 'text/plain', 'mine'])
   expect(await get('/v1/pets/a%2Fb')).toEqual([200, 'text/plain', 'any'])
-  expect(await get('/v1/pets/7.csv')).toEqual([200, 'text/csv', 'a,b'])
+  expect(await get('/v1/pets/1-7.csv')).toEqual([200, 'text/csv', 'a,b'])
+  expect(await get('/v1/pets/-7.csv')).toEqual([200, 'text/plain', 'any'])
   expect(await get('/v1/pets/7', { method: 'DELETE' })).toEqual([204, null, ''])
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])

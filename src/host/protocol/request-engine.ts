@@ -22,9 +22,13 @@ export class RequestEngine {
   send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {
     const id = ++this.#lastId
     return new Promise((resolve) => {
-      this.#runs.set(id, { onEvent, resolve })
-      this.#say({ id, order })
       const stop = () => this.#say({ id, stop: true })
+      const settle = (answer: ProtocolSendAnswer) => {
+        signal.removeEventListener('abort', stop)
+        resolve(answer)
+      }
+      this.#runs.set(id, { onEvent, resolve: settle })
+      this.#say({ id, order })
       signal.addEventListener('abort', stop, { once: true })
       if (signal.aborted) stop()
     })

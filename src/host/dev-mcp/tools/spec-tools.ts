@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument, SecurityRequirement } from '../../../openapi/document'
 import { pointerKeys, pointerTo } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
-import { lineOf } from '../../../openapi/text/line-of'
+import { lineFinder } from '../../../openapi/text/line-finder'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import { referencesOf } from '../references-of'
@@ -127,9 +127,10 @@ export const specTools: Tool[] = [
     async run(_, { specification }) {
       const text = await specification.text()
       const { valid, version, errors } = await validateOpenApiDocument(text)
+      const lineOf = lineFinder(text)
       const issues = errors.slice(0, mostIssues).map(({ message, path }) => {
         const keys = typeof path === 'string' ? pointerKeys(path) : path
-        return keys ? { line: lineOf(text, keys), path: keys.join(' > '), message } : { message }
+        return keys ? { line: lineOf(keys), path: keys.join(' > '), message } : { message }
       })
       return { valid, version, total: errors.length, issues }
     },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { lineOf } from './line-of'
+import { lineFinder } from './line-finder'
 
 const yaml = '# top\npaths:\n  /a:\n    get:\n      tags:\n        - x\n        - y\n'
 
@@ -10,5 +10,5 @@ test.each([
   ['{\n  "paths": {\n    "/a": { "get": {} }\n  }\n}', ['paths', '/a', 'get'], 3],
   ['', ['paths'], 1],
 ])('%j at %j', (text, keys, line) => {
-  expect(lineOf(text, keys)).toBe(line)
+  expect(lineFinder(text)(keys)).toBe(line)
 })
