@@ -12,7 +12,8 @@ export function editToml(text: string, keys: readonly string[], table: string | 
     const lineEnd = text.indexOf('\n', end)
     left = left.slice(0, lineStart) + (lineEnd < 0 ? '' : left.slice(lineEnd + 1))
   }
-  if (table === undefined) return left
+  // The blank line that held the table apart goes with it.
+  if (table === undefined) return left === text ? text : left.replace(/(\r?\n)\r?\n$/, '$1')
   const above = left.trim() ? `${left.replace(/\r?\n$/, '')}${eol}${eol}` : left
   return `${above}${table.replaceAll('\n', eol)}${eol}`
 }
