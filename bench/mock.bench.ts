@@ -29,7 +29,7 @@ async function ask(url: string, paths: string[], count: number): Promise<number>
   return performance.now() - started
 }
 
-const requests = 20_000
+const requests = 10_000
 
 /** What a mock costs beside a bare server of Node that sends the same answer. */
 export async function run(): Promise<Figure[]> {
@@ -52,12 +52,13 @@ export async function run(): Promise<Figure[]> {
   bare.listen(0, '127.0.0.1')
   await once(bare, 'listening')
   const bareUrl = `http://127.0.0.1:${(bare.address() as { port: number }).port}`
-  const measure = async (url: string) => {
-    await ask(url, [path], 2000)
-    return Math.min(await ask(url, [path], requests), await ask(url, [path], requests))
+  // In turns, since the machine may have other work at any time.
+  let bareMs = Number.POSITIVE_INFINITY
+  let mockMs = Number.POSITIVE_INFINITY
+  for (let round = 0; round < 5; round++) {
+    bareMs = Math.min(bareMs, await ask(bareUrl, [path], requests))
+    mockMs = Math.min(mockMs, await ask(mock.url, [path], requests))
   }
-  const bareMs = await measure(bareUrl)
-  const mockMs = await measure(mock.url)
   bare.closeAllConnections()
   bare.close()
   await mocks.stop()
