@@ -30,10 +30,13 @@ async function beginAnew(page: Page, path: string): Promise<void> {
   })
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())
-  await page.goto(`${origin}/nothing`)
+  await page.goto(`${origin}/bridge.js`)
+  const secret = await page.evaluate(() => localStorage.getItem('korrindal.session')!)
   const session = await page.createCDPSession()
   await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb' })
   await session.detach()
+  // Without it the host would not let the page in again.
+  await page.evaluate((kept) => localStorage.setItem('korrindal.session', kept), secret)
   await page.goto(`${origin}/#${path}`)
   await page.setViewport({ width: 1280, height: 800 })
   await page.waitForFunction(() => document.querySelector('#root > *'))

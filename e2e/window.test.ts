@@ -3,7 +3,9 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import puppeteer, { type BrowserContext, type Page } from 'puppeteer-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { needBrowser } from '../scripts/browser.mjs'
 import { type App, isAlive, kill, openApp, processOf, temporaryHome } from './app'
 
 /** The port behind the window's constant address, as its command line tells it. */
@@ -13,13 +15,9 @@ const portOf = async ({ home }: App) => {
 }
 
 const ask = (port: number, path: string, headers: Record<string, string>) =>
-  new Promise<{ status: number; body: string; cookie?: string }>((resolve, reject) => {
+  new Promise<{ status: number }>((resolve, reject) => {
     request({ port, path, headers, host: '127.0.0.1' }, (response) => {
-      let body = ''
-      response.on('data', (data) => (body += data))
-      response.on('end', () =>
-        resolve({ status: response.statusCode!, body, cookie: response.headers['set-cookie']?.[0] }),
-      )
+      response.resume().on('end', () => resolve({ status: response.statusCode! }))
     })
       .on('error', reject)
       .end()
@@ -72,25 +70,27 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
   expect(await app.quit()).toBe(0)
 })
 
-test('only our own page with its session gets the bridge', async () => {
+test('only our own page with its secret gets the bridge', async () => {
   const app = await openApp()
   const port = await portOf(app)
-  const [cookie] = await app.browser.cookies()
-  const session = `${cookie!.name}=${cookie!.value}`
+  const secret = await app.page.evaluate(() => localStorage.getItem('korrindal.session'))
   const host = 'korrindal.localhost'
+  const ours = { host, origin: `http://${host}`, 'sec-websocket-protocol': `korrindal, ${secret}` }
 
-  expect((await ask(port, '/bridge.js', { host, cookie: session })).status).toBe(200)
-  expect(await upgrade(port, { host, origin: `http://${host}`, cookie: session })).toContain('101')
+  expect(await upgrade(port, ours)).toContain('101')
   const strangers: Record<string, string>[] = [
-    { host, origin: `http://${host}` },
-    { host, origin: `http://${host}`, cookie: `${cookie!.name}=wrong` },
-    { host, origin: 'http://evil.example', cookie: session },
-    { host: 'evil.example', origin: 'http://evil.example', cookie: session },
+    { 'sec-websocket-protocol': 'korrindal' },
+    { 'sec-websocket-protocol': `korrindal, ${'x'.repeat(64)}, key` },
+    { 'sec-websocket-protocol': `korrindal, ${'\xe9'.repeat(64)}` },
+    { origin: 'http://evil.example' },
+    { origin: `http://${host}:8080` },
+    { host: 'evil.example', origin: 'http://evil.example' },
   ]
-  for (const headers of strangers) expect(await upgrade(port, headers)).toContain('403')
-  expect((await ask(port, '/bridge.js', { host })).status).toBe(403)
-  expect((await ask(port, '/', { host })).body).not.toContain('bridge.js')
-  expect((await ask(port, '/..%2f..%2fpackage.json', { host, cookie: session })).status).toBe(404)
+  for (const headers of strangers) expect(await upgrade(port, { ...ours, ...headers })).toContain('403')
+  expect((await ask(port, '/', { host: 'evil.example' })).status).toBe(403)
+  expect((await ask(port, '/..%2f..%2fpackage.json', { host })).status).toBe(404)
+  // A cookie would reach every other port of the name.
+  expect(await app.browser.cookies()).toEqual([])
 
   // A sandboxed frame inside our page, and our page inside a foreign one.
   const refused = await app.page.evaluate(
@@ -257,32 +257,83 @@ test('a second start wakes the first; after a crash a new one takes over', async
   expect(await third.quit()).toBe(0)
 })
 
-test('without a display a link opens the application once', async () => {
-  const home = temporaryHome()
-  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
+/** Starts the program as on a machine without a display. Answers its first link, or its last words. */
+async function startWithoutDisplay(home: string, env: Record<string, string> = {}) {
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, KORRINDAL_HEADLESS: ___, ...inherited } = process.env
   const child = spawn(
     process.execPath,
     ['-e', `import('./build/host/main.js').then(({ start }) => start())`],
-    {
-      env: { ...env, KORRINDAL_HOME: home, KORRINDAL_PORT: '0' },
-    },
+    { env: { ...inherited, KORRINDAL_HOME: home, ...env } },
   )
-  const link = await new Promise<string>((done) => {
-    let output = ''
-    child.stdout.on('data', (data) => {
-      output += data
-      const found = /http:\S+/.exec(output)
-      if (found) done(found[0])
-    })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  let output = ''
+  const link = await new Promise<string | undefined>((done) => {
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.on('data', (data) => {
+        output += data
+        const found = /http:\S+/.exec(output)
+        if (found) done(found[0])
+      })
+    }
+    child.once('exit', () => done(undefined))
   })
-  const { host, port, pathname, search } = new URL(link)
-  const entered = await ask(Number(port), pathname + search, { host })
-  expect(entered.cookie).toMatch(/HttpOnly; SameSite=Strict/)
-  expect((await ask(Number(port), '/', { host, cookie: entered.cookie!.split(';')[0]! })).body).toContain(
-    'bridge.js',
-  )
-  expect((await ask(Number(port), pathname + search, { host })).status).toBe(403)
-  const exited = new Promise((done) => child.once('exit', done))
-  child.kill('SIGTERM')
-  expect(await exited).toBe(0)
+  return {
+    link: link ?? '',
+    output: () => output,
+    async quit() {
+      const exited = new Promise((done) => child.once('exit', done))
+      child.kill('SIGTERM')
+      return exited
+    },
+  }
+}
+
+test('without a display a link opens the application once, and a look at it does not use it up', async () => {
+  const program = await startWithoutDisplay(temporaryHome(), { KORRINDAL_PORT: '0' })
+  const { host, port, pathname } = new URL(program.link)
+  await ask(Number(port), pathname, { host })
+
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const visit = async (address: string, context: BrowserContext) => {
+    const page = await context.newPage()
+    await page.goto(address)
+    await page.waitForFunction(() => document.querySelector('#root > *') || location.pathname === '/enter')
+    return page
+  }
+  const isIn = (page: Page) =>
+    page.evaluate(async () => (await window.workspaceApi?.listDocuments())?.success ?? false)
+
+  const page = await visit(program.link, browser.defaultBrowserContext())
+  expect(await isIn(page)).toBe(true)
+  expect(page.url()).not.toContain('enter')
+  await page.reload()
+  expect(await isIn(page)).toBe(true)
+  // The same browser may follow its link again, another one may not.
+  await page.goto('about:blank')
+  await page.goto(program.link)
+  await expect.poll(() => isIn(page).catch(() => false)).toBe(true)
+  const stranger = await visit(program.link, await browser.createBrowserContext())
+  await expect.poll(() => stranger.url()).toContain('/enter')
+  expect(await program.quit()).toBe(0)
+})
+
+test('a data folder keeps its port, under which a browser keeps unsaved work', async () => {
+  const home = temporaryHome()
+  const first = await startWithoutDisplay(home)
+  const { port } = new URL(first.link)
+  const other = await startWithoutDisplay(temporaryHome())
+  expect(new URL(other.link).port).not.toBe(port)
+  await Promise.all([first.quit(), other.quit()])
+
+  for (const address of ['127.0.0.1', '::1']) {
+    const stranger = createServer()
+    await new Promise<void>((done) => stranger.listen(Number(port), address, done))
+    const refused = await startWithoutDisplay(home)
+    expect(refused.output()).toContain(`Another program uses port ${port}`)
+    await new Promise((done) => stranger.close(done))
+  }
+  const again = await startWithoutDisplay(home)
+  expect(new URL(again.link).port).toBe(port)
+  await again.quit()
 })

@@ -1,5 +1,6 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
 import { learnFilePaths } from './file-paths'
+import { openSocket } from './page-session'
 import { answerQuitRequests } from './quit'
 import { createServices } from './services'
 import { lineOver } from './socket-line'
@@ -8,8 +9,7 @@ const { platform = '', arguments: given = '' } = document.currentScript?.dataset
 const flags = given.split(' ')
 const chatStorage = flags.includes('--korrindal-chat-storage-v2')
 
-const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/bridge`)
-const line = lineOver(socket)
+const line = lineOver(openSocket())
 const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {

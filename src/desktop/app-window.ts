@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
 import type { WindowState } from '../bridge/services/desktop'
 import { hostname } from './page-server'
-import type { Session } from './session'
 import { signIn } from './sign-in'
 
 export interface AppWindowOptions {
@@ -11,7 +10,8 @@ export interface AppWindowOptions {
   /** Holds the window's profile: local storage is user data. */
   folder: string
   port: number
-  session: Session
+  /** The place of the page that lets this window in. */
+  entrance: string
   headless: boolean
   openExternal(url: string): unknown
   /** A file that the page offers for download, with the name it proposes. */
@@ -40,7 +40,7 @@ export class AppWindow {
   ) {}
 
   static async open(options: AppWindowOptions): Promise<AppWindow> {
-    const { browserPath, folder, port, session, headless } = options
+    const { browserPath, folder, port, entrance, headless } = options
     const profile = join(folder, 'window')
     const isFirstStart = !existsSync(profile)
     if (isFirstStart) {
@@ -87,15 +87,8 @@ export class AppWindow {
     window.#watch(options.onGone)
     await window.#keepForeignPagesOut(options.openExternal)
     await window.#catchDownloads(join(folder, 'downloads'), options.onDownload)
-    // The session reaches the browser over the pipe: it stands on no command line and in no address.
-    await browser.setCookie({
-      ...session.cookie,
-      domain: hostname,
-      path: '/',
-      httpOnly: true,
-      sameSite: 'Strict',
-    })
-    await window.protocol.send('Page.navigate', { url: `${origin}/` })
+    // The address travels over the pipe: what lets the window in stands on no command line.
+    await window.protocol.send('Page.navigate', { url: `${origin}/${entrance}` })
     return window
   }
 

@@ -6,6 +6,7 @@ import { Host } from '../host/host'
 import { serveAll } from '../host/services'
 import { AppWindow } from './app-window'
 import { dataFolder } from './data-folder'
+import { keepPort, portsOf } from './loopback-port'
 import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
 import { createQuit } from './quit'
 import { saveDownload } from './save-download'
@@ -25,8 +26,9 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   let server: PageServer | undefined
   let window: AppWindow | undefined
 
+  const entrance = () => `#enter=${session.newKey()}`
   const invitation = () => `Open Korrindal in a browser on this machine (the link works once):
-  http://${hostname}:${server?.port}/enter?key=${session.newKey()}`
+  http://${hostname}:${server?.port}/${entrance()}`
 
   const instance = await claimInstance(folder, async () => {
     if (!hasDisplay) return invitation()
@@ -69,32 +71,36 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   const quit = createQuit(host, end)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit())
 
-  await serveAll(host)
-  server = await servePage({
-    host,
-    session,
-    pageFolder: join(built, 'page'),
-    bridgeFolder: join(built, 'window'),
-    // Lets the page store conversations one by one and register what to write before the program ends.
-    flags: ['--korrindal-chat-storage-v2'],
-    // A browser keeps local storage by port, so a tab wants the same one every time.
-    port: hasDisplay ? 0 : Number(process.env.KORRINDAL_PORT ?? 4617),
-    develop,
-  })
-
-  if (!hasDisplay) {
-    console.log(`There is no display here. ${invitation()}`)
-    console.log('Press Ctrl+C to stop Korrindal; start it a second time for another link.')
-    return
+  // One failed task, of whatever service, must not end the work of all others.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+    process.on(event, (error: unknown) => console.error('[host] something went wrong unexpectedly:', error))
   }
+
   try {
+    await serveAll(host)
+    server = await servePage({
+      host,
+      session,
+      pageFolder: join(built, 'page'),
+      bridgeFolder: join(built, 'window'),
+      // Lets the page store conversations one by one and register what to write before the program ends.
+      flags: ['--korrindal-chat-storage-v2'],
+      ports: hasDisplay ? [0, 0, 0] : await portsOf(folder),
+      develop,
+    })
+    if (!hasDisplay) {
+      await keepPort(folder, server.port)
+      console.log(`There is no display here. ${invitation()}`)
+      console.log('Press Ctrl+C to stop Korrindal; start it a second time for another link.')
+      return
+    }
     const browserPath = findBrowser()
     if (!browserPath) throw new Error('There is no Chromium, Chrome, Edge or Brave on this machine.')
     window = await AppWindow.open({
       browserPath,
       folder,
       port: server.port,
-      session,
+      entrance: entrance(),
       headless,
       openExternal,
       onDownload: (path, name) => saveDownload(host, path, name),
@@ -105,7 +111,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       },
     })
   } catch (error) {
-    console.error(`The window could not be opened: ${errorText(error)}`)
+    console.error(`Korrindal could not be opened: ${errorText(error)}`)
     await end(1)
   }
 }

@@ -1,17 +1,11 @@
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-import {
-  createServer,
-  type IncomingMessage,
-  type RequestListener,
-  type Server,
-  type ServerResponse,
-} from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 import { WebSocketServer } from 'ws'
 import type { FromWindow } from '../bridge/line'
 import type { Host } from '../host/host'
+import { listenOnFirst, portOf } from './loopback-port'
 import type { Session } from './session'
 
 export const hostname = 'korrindal.localhost'
@@ -23,8 +17,8 @@ export interface PageServerOptions {
   pageFolder: string
   bridgeFolder: string
   flags: string[]
-  /** 0 for any free port; another one where this is taken. */
-  port: number
+  /** The first that is free is taken; 0 is any. */
+  ports: number[]
   /** Serves the page's files instead of `pageFolder` while somebody edits them. */
   develop?: { serve: RequestListener; index(url: string): Promise<string> }
 }
@@ -47,7 +41,7 @@ const types: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
-/** Serves the page, and to our own page alone the bridge. */
+/** Serves the page to everybody who calls us by our name, and the bridge to our own page alone. */
 export async function servePage(options: PageServerOptions): Promise<PageServer> {
   const { host, session, pageFolder, bridgeFolder, flags, develop } = options
 
@@ -58,46 +52,31 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     })
   })
 
-  /** Our window reaches us without a port, a browser tab with it. */
-  const isOurs = (request: IncomingMessage) => {
-    const { port } = server.address() as AddressInfo
-    return [hostname, `${hostname}:${port}`].includes(request.headers.host ?? '') && session.owns(request)
-  }
+  /** Our window reaches us without a port, a browser tab with it. Any other name may lead a foreign page here. */
+  const isCalledByName = ({ headers }: IncomingMessage) =>
+    [hostname, `${hostname}:${portOf(server)}`].includes(headers.host ?? '')
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
+    if (!isCalledByName(request)) return response.writeHead(403).end()
     const url = new URL(request.url ?? '/', `http://${hostname}`)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
 
     if (url.pathname === '/enter') {
-      if (!session.redeem(url.searchParams.get('key') ?? '')) {
-        response.writeHead(403, { 'content-type': types['.html'] })
-        return response.end(
-          '<!doctype html><title>Korrindal</title><p>This link has been used. Start Korrindal again for a new one.',
-        )
-      }
-      const { name, value } = session.cookie
-      response.writeHead(303, {
-        location: '/',
-        'set-cookie': `${name}=${value}; HttpOnly; SameSite=Strict; Path=/`,
-      })
-      return response.end()
+      response.writeHead(403, { 'content-type': types['.html'], 'cache-control': 'no-store' })
+      return response.end(
+        '<!doctype html><title>Korrindal</title><p>This link has been used. Start Korrindal again for a new one.',
+      )
     }
-    // A page of another origin may not even load the script.
-    if (url.pathname === '/bridge.js') {
-      return isOurs(request)
-        ? sendFile(response, join(bridgeFolder, 'bridge.js'))
-        : response.writeHead(403).end()
-    }
+    if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'))
     if (url.pathname === '/' || url.pathname === '/index.html') {
-      const ours = isOurs(request)
       response.setHeader('cache-control', 'no-store')
       response.setHeader('content-type', types['.html']!)
-      if (!develop) response.setHeader('content-security-policy', pagePolicy(ours))
+      if (!develop) response.setHeader('content-security-policy', pagePolicy)
       const html = develop
         ? await develop.index(request.url ?? '/')
         : await readFile(join(pageFolder, 'index.html'), 'utf8')
-      return response.end(ours ? withBridge(html, flags) : html)
+      return response.end(withBridge(html, flags))
     }
     if (develop) return develop.serve(request, response)
     const path = normalize(join(pageFolder, decodeURIComponent(url.pathname)))
@@ -112,7 +91,8 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => {})
     const ownOrigin = `http://${request.headers.host}`
-    if (request.url !== '/bridge' || !isOurs(request) || request.headers.origin !== ownOrigin) {
+    const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.lets(request)
+    if (request.url !== '/bridge' || !isOurs) {
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
@@ -126,29 +106,18 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     })
   })
 
-  await listen(server, options.port).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EADDRINUSE') throw error
-    return listen(server, 0)
-  })
+  const stopListening = await listenOnFirst(server, options.ports)
   return {
-    port: (server.address() as AddressInfo).port,
+    port: portOf(server),
     close: () =>
       new Promise((resolve) => {
         for (const client of sockets.clients) client.terminate()
+        stopListening()
         server.close(() => resolve())
         server.closeAllConnections()
       }),
   }
 }
-
-const listen = (server: Server, port: number) =>
-  new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(port, '127.0.0.1', () => {
-      server.off('error', reject)
-      resolve()
-    })
-  })
 
 /** The bridge stands before the page's own scripts. */
 function withBridge(html: string, flags: string[]): string {
@@ -157,25 +126,22 @@ function withBridge(html: string, flags: string[]): string {
 }
 
 /**
- * Code made from text is allowed, since JSON Schemas are compiled to code. With the bridge every request goes
- * through the host, so the page itself may talk to nobody else.
+ * Code made from text is allowed, since JSON Schemas are compiled to code. Every request goes through the host, so
+ * the page itself may talk to nobody else.
  */
-function pagePolicy(hasBridge: boolean): string {
-  const connect = hasBridge ? "'self' data: blob:" : '*'
-  return [
-    "default-src 'self'",
-    "script-src 'self' 'unsafe-eval'",
-    "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' https: data: blob:",
-    "media-src 'self' https: data: blob:",
-    "font-src 'self' data:",
-    "worker-src 'self' blob:",
-    `connect-src ${connect}`,
-    "frame-ancestors 'none'",
-    "base-uri 'none'",
-    "form-action 'none'",
-  ].join('; ')
-}
+const pagePolicy = [
+  "default-src 'self'",
+  "script-src 'self' 'unsafe-eval'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' https: data: blob:",
+  "media-src 'self' https: data: blob:",
+  "font-src 'self' data:",
+  "worker-src 'self' blob:",
+  "connect-src 'self' data: blob:",
+  "frame-ancestors 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join('; ')
 
 async function sendFile(response: ServerResponse, path: string) {
   const found = await stat(path).catch(() => null)

@@ -1,35 +1,27 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 
-const cookieName = 'korrindal-session'
-
-const secret = () => randomBytes(32).toString('base64url')
-const equal = (given: string, wanted: string) =>
-  given.length === wanted.length && timingSafeEqual(Buffer.from(given), Buffer.from(wanted))
-
-/** Tells our own page from every other page and program. Lives as long as this run of the program. */
+/** Tells our own pages from every other page and program. Lives as long as this run of the program. */
 export class Session {
-  /** The browser gets it over its pipe, or by a one-time link: it stands on no command line. */
-  readonly cookie = { name: cookieName, value: secret() }
+  /** For the links that let one page in each. */
   readonly #keys = new Set<string>()
-
-  owns(request: IncomingMessage): boolean {
-    return (request.headers.cookie ?? '')
-      .split('; ')
-      .some(
-        (pair) =>
-          pair.startsWith(`${cookieName}=`) && equal(pair.slice(cookieName.length + 1), this.cookie.value),
-      )
-  }
+  /** What the pages that were let in have chosen for themselves. */
+  readonly #secrets: Buffer[] = []
 
   newKey(): string {
-    const key = secret()
+    const key = randomBytes(32).toString('base64url')
     this.#keys.add(key)
     return key
   }
 
-  /** True once for each key. */
-  redeem(key: string): boolean {
-    return this.#keys.delete(key)
+  /** A page names its secret as a protocol of its socket, and the first time the key of its link with it. */
+  lets(request: IncomingMessage): boolean {
+    const [, secret = '', key = ''] = (request.headers['sec-websocket-protocol'] ?? '').split(/, */)
+    if (secret.length < 32) return false
+    const digest = createHash('sha256').update(secret).digest()
+    if (this.#secrets.some((known) => timingSafeEqual(known, digest))) return true
+    const isInvited = this.#keys.delete(key)
+    if (isInvited) this.#secrets.push(digest)
+    return isInvited
   }
 }

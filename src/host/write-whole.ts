@@ -1,19 +1,19 @@
 import { randomBytes } from 'node:crypto'
-import { renameSync } from 'node:fs'
-import { chmod, open, realpath, rm, stat } from 'node:fs/promises'
+import { constants, renameSync } from 'node:fs'
+import { access, chmod, chown, open, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 
-interface WriteOptions {
+export interface WriteOptions {
   /** Of a new file; an existing one keeps its own. */
   mode?: number
-  /** Asked last, with nothing between the answer and the rename. False leaves the file as it is. */
+  /** Asked last, with nothing between the answer and the new text. False leaves the file as it is. */
   mayReplace?: () => boolean
 }
 
 /**
  * Writes a file whole or not at all: false when it may not be replaced any more. The text is written beside it and
  * renamed last, so a crash before that leaves the old file as it was. Links stay links, and an existing file keeps
- * its mode; a new one is the user's alone unless `mode` says otherwise.
+ * its owner, group and mode; a new one is the user's alone unless `mode` says otherwise.
  */
 export async function writeWhole(
   path: string,
@@ -22,6 +22,8 @@ export async function writeWhole(
 ): Promise<boolean> {
   const target = await realpath(path).catch(() => path)
   const old = await stat(target).catch(() => null)
+  // A rename would also replace a file that its owner has protected from writing.
+  if (old) await access(target, constants.W_OK)
   const draft = join(
     dirname(target),
     `.${basename(target).slice(0, 100)}.${randomBytes(6).toString('hex')}.tmp`,
@@ -34,13 +36,29 @@ export async function writeWhole(
     } finally {
       await file.close()
     }
-    if (old) await chmod(draft, old.mode & 0o7777)
+    if (old) {
+      const { uid, gid } = await stat(draft)
+      if (old.uid !== uid || old.gid !== gid) await chown(draft, old.uid, old.gid)
+      await chmod(draft, old.mode & 0o7777)
+    }
     const replaced = mayReplace()
-    if (replaced) renameSync(draft, target)
-    else await rm(draft)
+    if (replaced) {
+      renameSync(draft, target)
+      await syncFolder(dirname(target))
+    } else await rm(draft)
     return replaced
   } catch (error) {
     await rm(draft, { force: true })
     throw error
+  }
+}
+
+/** A power cut would else bring the old file back. */
+async function syncFolder(path: string) {
+  try {
+    const folder = await open(path)
+    await folder.sync().finally(() => folder.close())
+  } catch {
+    // Windows knows no such thing, and the file is there in any case.
   }
 }

@@ -1,10 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { constants } from 'node:fs'
-import { access, mkdir, realpath } from 'node:fs/promises'
+import { mkdir, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { Reply } from '../../bridge/contract'
 import type { DiskChange, OpenFailure, WorkspaceDocument } from '../../bridge/services/workspace'
-import { writeWhole } from '../write-whole'
+import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
 import { type DiskText, encode, hashOf, readDiskText, stillStands } from './disk-text'
 import { watchFile } from './watch-file'
 import { indexText, readIndex, type WorkspaceIndex, writeIndex } from './workspace-index'
@@ -27,12 +26,14 @@ const stateOf = (disk: DiskText) => (disk.kind === 'text' ? disk.hash : disk.kin
 /** The files of the open documents: which they are, their texts, and what other programs do to them. */
 export class DocumentFiles {
   readonly indexPath: string
+  readonly #folder: string
   readonly #onChange: (change: DiskChange) => void
   #opened: Promise<Map<string, OpenDocument>> | undefined
   #activeId: string | null = null
   #indexWritten: Promise<unknown> = Promise.resolve()
 
   constructor(folder: string, onChange: (change: DiskChange) => void) {
+    this.#folder = folder
     this.indexPath = join(folder, 'workspace.yaml')
     this.#onChange = onChange
   }
@@ -176,24 +177,26 @@ export class DocumentFiles {
   }
 
   #documents(): Promise<Map<string, OpenDocument>> {
-    this.#opened ??= readIndex(this.indexPath).then(
-      ({ documents, activeId }) => {
-        this.#activeId = activeId
-        const opened = documents.map(({ id, path }): OpenDocument => ({ id, path, turn: Promise.resolve() }))
-        for (const document of opened) this.#watch(document)
-        return new Map(opened.map((document) => [document.id, document]))
-      },
-      (error) => {
-        this.#opened = undefined
-        throw error
-      },
-    )
+    this.#opened ??= this.#open().catch((error) => {
+      this.#opened = undefined
+      throw error
+    })
     return this.#opened
+  }
+
+  async #open(): Promise<Map<string, OpenDocument>> {
+    await undoInterruptedWrites(this.#folder)
+    const { documents, activeId } = await readIndex(this.indexPath)
+    this.#activeId = activeId
+    const opened = documents.map(({ id, path }): OpenDocument => ({ id, path, turn: Promise.resolve() }))
+    for (const document of opened) this.#watch(document)
+    return new Map(opened.map((document) => [document.id, document]))
   }
 
   #inTurn<Result>(document: OpenDocument, work: () => Promise<Result>): Promise<Result> {
     const result = document.turn.then(work)
-    document.turn = result.catch(() => {})
+    // Only the end counts: its result may be a whole text, kept until the next turn.
+    document.turn = result.then(noop, noop)
     return result
   }
 
@@ -241,11 +244,9 @@ export class DocumentFiles {
     }
 
     const bytes = encode(value, before.kind === 'text' ? before.bytes : undefined)
-    // A rename would also replace a file that its owner has protected from writing.
-    if (before.kind === 'text') await access(path, constants.W_OK)
-    else await mkdir(dirname(path), { recursive: true })
+    if (before.kind === 'missing') await mkdir(dirname(path), { recursive: true })
     const mayReplace = () => stillStands(path, before)
-    return (await writeWhole(path, bytes, { mode: 0o666, mayReplace }))
+    return (await writeUserFile(this.#folder, path, bytes, mayReplace))
       ? saved(hashOf(bytes))
       : this.#write(document, path, value, hash)
   }
@@ -280,6 +281,8 @@ export class DocumentFiles {
     return written
   }
 }
+
+const noop = () => {}
 
 const unknownDocument = {
   success: false,

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { Failure } from '../../bridge/answers'
 import { newSpecSkeleton } from '../../openapi/edit/new-spec-skeleton'
+import { fileErrorText } from '../file-error-text'
 import type { Caller, Host } from '../host'
 import { DocumentFiles } from './document-files'
 
@@ -147,15 +148,8 @@ async function guarded<Reply>(work: () => Promise<Reply>): Promise<Reply | Failu
 const answer = <Fields>(work: () => Promise<Fields>) =>
   guarded(async () => ({ success: true as const, ...(await work()) }))
 
-function reason(error: unknown): string {
-  switch ((error as NodeJS.ErrnoException).code) {
-    case 'ENOSPC':
-      return 'The disk is full. Your edits have been retained.'
-    case 'EACCES':
-    case 'EPERM':
-    case 'EROFS':
-      return 'You have no permission to write this file. Your edits have been retained.'
-    default:
-      return errorText(error)
-  }
+const reason = (error: unknown) => {
+  const text = fileErrorText(error)
+  // What the system says of a file concerns texts that were to be saved.
+  return text === errorText(error) ? text : `${text} Your edits have been retained.`
 }
