@@ -26,7 +26,6 @@ export async function run(): Promise<Figure[]> {
       },
     },
     needsText: () => true,
-    isShared: async () => false,
     onWritten: () => {},
   })
   const store = createDocumentStore({ ...drafts, keep: (open) => drafts.keep(open) })

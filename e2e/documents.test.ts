@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { KeyInput } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { largeDocument } from '../bench/large-document'
 import { type App, openApp, temporaryHome } from './app'
@@ -57,6 +58,37 @@ test('what was typed half a second before a crash is there again, in 13 MB as we
   expect(again.byName['large.json']!.dirty).toBe(true)
   expect(again.byName['large.json']!.value === typedInto(large, 'typed into large.json')).toBe(true)
   expect(again.byName['Untitled API']).toMatchObject({ dirty: true, path: null, value: spec('Untitled API') })
+  await again.app.kill()
+})
+
+test('whoever types into 13 MB without a pause loses no more than half a second in a crash', async () => {
+  const large = largeDocument()
+  const { app, store, home } = await start({ 'large.json': large })
+  const { page } = app
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await page.locator('::-p-aria([name="JSON"])').click()
+  await page.locator('.monaco-editor .view-line').click()
+  await store.rest()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Home')
+  await page.keyboard.up('Control')
+  const typed: { key: string; at: number }[] = []
+  for (let index = 0; index < 30; index++) {
+    const key = String.fromCharCode(97 + (index % 26))
+    await page.keyboard.press(key as KeyInput)
+    typed.push({ key, at: Date.now() })
+    await pause(60)
+  }
+  const crash = Date.now()
+  await app.kill()
+
+  const again = await reopen(home)
+  const { value } = again.byName['large.json']!
+  const safe = typed.filter(({ at }) => at < crash - 500).map(({ key }) => key)
+  expect(value.slice(0, -large.length)).toMatch(new RegExp(`^${safe.join('')}`))
+  expect(value.endsWith(large)).toBe(true)
   await again.app.kill()
 })
 

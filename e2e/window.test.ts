@@ -7,6 +7,7 @@ import puppeteer, { type BrowserContext, type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { needBrowser } from '../scripts/browser.mjs'
 import { type App, isAlive, kill, openApp, processOf, temporaryHome } from './app'
+import { documentStoreOf } from './document-store'
 
 /** The port behind the window's constant address, as its command line tells it. */
 const portOf = async ({ home }: App) => {
@@ -316,6 +317,27 @@ test('without a display a link opens the application once, and a look at it does
   const stranger = await visit(program.link, await browser.createBrowserContext())
   await expect.poll(() => stranger.url()).toContain('/enter')
   expect(await program.quit()).toBe(0)
+})
+
+test('a second tab takes over from the first, with everything that was typed there', async () => {
+  const program = await startWithoutDisplay(temporaryHome(), { KORRINDAL_PORT: '0' })
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const first = await browser.newPage()
+  await first.goto(program.link)
+  const store = await documentStoreOf(first)
+  await store.call('create')
+  const { id } = (await store.state()).documents[0]!
+
+  const second = await browser.newPage()
+  await second.goto(new URL('/', program.link).href)
+  const button = await second.waitForSelector('::-p-aria([name="Continue here"])')
+  await store.type(id, '# typed in the first tab')
+  await button!.click()
+  await first.waitForSelector('::-p-aria([name="Continue here"])')
+  const { documents } = await (await documentStoreOf(second)).state()
+  expect(documents).toMatchObject([{ id, value: expect.stringContaining('# typed in the first tab') }])
+  await program.quit()
 })
 
 test('a data folder keeps its port, under which a browser keeps unsaved work', async () => {

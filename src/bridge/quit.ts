@@ -11,14 +11,19 @@ export function answerQuitRequests(line: Line, announcesItself: boolean) {
 
   const flush = () => Promise.all([...callbacks].map(async (callback) => callback()))
 
+  let isWriting = false
   line.listen('chat-sessions:prepare-quit', async (message) => {
     const { token } = message as { token: string }
+    const answer = (error?: string) => line.notify('chat-sessions:flushed', { token, error })
+    if (isWriting) return answer('Your latest changes are still being written.')
+    isWriting = true
     try {
       await flush()
-      line.notify('chat-sessions:flushed', { token })
+      answer()
     } catch (error) {
-      const text = (error as Error | undefined)?.message || String(error)
-      line.notify('chat-sessions:flushed', { token, error: text })
+      answer((error as Error | undefined)?.message || String(error))
+    } finally {
+      isWriting = false
     }
   })
 

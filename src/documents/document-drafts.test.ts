@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { holdEdit } from '../editor/pending-edits'
 import { createDocumentDrafts } from './document-drafts'
 import { crashingDatabase } from './test/crashing-database'
 import type { WorkspaceDocument } from './workspace-document'
@@ -12,21 +13,20 @@ const draft = (id: string, value: string, more: Partial<WorkspaceDocument> = {})
 })
 const long = Array.from({ length: 20_000 }, (_, line) => `line ${line}: ü\n`).join('')
 
-async function start({ isShared = false } = {}, storage = crashingDatabase()) {
+async function start(storage = crashingDatabase()) {
   const { database, crash } = storage.connect()
   const written = vi.fn()
   const write = vi.spyOn(database, 'write')
   const drafts = createDocumentDrafts({
     database,
     needsText: ({ path, dirty }) => !path || dirty,
-    isShared: async () => isShared,
     onWritten: written,
   })
   const open = await drafts.restore()
   const keep = (...documents: WorkspaceDocument[]) =>
     drafts.keep({ documents, activeId: documents[0]?.id ?? null })
   const restored = async () => {
-    const { documents, activeId } = (await start({}, storage)).open
+    const { documents, activeId } = (await start(storage)).open
     return { texts: Object.fromEntries(documents.map(({ id, value }) => [id, value])), activeId, documents }
   }
   /** How many characters of texts went to the disk with each batch. */
@@ -104,7 +104,7 @@ test('a refused write is told, and made up for by the next one', async () => {
 
 test('typing never waits for a long text that is on its way', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
-  const { keep, restored, crash, write } = await start({}, slow)
+  const { keep, restored, crash, write } = await start(slow)
   const shown = draft('large', long.repeat(20), { path: '/large.yaml', dirty: false })
   const edited = { ...shown, value: `${shown.value}typed`, dirty: true }
   keep(shown, draft('small', ''))
@@ -128,7 +128,7 @@ test('drafts that can not be read are never written over', async () => {
   await drafts.flush()
   const { database } = storage.connect()
   const locked = { ...database, keys: () => Promise.reject(new Error('locked')) }
-  const options = { needsText: () => true, isShared: async () => false, onWritten: vi.fn() }
+  const options = { needsText: () => true, onWritten: vi.fn() }
   const later = createDocumentDrafts({ database: locked, ...options })
   await expect(later.restore()).rejects.toThrow('locked')
   later.keep({ documents: [draft('a', '')], activeId: null })
@@ -139,7 +139,7 @@ test('drafts that can not be read are never written over', async () => {
 
 test('a page that goes in the middle of a write loses nothing, undone edits included', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
-  const { keep, drafts, restored } = await start({}, slow)
+  const { keep, drafts, restored } = await start(slow)
   keep(draft('a', long))
   void drafts.flush()
   await vi.advanceTimersByTimeAsync(100)
@@ -164,21 +164,28 @@ test('a lost piece makes a placeholder, not a shorter text', async () => {
   expect(documents[1]).toMatchObject({ value: 'whole' })
 })
 
-test('two browser tabs keep out of the way of each other', async () => {
-  const first = await start()
-  first.keep(draft('a', long), draft('b', 'b'))
-  await first.drafts.flush()
+test('what an editor has not handed out yet survives as well, and goes when it is taken back', async () => {
+  const { keep, crash, restored } = await start()
+  const shown = draft('a', long, { path: '/a.yaml', dirty: false })
+  keep(shown)
+  await vi.advanceTimersByTimeAsync(1000)
+  let content = ''
+  const deliver = () => {}
+  const text = { documentId: 'a', change: () => ({ text: long, offset: 5, length: 1, content }) }
+  for (const letter of 'typed') {
+    content += letter
+    onTestFinished(holdEdit(deliver, text))
+    keep(shown)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  await vi.advanceTimersByTimeAsync(250)
+  const { texts, documents } = await restored()
+  expect(texts.a === `${long.slice(0, 5)}typed${long.slice(6)}`).toBe(true)
+  expect(documents[0]).toMatchObject({ dirty: true, loaded: true })
 
-  const second = await start({ isShared: true }, first.storage)
-  const { documents } = second.open
-  second.keep(...documents, draft('c', 'from the second'))
-  await second.drafts.flush()
-  first.keep(draft('a', `${long}first`))
-  await first.drafts.flush()
-  second.keep({ ...documents[0]!, value: `#${long}` }, draft('c', 'from the second'))
-  await second.drafts.flush()
-
-  const { texts } = await first.restored()
-  expect(Object.keys(texts)).toEqual(['a', 'c'])
-  expect(texts.a === `#${long}`).toBe(true)
+  holdEdit(deliver, text)()
+  keep(shown)
+  await vi.advanceTimersByTimeAsync(250)
+  crash()
+  expect((await restored()).documents[0]).toMatchObject({ dirty: false, loaded: false })
 })

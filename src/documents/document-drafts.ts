@@ -1,4 +1,7 @@
 import { newId } from '../base/id'
+import { applyEdits } from '../editor/engine/apply-edits'
+import type { TextEdit } from '../editor/engine/text-range'
+import { heldChangeOf } from '../editor/pending-edits'
 import type { PageDatabase } from './page-database'
 import { cutIntoPieces, type TextPiece } from './text-pieces'
 import type { WorkspaceDocument } from './workspace-document'
@@ -23,8 +26,6 @@ export interface DraftOptions {
   database: PageDatabase
   /** False for a text that is on the disk anyway. */
   needsText(document: WorkspaceDocument): boolean
-  /** Whether another page of the application uses the same database. */
-  isShared(): Promise<boolean>
   /** Told after each attempt to write. */
   onWritten(success: boolean): void
 }
@@ -40,20 +41,24 @@ const documentKey = (id: string) => `document/${id}`
 const pieceKey = (key: string) => `piece/${key}`
 const listKey = 'list'
 
-type StoredDocument = Omit<WorkspaceDocument, 'value'> & { pieces: TextPiece[] }
+type StoredDocument = Omit<WorkspaceDocument, 'value'> & {
+  pieces: TextPiece[]
+  /** What an editor has not handed out yet. */
+  typed?: TextEdit
+}
 type StoredList = { ids: string[]; activeId: string | null }
 
 const bodyMissing =
   'Document recovery body is missing. The empty placeholder cannot be saved. Restore the file from disk or a backup.'
 
-/**
- * Each document is an entry of its own that names the pieces of its text, so two browser tabs don't overwrite each
- * other's documents. A page reuses and removes only pieces that no other page can be using.
- */
+/** Each document is an entry of its own that names the pieces of its text: what was not edited is not written again. */
 export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
-  const { database, needsText, isShared, onWritten } = options
+  const { database, needsText, onWritten } = options
   /** The record last stored of each document, and the text last cut into pieces. */
-  const kept = new Map<string, { document: WorkspaceDocument; text: string; pieces: TextPiece[] }>()
+  const kept = new Map<
+    string,
+    { document: WorkspaceDocument; text: string; pieces: TextPiece[]; typed?: TextEdit }
+  >()
   let latest: OpenDocuments | undefined
   /** What is not known to be on the disk. A batch that failed goes along with the next one. */
   const changes = new Map<string, unknown>()
@@ -67,9 +72,10 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     for (const document of documents) {
       const { value, ...fields } = document
       const old = kept.get(document.id)
-      if (old?.document === document) continue
+      const typed = typedInto(document)
+      if (old?.document === document && !typed && !old.typed) continue
       let { text, pieces } = old ?? { text: '', pieces: [] }
-      const needed = needsText(document)
+      const needed = needsText(document) || typed !== undefined
       const isStored = (needed || value.length > longText) && !document.recoveryBodyMissing
       if (isStored && value !== text) {
         const cut = cutIntoPieces(value, { text, pieces }, newId)
@@ -82,9 +88,10 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
         ...fields,
         loaded: needed && fields.loaded !== false,
         pieces: needed ? pieces : [],
+        ...(typed && { typed, dirty: true }),
       }
       changes.set(documentKey(document.id), stored)
-      kept.set(document.id, { document, text, pieces })
+      kept.set(document.id, { document, text, pieces, typed })
     }
     const ids = documents.map(({ id }) => id)
     for (const [id, { pieces }] of kept) {
@@ -94,6 +101,12 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       kept.delete(id)
     }
     changes.set(listKey, { ids, activeId } satisfies StoredList)
+  }
+
+  /** An editor's small change to the text that is stored: the whole would take too long to put together. */
+  function typedInto({ id, value }: WorkspaceDocument): TextEdit | undefined {
+    const { text, ...edit } = heldChangeOf(id) ?? {}
+    return text === value ? (edit as TextEdit) : undefined
   }
 
   function removePieces(pieces: TextPiece[], stillUsed?: Set<TextPiece>) {
@@ -154,16 +167,16 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
 
   return {
     async restore() {
-      const shared = await isShared()
       const keys = await database.keys()
       const unused = new Set(keys.filter((key) => key.startsWith(pieceKey(''))))
       const entries = await database.read(keys.filter((key) => key.startsWith(documentKey(''))))
       const documents: WorkspaceDocument[] = []
-      for (const { pieces, ...fields } of entries as StoredDocument[]) {
+      for (const { pieces, typed, ...fields } of entries as StoredDocument[]) {
         const pieceKeys = pieces.map(({ key }) => pieceKey(key))
         const parts = (await database.read(pieceKeys)) as (string | undefined)[]
         for (const key of pieceKeys) unused.delete(key)
         const text = parts.join('')
+        const value = typed ? applyEdits(text, [typed]) : text
         const document: WorkspaceDocument = parts.includes(undefined)
           ? {
               ...fields,
@@ -173,12 +186,12 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
               recoveryBodyMissing: true,
               error: bodyMissing,
             }
-          : { ...fields, value: text, recoveryBodyMissing: undefined, error: undefined }
+          : { ...fields, value, recoveryBodyMissing: undefined, error: undefined }
         documents.push(document)
-        kept.set(document.id, shared ? { document, text: '', pieces: [] } : { document, text, pieces })
+        kept.set(document.id, { document, text, pieces, typed })
       }
       // Left behind by pages that are gone.
-      if (!shared) for (const key of unused) changes.set(key, undefined)
+      for (const key of unused) changes.set(key, undefined)
 
       const [list] = await database.read([listKey])
       const { ids = [], activeId = null } = (list ?? {}) as Partial<StoredList>

@@ -17,21 +17,8 @@ function report(success: boolean) {
 export const documentDrafts = createDocumentDrafts({
   database: openPageDatabase(name),
   needsText: ({ path, dirty }) => !globalThis.window?.workspaceApi || !path || dirty,
-  isShared,
   onWritten: report,
 })
-
-/** Each page holds a share of the lock for life, so only the first can have it for itself. */
-function isShared(): Promise<boolean> {
-  const { locks } = navigator
-  if (!locks) return Promise.resolve(false)
-  return new Promise((resolve) => {
-    void locks.request(name, { ifAvailable: true }, (lock) => {
-      void locks.request(name, { mode: 'shared' }, () => new Promise(() => {}))
-      resolve(lock === null)
-    })
-  })
-}
 
 const pending = new Map<string, StorageValue<unknown>>()
 let timer: ReturnType<typeof setTimeout> | undefined

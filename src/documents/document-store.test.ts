@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { Answer } from '../bridge/answers'
 import type { Services } from '../bridge/services'
 import type { DiskChange } from '../bridge/services/workspace'
+import { holdEdit } from '../editor/pending-edits'
 import type { OpenDocuments } from './document-drafts'
 import { createDocumentStore } from './document-store'
 import type { WorkspaceDocument } from './workspace-document'
@@ -170,6 +171,17 @@ test.each([
   const { value } = document()
   await state().save('pets')
   expect(host.saveDocument).toHaveBeenCalledWith({ id: 'pets', value, hash: 'h3' })
+})
+
+test('a document is not taken for a clean one while an editor still holds what was typed', async () => {
+  const { state, document } = await started([{}])
+  const release = holdEdit(() => {
+    release()
+    state().update('pets', 'typed')
+  })
+  state().diskChanged(change({}))
+  expect(document()).toMatchObject({ value: 'typed', dirty: true })
+  expect(state().conflicts).toHaveLength(1)
 })
 
 test('a conflict ends by itself when the file comes back to where the edits began', async () => {

@@ -3,7 +3,7 @@ import { errorText } from '../base/error-text'
 import { newId } from '../base/id'
 import { granted } from '../bridge/answers'
 import type { WorkspaceDocument as HostDocument, OpenFailure } from '../bridge/services/workspace'
-import { flushEdits } from '../editor/pending-edits'
+import { flushEdits, onHeldEdit } from '../editor/pending-edits'
 import { i18n } from '../locales/i18n'
 import { newSpecSkeleton } from '../openapi/edit/new-spec-skeleton'
 import { downloadText } from '../platform/files/download'
@@ -77,6 +77,8 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
     }
 
     const showOpened = (opened: HostDocument[]) => {
+      // A document that is being edited must not be taken for a clean one.
+      flushEdits()
       const documents = mergeOpenedDocuments(get().documents, opened)
       const isOpen = (id: string | null) =>
         documents.some((document) => document.id === id && !document.closed)
@@ -187,6 +189,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       }
     }
 
+    onHeldEdit(() => drafts.keep(get()))
     store.subscribe(({ documents, activeId, ready }, before) => {
       if (documents !== before.documents) {
         for (const id of baselines.keys()) if (!find(id)?.dirty) baselines.delete(id)
@@ -403,6 +406,8 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
 
       diskChanged(change) {
         if (change.error) return say(change.error)
+        // A document that is being edited must not be taken for a clean one.
+        flushEdits()
         const { id, value, hash, missing } = change
         const document = find(id)
         if (!document) return

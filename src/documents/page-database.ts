@@ -11,7 +11,7 @@ const storeName = 'entries'
 
 /**
  * Local storage reaches the disk seconds later, so a crash takes the last words along, and it holds no large
- * document. A database's transaction is with the system as soon as it ends.
+ * document. A database's transaction is on the disk as soon as it ends.
  */
 export function openPageDatabase(name: string): PageDatabase {
   let opening: Promise<IDBDatabase> | undefined
@@ -59,7 +59,8 @@ function connect(name: string): Promise<IDBDatabase> {
 
 function writeTo(database: IDBDatabase, changes: Map<string, unknown>): Promise<void> {
   return new Promise((resolve, reject) => {
-    const transaction = database.transaction(storeName, 'readwrite')
+    // By itself the browser leaves it to the system when to write: a power cut would take the last half minute.
+    const transaction = database.transaction(storeName, 'readwrite', { durability: 'strict' })
     transaction.oncomplete = () => resolve()
     transaction.onabort = () => reject(transaction.error)
     const entries = transaction.objectStore(storeName)

@@ -9,6 +9,7 @@ import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { AppRoot } from './app-root'
 import { receiveQuestions } from './host-questions/waiting-questions'
 import { returnToLastPlace } from './last-place'
+import { isOnlyPage } from './only-page'
 import { fetchFirstPage, fetchNextPage } from './pages'
 
 /** The road from an empty page to the first usable screen. */
@@ -19,9 +20,15 @@ export async function startUp() {
   root.render(<WorkspacePlaceholder />)
 
   receiveQuestions()
-  window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
   returnToLastPlace()
   const firstPage = fetchFirstPage()
+  if (!(await isOnlyPage(flushPendingWork))) {
+    const { OtherPageNotice } = await import('./other-page-notice')
+    await i18nReady
+    root.render(<OtherPageNotice />)
+    return
+  }
+  window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
   void bootstrapWorkspace()
   try {
     await Promise.all([i18nReady, variablesRead(), firstPage])

@@ -64,7 +64,6 @@ export async function openApplication(
   const drafts = createDocumentDrafts({
     database,
     needsText: ({ path, dirty }) => !path || dirty,
-    isShared: async () => false,
     onWritten: () => {},
   })
   const store = createDocumentStore(drafts)

@@ -1,3 +1,5 @@
+import type { HeldChange } from '../pending-edits'
+
 interface OffsetChange {
   rangeOffset: number
   rangeLength: number
@@ -30,6 +32,16 @@ export class EditedText {
     this.#stretch += this.#before.slice(this.#end, this.#end + missing)
     this.#end += missing
     this.#stretch = this.#stretch.slice(0, at) + text + this.#stretch.slice(at + rangeLength)
+  }
+
+  /** What happened since the text was last put together. */
+  sinceThen(): HeldChange {
+    return {
+      text: this.#before,
+      offset: this.#start,
+      length: this.#end - this.#start,
+      content: this.#stretch,
+    }
   }
 
   toString(): string {

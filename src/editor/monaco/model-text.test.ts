@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { flushEdits } from '../pending-edits'
+import { flushEdits, heldChangeOf } from '../pending-edits'
 import { ModelText } from './model-text'
 import type { editor } from './monaco'
 
 /** As much of the code editor's model as matters here: it knows one kind of line end. */
-function openModel(text: string) {
+function openModel(text: string, documentId?: string) {
   const simplified = (value: string) => value.replace(/\r\n?/g, '\n')
   let value = simplified(text)
   let changed: (event: { changes: object[] }) => void = () => {}
@@ -30,7 +31,12 @@ function openModel(text: string) {
     changed({ changes: [{ range, rangeOffset, rangeLength: 0, text: content }] })
   }
   const told: string[] = []
-  const owned = new ModelText(model as unknown as editor.ITextModel, text, (edited) => told.push(edited))
+  const owned = new ModelText(
+    model as unknown as editor.ITextModel,
+    text,
+    (edited) => told.push(edited),
+    documentId,
+  )
   return { model, type, told, owned }
 }
 
@@ -76,6 +82,19 @@ test('a long text is handed out once the typing rests, or as soon as someone nee
   expect(told.at(-1)).toBe(`dcab${long}`)
   vi.runAllTimers()
   expect(told).toHaveLength(3)
+})
+
+test.each(['\n', '\r\n'])('what is held of a long text is one small change of it (%j)', (lineEnd) => {
+  const long = `first${lineEnd}second\n${'-'.repeat(maxAnalysedLength)}`
+  const { type, told, owned } = openModel(long, 'pets')
+  type(2, 'b')
+  type(2, 'a')
+  const { text, ...edit } = heldChangeOf('pets')!
+  expect(text).toBe(long)
+  expect(edit).toEqual({ offset: 5 + lineEnd.length, length: 0, content: 'ab' })
+  owned.dispose()
+  expect(told[0] === applyEdits(long, [edit])).toBe(true)
+  expect(heldChangeOf('pets')).toBeUndefined()
 })
 
 test('whoever types without a pause still has a long text handed out every now and then', () => {

@@ -1,18 +1,20 @@
+import { commonEnd, commonStart } from '../../base/common-ends'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { holdEdit } from '../pending-edits'
+import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
 import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
 import type { editor } from './monaco'
 
 /** Handing out a long text takes a moment, so it waits for a pause in the typing, */
 const pause = 200
-/** but never longer than this: what was not handed out is lost in a crash. */
+/** but never longer than this: the rest of the page wants to follow. */
 const longestWait = 5000
 /** Handed-out texts that may still come back from the owner. */
 const maxEchoes = 20
 
 /** Keeps a code editor's model and its owner's text in step, in both directions. */
-export class ModelText {
+export class ModelText implements HeldText {
+  readonly documentId: string | undefined
   readonly #model: editor.ITextModel
   readonly #handOut: (text: string) => void
   readonly #subscription: { dispose(): void }
@@ -27,7 +29,8 @@ export class ModelText {
   #timer: ReturnType<typeof setTimeout> | undefined
   #release: (() => void) | undefined
 
-  constructor(model: editor.ITextModel, text: string, handOut: (text: string) => void) {
+  constructor(model: editor.ITextModel, text: string, handOut: (text: string) => void, documentId?: string) {
+    this.documentId = documentId
     this.#model = model
     this.#handOut = handOut
     this.#echoes = [text]
@@ -61,6 +64,16 @@ export class ModelText {
     this.#handOut(text)
   }
 
+  change(): HeldChange {
+    if (this.#source === undefined) return this.#edited.sinceThen()
+    const text = this.#echoes.at(-1)!
+    const offset = commonStart(text, this.#source)
+    const rest = Math.min(text.length, this.#source.length) - offset
+    const end = commonEnd(text, this.#source, rest)
+    const content = this.#source.slice(offset, this.#source.length - end)
+    return { text, offset, length: text.length - end - offset, content }
+  }
+
   dispose() {
     this.flush()
     this.#subscription.dispose()
@@ -70,10 +83,8 @@ export class ModelText {
     if (this.#replacing) return
     if (this.#source !== undefined) this.#source = changeWithin(this.#source, changes)
     else for (const change of changes) this.#edited.change(change)
-    if (!this.#release) {
-      this.#release = holdEdit(this.flush)
-      this.#heldSince = Date.now()
-    }
+    if (!this.#release) this.#heldSince = Date.now()
+    this.#release = holdEdit(this.flush, this)
     if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
     else {
       clearTimeout(this.#timer)

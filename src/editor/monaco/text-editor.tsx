@@ -53,7 +53,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     applyEditorTheme(theme)
     const model = createModel(value, language, documentId)
     isLarge.current = model.getValueLength() > maxAnalysedLength
-    text.current = new ModelText(model, value, handOut)
+    text.current = new ModelText(model, value, handOut, documentId)
     const widgets = addWidgetLayer(parent)
     instance.current = editor.create(parent, {
       overflowWidgetsDomNode: widgets.layer,

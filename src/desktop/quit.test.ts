@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Line } from '../bridge/line'
+import { answerQuitRequests, type BeforeQuit } from '../bridge/quit'
+import { hostForTests } from '../host/test/host-for-tests'
+import { createQuit } from './quit'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A program with one page that writes as given, and a user who answers as given. */
+function program(write: BeforeQuit, { hangs = false, quitsAnyway = false } = {}) {
+  const { host } = hostForTests()
+  const listeners = new Map<string, (payload: unknown) => void>()
+  const window = host.connect((message) => {
+    if ('event' in message && !hangs) listeners.get(message.event)?.(message.payload)
+  })
+  const line: Line = {
+    request: async () => {},
+    notify: (notice, payload) => void window.receive({ notice, payload }),
+    listen: (event, callback) => {
+      listeners.set(event, callback)
+      return () => {}
+    },
+  }
+  answerQuitRequests(line, false).onBeforeQuit(write)
+  const ask = vi.spyOn(host, 'ask').mockResolvedValue(quitsAnyway ? [] : null)
+  const end = vi.fn(async () => {})
+  return { ask, end, quit: createQuit(host, end) }
+}
+
+const never = () => new Promise(() => {})
+
+test.each([
+  ['has written', () => {}, {}, undefined, true],
+  ['can not write', () => Promise.reject(new Error('Full.')), {}, 'Full.', false],
+  ['is still writing', never, {}, 'Your latest changes are still being written.', false],
+  ['is still writing', never, { quitsAnyway: true }, 'Your latest changes are still being written.', true],
+  ['hangs', never, { hangs: true }, undefined, true],
+])('a page that %s is heard before the program ends', async (_, write, circumstances, question, ends) => {
+  const { ask, end, quit } = program(write, circumstances)
+  const quitting = quit()
+  await vi.advanceTimersByTimeAsync(15_000)
+  await quitting
+  expect(ask.mock.calls.map(([, { title, ...more }]) => more)).toEqual(
+    question ? [expect.objectContaining({ text: question, accept: 'Quit anyway', cancel: 'Go back' })] : [],
+  )
+  expect(end).toHaveBeenCalledTimes(ends ? 1 : 0)
+})
