@@ -319,14 +319,22 @@ test('without a display a link opens the application once, and a look at it does
   expect(await program.quit()).toBe(0)
 })
 
-test('a second tab takes over from the first, with everything that was typed there', async () => {
-  const program = await startWithoutDisplay(temporaryHome(), { KORRINDAL_PORT: '0' })
+test('a browser tab opens the file itself, and a second one takes over with everything that was typed', async () => {
+  const home = temporaryHome()
+  const path = join(home, 'pets.yaml')
+  writeFileSync(path, 'openapi: 3.0.0 # ours\n')
+  const program = await startWithoutDisplay(home, { KORRINDAL_PORT: '0' })
   const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
   const first = await browser.newPage()
   await first.goto(program.link)
+  await first.locator('::-p-aria([name="Import file"])').click()
+  await first.locator('button::-p-text(OpenAPI / Swagger)').click()
+  await first.waitForSelector('[role="listbox"]')
+  await first.type('.kr-file-chooser-footer input', path)
+  await first.keyboard.press('Enter')
   const store = await documentStoreOf(first)
-  await store.call('create')
+  await expect.poll(async () => (await store.state()).documents).toMatchObject([{ path }])
   const { id } = (await store.state()).documents[0]!
 
   const second = await browser.newPage()
@@ -334,9 +342,12 @@ test('a second tab takes over from the first, with everything that was typed the
   const button = await second.waitForSelector('::-p-aria([name="Continue here"])')
   await store.type(id, '# typed in the first tab')
   await button!.click()
+  await first.bringToFront()
   await first.waitForSelector('::-p-aria([name="Continue here"])')
   const { documents } = await (await documentStoreOf(second)).state()
-  expect(documents).toMatchObject([{ id, value: expect.stringContaining('# typed in the first tab') }])
+  expect(documents).toMatchObject([
+    { id, path, value: expect.stringMatching(/typed in the first tab.*ours/), dirty: true },
+  ])
   await program.quit()
 })
 

@@ -28,6 +28,7 @@ import { workspaceApi } from './services/workspace'
 export interface WindowFacts {
   platform: string
   isPackaged: boolean
+  seesFilePaths: boolean
   getPathForFile(file: File | { path?: unknown }): string
   onBeforeQuit(callback: BeforeQuit): () => void
 }
@@ -59,7 +60,7 @@ export const createServices = (line: Line, window: WindowFacts) => ({
   importApi: importApi(line),
   codeScanApi: codeScanApi(line),
   autoUpdateApi: autoUpdateApi(line),
-  shellApi: shellApi(line),
+  shellApi: shellApi(line, window),
   oauth2Api: oauth2Api(line),
 })
 

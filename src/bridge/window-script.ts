@@ -15,6 +15,7 @@ const quit = answerQuitRequests(line, chatStorage)
 const services = createServices(line, {
   platform,
   isPackaged: flags.includes('--korrindal-packaged'),
+  seesFilePaths: flags.includes('--korrindal-own-window'),
   getPathForFile: learnFilePaths(line),
   onBeforeQuit: quit.onBeforeQuit,
 })

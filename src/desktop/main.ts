@@ -84,7 +84,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       pageFolder: join(built, 'page'),
       bridgeFolder: join(built, 'window'),
       // Lets the page store conversations one by one and register what to write before the program ends.
-      flags: ['--korrindal-chat-storage-v2'],
+      flags: ['--korrindal-chat-storage-v2', ...(hasDisplay ? ['--korrindal-own-window'] : [])],
       ports: hasDisplay ? [0, 0, 0] : await portsOf(folder),
       develop,
     })

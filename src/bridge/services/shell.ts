@@ -44,9 +44,11 @@ export interface ShellEvents {
   'shell:ask': ShellQuestion
 }
 
-export function shellApi(line: Line) {
+export function shellApi(line: Line, window: { seesFilePaths: boolean }) {
   const { invoker, subscriber } = operationsOver<ShellRequests, ShellEvents>(line)
   return {
+    /** Whether a file that the user drops or picks tells where it lies. In a browser tab only the host's chooser does. */
+    seesFilePaths: window.seesFilePaths,
     onAsk: subscriber('shell:ask'),
     answer: invoker('shell:answer', (questionId: string, paths: string[] | null) => ({
       id: questionId,

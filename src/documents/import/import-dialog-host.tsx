@@ -5,6 +5,7 @@ import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dial
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
+import { useDocumentStore } from '../use-document-store'
 import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
 import { importFiles } from './import-files'
 import { useImportNoticeStore } from './import-notice-store'
@@ -85,6 +86,13 @@ export function ImportDialogHost() {
     }
   }
 
+  async function openWithHost() {
+    setMode('closed')
+    const { open } = useDocumentStore.getState()
+    // What could not be opened is told there, too.
+    if ((await open()) || useDocumentStore.getState().error) void navigate('/spec')
+  }
+
   async function importUrl(address: string) {
     if (isBusy) return
     const own = new AbortController()
@@ -132,6 +140,7 @@ export function ImportDialogHost() {
           <ImportSources
             isBusy={isBusy}
             onFile={importFile}
+            onOpen={window.shellApi?.seesFilePaths === false ? openWithHost : undefined}
             onUrl={(address) => {
               show('url')
               if (!address) return

@@ -72,7 +72,11 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
   if (detected.format === 'unknown' && isPostmanEnvironment(text)) {
     return { name: importEnvironment(text).name, warnings: [] }
   }
-  const { name, value, warnings } = await convertImport(file.name, text, detected)
+  // A browser tab can't tell where a file lies. Its text stays as it is, so that saving it there loses nothing.
+  const staysAsItIs = detected.format === 'openapi' && window.shellApi?.seesFilePaths === false
+  const { name, value, warnings } = staysAsItIs
+    ? { name: file.name, value: text, warnings: [] }
+    : await convertImport(file.name, text, detected)
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
   return { name, warnings }

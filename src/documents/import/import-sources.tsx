@@ -8,17 +8,21 @@ import { TextArea } from '../../ui-kit/text-area'
 interface ImportSourcesProps {
   isBusy: boolean
   onFile: (file: File) => void
+  /** Opens documents where they lie, when the page can't tell that of a file. */
+  onOpen?: () => void
   /** Gets the address when it is known already. */
   onUrl: (address?: string) => void
   /** The API is to be read from its source code. */
   onScan: () => void
 }
 
+const openApi = { icon: <FileJson2 />, title: 'OpenAPI / Swagger（OAS）', note: 'JSON / YAML' }
+
 /** Texts beyond this are not put into a field. */
 const longestShown = 100_000
 
 /** Where an API may come from. What a file or text is, its content tells. */
-export function ImportSources({ isBusy, onFile, onUrl, onScan }: ImportSourcesProps) {
+export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportSourcesProps) {
   const { t } = useTranslation()
   const fieldId = useId()
   const [text, setText] = useState('')
@@ -34,14 +38,13 @@ export function ImportSources({ isBusy, onFile, onUrl, onScan }: ImportSourcesPr
     <>
       <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
       <div className="kr-import-files">
-        <FileSource
-          icon={<FileJson2 />}
-          title="OpenAPI / Swagger（OAS）"
-          note="JSON / YAML"
-          accept=".json,.yaml,.yml"
-          disabled={isBusy}
-          onFile={onFile}
-        />
+        {onOpen ? (
+          <button type="button" className="kr-import-file" disabled={isBusy} onClick={onOpen}>
+            <SourceFace {...openApi} />
+          </button>
+        ) : (
+          <FileSource {...openApi} accept=".json,.yaml,.yml" disabled={isBusy} onFile={onFile} />
+        )}
         <FileSource
           icon={<Waypoints />}
           title="Postman Collection"

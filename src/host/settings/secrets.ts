@@ -9,6 +9,7 @@ function secretPlaces({ proxy, tls }: JsonObject): [holder: JsonObject, field: s
   const certificates = isRecord(tls) && Array.isArray(tls.clientCertificates) ? tls.clientCertificates : []
   const places: [unknown, string][] = [
     [proxy, 'password'],
+    [proxy, 'url'],
     ...certificates.map((entry) => [entry, 'passphrase'] as [unknown, string]),
   ]
   return places.filter((place): place is [JsonObject, string] => isRecord(place[0]))
@@ -18,7 +19,10 @@ export function sealSecrets(settings: JsonObject, vault: Vault): JsonObject {
   const copy = structuredClone(settings)
   for (const [holder, field] of secretPlaces(copy)) {
     const secret = holder[field]
-    if (typeof secret === 'string' && secret) holder[field] = { sealed: vault.seal(secret) } satisfies Sealed
+    if (typeof secret !== 'string' || !secret) continue
+    // An address is one for what stands before its "@".
+    if (field !== 'url' || secret.includes('@'))
+      holder[field] = { sealed: vault.seal(secret) } satisfies Sealed
   }
   return copy
 }

@@ -32,6 +32,14 @@ test('settings come back whole after a restart, and their secrets are not on the
   expect(await settingsHost(folder).ask('app-settings:read')).toEqual({ success: true, config })
 })
 
+test('a user and a password in the address of the proxy are no less secret', async () => {
+  const { ask, folder } = settingsHost()
+  const inAddress = { proxy: { mode: 'custom', url: 'http://user:secret@proxy:8080' } }
+  await ask('app-settings:write', { config: inAddress })
+  expect(readFileSync(join(folder, 'settings.json'), 'utf8')).not.toMatch(/secret|user/)
+  expect(await ask('app-settings:read')).toEqual({ success: true, config: inAddress })
+})
+
 test('a damaged record is set aside and kept', async () => {
   const { ask, folder } = settingsHost()
   writeFileSync(join(folder, 'settings.json'), '{"proxy": {"mo')

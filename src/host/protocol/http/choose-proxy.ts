@@ -10,7 +10,8 @@ export async function chooseProxy(url: URL, choice: ProxyChoice): Promise<URL | 
   if (bypass.some((pattern) => skips(pattern, url))) return undefined
   const address = system ? (url.protocol === 'https:' ? system.https : system.http) : choice.url
   if (!address) return undefined
-  if (!URL.canParse(address)) throw new Error(`The proxy address "${address}" is not valid.`)
+  if (!URL.canParse(address))
+    throw new Error(`The proxy address "${address.replace(/.*@/, '')}" is not valid.`)
   const proxy = new URL(address)
   if (choice.mode === 'custom' && choice.username) {
     proxy.username = encodeURIComponent(choice.username)
