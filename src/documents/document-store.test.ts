@@ -150,7 +150,7 @@ test('a clean document follows the disk', async () => {
   state().diskChanged(change({}))
   expect(document()).toMatchObject({ value: 'theirs', hash: 'h2', dirty: false })
   expect(state().conflicts).toEqual([])
-  expect(host.updateBaseline).toHaveBeenCalledWith({ id: 'pets', hash: 'h2', value: 'theirs' })
+  expect(host.updateBaseline).toHaveBeenCalledWith({ id: 'pets', hash: 'h2' })
 })
 
 test.each([

@@ -88,13 +88,10 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
     }
 
     /** Tells the host which state of the file is known now, so that it reports only what comes later. */
-    const advanceBaseline = async ({ id, hash, value }: DiskChange, withText: boolean) => {
+    const advanceBaseline = async ({ id, hash }: DiskChange) => {
       try {
-        const answer = await workspaceHost()?.updateBaseline?.({
-          id,
-          hash,
-          ...(withText && value !== null && { value }),
-        })
+        // The host has the text: to send it back would hold up the page.
+        const answer = await workspaceHost()?.updateBaseline?.({ id, hash })
         if (answer?.success === false) say(answer.error)
       } catch {
         // The host reports the change once more, and it is found to be known.
@@ -415,7 +412,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         if (document.loaded === false && !recoveryBodyMissing) {
           // Nothing of it is on the screen: its text is read from the disk when it is wanted.
           patch(id, { hash, error: undefined })
-          void advanceBaseline(change, false)
+          void advanceBaseline(change)
         } else if (
           !missing &&
           value !== null &&
@@ -424,7 +421,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         ) {
           patch(id, { value, hash, dirty: false, error: undefined })
           dropConflict(id)
-          void advanceBaseline(change, true)
+          void advanceBaseline(change)
         } else if (missing || hash === null || hash !== document.hash || recoveryBodyMissing) {
           set(({ conflicts }) => ({
             conflicts: [...conflicts.filter((conflict) => conflict.id !== id), change],
@@ -451,7 +448,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         )
         dropConflict(id)
         say(null)
-        void advanceBaseline(change, taken)
+        void advanceBaseline(change)
       },
     }
   })

@@ -2,13 +2,15 @@ import { memo, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from '../../ui-kit/class-names'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { maxAnalysedLength } from '../engine/editor-mode'
 import '../monaco/environment'
 import { followSize } from '../monaco/follow-size'
 import '../monaco/languages'
 import '../monaco/monaco.css'
 import { editor } from '../monaco/monaco'
-import { commonOptions } from '../monaco/options'
+import { commonOptions, type TextEditorOptions } from '../monaco/options'
 import { applyEditorTheme } from '../monaco/theme'
+import { type ChangedParts, changedParts, type Excerpt } from './changed-parts'
 import './diff.css'
 import { translateHiddenRegions } from './hidden-region-texts'
 
@@ -41,11 +43,21 @@ const baseOptions: editor.IStandaloneDiffEditorConstructionOptions = {
 export const DiffCodeEditor = memo(function DiffCodeEditor(props: DiffCodeEditorProps) {
   const { t, i18n } = useTranslation()
   translateHiddenRegions(t)
+  const isLong = Math.max(props.original.length, props.modified.length) > maxAnalysedLength
+  const View = isLong ? ChangedPartsView : DiffView
   // The component reads its texts only when it starts.
-  return <DiffView key={i18n.resolvedLanguage} {...props} />
+  return <View key={i18n.resolvedLanguage} {...props} />
 })
 
+/** The component would lay out and align all lines of both texts before it shows the first. */
+function ChangedPartsView(props: DiffCodeEditorProps) {
+  const parts = useMemo(() => changedParts(props.original, props.modified), [props.original, props.modified])
+  const { original, modified } = parts
+  return <DiffView {...props} original={original.text} modified={modified.text} parts={parts} />
+}
+
 function DiffView({
+  parts,
   original,
   modified,
   language = 'plaintext',
@@ -54,7 +66,7 @@ function DiffView({
   onMount,
   className,
   ariaLabel,
-}: DiffCodeEditorProps) {
+}: DiffCodeEditorProps & { parts?: ChangedParts }) {
   const { t } = useTranslation()
   const theme = useThemeStore((state) => state.currentTheme)
   const box = useRef<HTMLDivElement>(null)
@@ -100,7 +112,17 @@ function DiffView({
   }, [])
 
   useLayoutEffect(() => applyEditorTheme(theme), [theme])
-  useLayoutEffect(() => instance.current?.updateOptions(allOptions), [allOptions])
+  useLayoutEffect(() => {
+    const diff = instance.current!
+    diff.updateOptions(allOptions)
+    if (!parts || allOptions.lineNumbers === 'off') return
+    const numbersOf = ({ lineNumbers }: Excerpt): TextEditorOptions => ({
+      lineNumbers: (line) => `${lineNumbers[line - 1] ?? ''}`,
+      lineNumbersMinChars: 6,
+    })
+    diff.getOriginalEditor().updateOptions(numbersOf(parts.original))
+    diff.getModifiedEditor().updateOptions(numbersOf(parts.modified))
+  }, [allOptions, parts])
   useLayoutEffect(() => {
     const models = instance.current?.getModel()
     if (!models) return
