@@ -90,6 +90,16 @@ test('only our own page with its secret gets the bridge', async () => {
   for (const headers of strangers) expect(await upgrade(port, { ...ours, ...headers })).toContain('403')
   expect((await ask(port, '/', { host: 'evil.example' })).status).toBe(403)
   expect((await ask(port, '/..%2f..%2fpackage.json', { host })).status).toBe(404)
+  // Nonsense ends no host.
+  await app.page.evaluate(
+    (known) =>
+      new Promise<void>((done) => {
+        const socket = new WebSocket('/bridge', ['korrindal', known!])
+        socket.addEventListener('open', () => socket.send('{'))
+        setTimeout(done, 200)
+      }),
+    secret,
+  )
   // A cookie would reach every other port of the name.
   expect(await app.browser.cookies()).toEqual([])
 

@@ -23,7 +23,7 @@ async function wantsAnotherPlace(host: Host, caller: Caller, download: string, n
     return host.ask(caller, {
       kind: 'confirm',
       title: 'The file was not saved',
-      text: `${fileErrorText(error)} ${chosen[0]} is as it was.`,
+      text: `${fileErrorText(error)} Nothing was written to ${chosen[0]}.`,
       accept: 'Choose another place',
       cancel: 'Cancel',
     })

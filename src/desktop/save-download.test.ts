@@ -1,0 +1,26 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { hostForTests } from '../host/test/host-for-tests'
+import { saveDownload } from './save-download'
+
+test('a file that can not be saved is kept until its user has found a better place', async () => {
+  const { host, folder } = hostForTests()
+  const [download, taken, free] = ['download', 'taken', 'report.html'].map((name) => join(folder, name))
+  writeFileSync(download!, 'content')
+  mkdirSync(taken!)
+  host.connect(() => {})
+  const ask = vi
+    .spyOn(host, 'ask')
+    .mockResolvedValueOnce([taken!])
+    .mockImplementationOnce(async (_, question) => {
+      expect(question).toMatchObject({ kind: 'confirm', title: 'The file was not saved' })
+      expect(existsSync(download!)).toBe(true)
+      return []
+    })
+    .mockResolvedValueOnce([free!])
+  await saveDownload(host, download!, 'report.html')
+  expect(ask).toHaveBeenCalledTimes(3)
+  expect(readFileSync(free!, 'utf8')).toBe('content')
+  expect(existsSync(download!)).toBe(false)
+})
