@@ -22,7 +22,7 @@ export async function startUp() {
   receiveQuestions()
   returnToLastPlace()
   const firstPage = fetchFirstPage()
-  if (!(await isOnlyPage(flushPendingWork))) {
+  if (!(await isOnlyPage(flushForNextPage))) {
     const { OtherPageNotice } = await import('./other-page-notice')
     await i18nReady
     root.render(<OtherPageNotice />)
@@ -47,6 +47,15 @@ async function flushPendingWork() {
   if (!(await flushDocumentStorage())) {
     throw new Error('Document drafts could not be saved. Free storage space and retry before closing.')
   }
+}
+
+/** A host that has stopped keeps nothing any more; the drafts are in the browser's own hands. */
+async function flushForNextPage() {
+  const hasStopped = await window.desktopApi?.getWindowState().then(
+    () => false,
+    () => true,
+  )
+  await (hasStopped ? flushDocumentStorage() : flushPendingWork())
 }
 
 /** Settles also when the variables can't be read: the rest of the application works without them. */
