@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createDocumentDrafts } from '../src/documents/document-drafts'
 import { createDocumentStore } from '../src/documents/document-store'
+import { changedParts } from '../src/editor/diff/changed-parts'
 import { DocumentFiles } from '../src/host/documents/document-files'
 import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'
@@ -29,6 +30,7 @@ export async function run(): Promise<Figure[]> {
     onWritten: () => {},
   })
   const store = createDocumentStore({ ...drafts, keep: (open) => drafts.keep(open) })
+  await drafts.restore()
   await store.getState().importText('large.json', text)
   await drafts.flush()
   const { id } = store.getState().documents[0]!
@@ -55,6 +57,9 @@ export async function run(): Promise<Figure[]> {
       { name: 'JSON.parse of the same text (the measure)', ms: parse, ratio: 1 },
       await figure('a key press reaches the store', () => store.getState().update(id, typed[keys++ % 20]!)),
       { ...pause, note: `${Math.round(stored / 5)} characters` },
+      await figure('what differs from a file that another program changed', () =>
+        changedParts(text, typed[0]!),
+      ),
       await figure('a file is read, decoded and hashed', () => files.load(documents[0]!.id)),
       await figure('a file is saved and synced', async () => {
         const answer = await files.save(documents[0]!.id, typed[keys++ % 20]!, hash)

@@ -85,6 +85,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       bridgeFolder: join(built, 'window'),
       // Lets the page store conversations one by one and register what to write before the program ends.
       flags: ['--korrindal-chat-storage-v2', ...(hasDisplay ? ['--korrindal-own-window'] : [])],
+      // Any port does for the window, but it has to be free on both loopback addresses.
       ports: hasDisplay ? [0, 0, 0] : await portsOf(folder),
       develop,
     })

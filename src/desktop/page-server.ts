@@ -57,7 +57,9 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     [hostname, `${hostname}:${portOf(server)}`].includes(headers.host ?? '')
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
-    if (!isCalledByName(request)) return response.writeHead(403).end()
+    if (!isCalledByName(request)) {
+      return response.writeHead(302, { location: `http://${hostname}:${portOf(server)}/` }).end()
+    }
     const url = new URL(request.url ?? '/', `http://${hostname}`)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
@@ -91,7 +93,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => {})
     const ownOrigin = `http://${request.headers.host}`
-    const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.lets(request)
+    const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.admits(request)
     if (request.url !== '/bridge' || !isOurs) {
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return

@@ -15,7 +15,7 @@ export class Session {
   }
 
   /** A page names its secret as a protocol of its socket, and the first time the key of its link with it. */
-  lets(request: IncomingMessage): boolean {
+  admits(request: IncomingMessage): boolean {
     const [, secret = '', key = ''] = (request.headers['sec-websocket-protocol'] ?? '').split(/, */)
     if (secret.length < 32) return false
     const digest = createHash('sha256').update(secret).digest()

@@ -51,6 +51,7 @@ test('a file is saved where its folder takes no other', async () => {
 
 test.each([
   ['half-written', 'NEW, ANDold', 'old and old'],
+  ['written to the end', 'NEW, AND MUCH LONGER', 'NEW, AND MUCH LONGER'],
   ['written by somebody else since', 'theirs', 'theirs'],
 ])('after a crash a file that is %s is safe', async (_, onDisk, expected) => {
   const { home, path, copies } = sharedFile('old and old')

@@ -72,7 +72,9 @@ export async function undoInterruptedWrites(home: string): Promise<void> {
       const start = record.indexOf('\n') + 1
       const [path, length] = JSON.parse(record.toString('utf8', 0, start)) as [string, number]
       const before = record.subarray(start, start + length)
-      if (isBetween(readFileSync(path), before, record.subarray(start + length))) overwrite(path, before)
+      const after = record.subarray(start + length)
+      const content = readFileSync(path)
+      if (!content.equals(after) && isBetween(content, before, after)) overwrite(path, before)
       await rm(copy)
     } catch (error) {
       console.error(`[documents] ${copy} is the copy of a file that could not be restored:`, errorText(error))
