@@ -64,8 +64,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       await host.shutdown()
       await server?.close()
       instance.release()
-      process.exit(code)
-    })()
+    })().finally(() => process.exit(code))
     return ending
   }
   const quit = createQuit(host, end)

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { flushEdits, holdEdit } from '../editor/pending-edits'
 import { readDiskText } from '../host/documents/disk-text'
 import { crashingDatabase } from './test/crashing-database'
 import { buildHost, openApplication } from './test/killable-application'
@@ -45,6 +46,22 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
   await app.store.getState().openPaths(paths)
   const document = (path: string) => app.store.getState().documents.find((each) => each.path === path)!
   const textOf = (path: string) => (document(path).loaded === false ? onDisk(path) : document(path).value)
+
+  /** Texts that an editor has and the store doesn't know yet. */
+  const held = new Map<string, { content: string; release: () => void }>()
+  const hold = (path: string) => {
+    const { id, value } = document(path)
+    const { update } = app.store.getState()
+    const content = newText('held')
+    const change = () => ({ text: value, offset: 0, length: value.length, content })
+    const deliver = () => {
+      release()
+      held.delete(path)
+      update(id, content)
+    }
+    const release = holdEdit(deliver, { documentId: id, change })
+    held.set(path, { content, release })
+  }
 
   const saving = new Map<string, number>()
   const save = async (path: string) => {
@@ -114,7 +131,10 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
           break
         default:
           await app.store.getState().select(id)
-          if (document(path).loaded !== false) app.store.getState().update(id, newText('typed'))
+          flushEdits()
+          if (document(path).loaded === false) break
+          if (random(2) === 0) hold(path)
+          else app.store.getState().update(id, newText('typed'))
       }
       if (random(3) === 0) await pause(random(20))
     }
@@ -129,8 +149,11 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
     const ending = pick(['quit', 'rest', 'crash'])
     if (ending === 'quit') expect(await app.flush()).toBe(true)
     if (ending === 'rest') await pause(500)
-    const before = new Map(paths.map((path) => [path, document(path)]))
+    const before = new Map(paths.map((path) => [path, { ...document(path), typed: held.get(path)?.content }]))
     await app.kill()
+    // What editors still hold has gone with their page.
+    for (const { release } of held.values()) release()
+    held.clear()
     saving.clear()
     app = await openApplication(hostScript, home, storage)
     app.store.subscribe(look)
@@ -140,8 +163,10 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
     for (const path of paths) {
       const text = textOf(path)
       if (text !== null) expect(texts.has(text), `${path} came back with a text that nobody wrote`).toBe(true)
-      const { dirty, value } = before.get(path)!
-      if (dirty && ending !== 'crash') expect(text === value, `${path} lost its edits`).toBe(true)
+      const { dirty, value, typed } = before.get(path)!
+      const isEdited = dirty || typed !== undefined
+      if (isEdited && ending !== 'crash')
+        expect(text === (typed ?? value), `${path} lost its edits`).toBe(true)
     }
   }
   await app.kill()
