@@ -24,7 +24,8 @@ export async function documentStoreOf(page: Page) {
       }
       await new Promise((resolve) => setTimeout(resolve, 50))
     }
-    await window.documentStore.getState().initialize()
+    // The page itself begins: from then on it hears of every change.
+    while (!window.documentStore.getState().ready) await new Promise((resolve) => setTimeout(resolve, 20))
   })()`)
 
   return {
