@@ -1,0 +1,50 @@
+import { useShallow } from 'zustand/react/shallow'
+import { noBody } from '../../request/body/body-formats'
+import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-request'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+import { pruneParameterValues } from '../session/model/request-values'
+
+export interface SessionRequestProps
+  extends Pick<
+    HttpRequestProps,
+    'transportProtocol' | 'localProcess' | 'protocolPanel' | 'bodyPanel' | 'messageActions' | 'settingsPanel'
+  > {
+  session: Pick<DebugSession, 'store' | 'parsed' | 'protocol'>
+}
+
+/** The editors of an open request, for every protocol; what only one of them has comes as a panel. */
+export function SessionRequest({ session, ...panels }: SessionRequestProps) {
+  const { store, parsed, protocol } = session
+  const request = useDebugSessionStore(
+    store,
+    useShallow((state) => ({
+      url: state.url,
+      serverId: state.serverId,
+      parameters: state.parameters,
+      values: state.values,
+      onValuesChange: state.setValues,
+      body: state.body,
+      contentType: state.bodyType,
+      scripts: state.scripts,
+      onScriptsChange: state.setScripts,
+      auth: state.auth,
+      onAuthChange: state.setAuth,
+      settings: state.settings,
+      onSettingsChange: state.setSettings,
+      readOnly: state.running,
+    })),
+  )
+  return (
+    <HttpRequest
+      {...request}
+      {...panels}
+      protocol={protocol}
+      document={parsed.doc}
+      onParametersChange={(parameters) =>
+        store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
+      }
+      onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
+    />
+  )
+}
