@@ -1,10 +1,23 @@
-/** As far as the walks below read a node of the preview. */
-export interface PreviewNodeShape {
+import type { previewKinds } from '../response-texts'
+
+/** Where a node stands in its tree. */
+interface PlacedNode {
   /** Unique in its tree. */
   id: string
   /** 0 at the root. */
   depth: number
-  children?: readonly PreviewNodeShape[]
+  children?: readonly PlacedNode[]
+}
+
+export interface PreviewNode extends PlacedNode {
+  /** A key, the place in a list, a tag, "@" and an attribute, "#text", or "..." where a limit has cut the tree. */
+  label: string
+  /** For people: "pets[0].name". */
+  path: string
+  kind: keyof typeof previewKinds
+  /** Of a scalar, cut when it is long. */
+  value: string
+  children?: PreviewNode[]
 }
 
 /** How much of a body a preview takes in, and whether that was all of it. */
@@ -43,6 +56,17 @@ export function takeNode(limits: PreviewLimits): boolean {
   return true
 }
 
+/** Tells in the tree that there would be more of it. */
+export function markCut(node: PreviewNode, reason: 'depth' | 'nodes'): void {
+  const id = `${node.id}/${reason}`
+  node.children ??= []
+  if (node.children.some((child) => child.id === id)) return
+  const [path, value] =
+    reason === 'depth' ? ['__maxDepth', '[Max depth reached]'] : ['__maxNodes', '[Node limit reached]']
+  const place = { id, path: `${node.path}.${path}`, depth: node.depth + 1 }
+  node.children.push({ ...place, label: '...', kind: 'truncated', value })
+}
+
 export function childPath(parent: string, key: string | number, isIndex: boolean): string {
   if (!parent) return String(key)
   return isIndex ? `${parent}[${key}]` : `${parent}.${key}`
@@ -54,7 +78,7 @@ export function childId(parent: string, key: string | number, isIndex: boolean):
 }
 
 /** Each node before its children. Without recursion: a hostile body is deeper than any call stack. */
-function* walk(nodes: readonly PreviewNodeShape[]): Generator<PreviewNodeShape> {
+function* walk(nodes: readonly PlacedNode[]): Generator<PlacedNode> {
   const waiting = nodes.toReversed()
   for (let node = waiting.pop(); node; node = waiting.pop()) {
     yield node
@@ -62,15 +86,12 @@ function* walk(nodes: readonly PreviewNodeShape[]): Generator<PreviewNodeShape> 
   }
 }
 
-export function countNodes(nodes: readonly PreviewNodeShape[]): number {
+export function countNodes(nodes: readonly PlacedNode[]): number {
   let count = 0
   for (const _ of walk(nodes)) count++
   return count
 }
 
 /** The nodes that can be opened, down to a depth. */
-export const expandableIds = (
-  nodes: readonly PreviewNodeShape[],
-  maxDepth = Number.POSITIVE_INFINITY,
-): string[] =>
+export const expandableIds = (nodes: readonly PlacedNode[], maxDepth = Number.POSITIVE_INFINITY): string[] =>
   [...walk(nodes)].filter(({ depth, children }) => children?.length && depth < maxDepth).map(({ id }) => id)

@@ -1,8 +1,5 @@
 const named: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
-export const isXmlSpace = (character: string): boolean => /^\s$/.test(character)
-export const isXmlNameChar = (character: string): boolean => /^[\w.:-]$/.test(character)
-
 function fromCodePoint(code: number): string {
   const isSurrogate = code >= 0xd800 && code <= 0xdfff
   if (!Number.isInteger(code) || code < 0 || code > 0x10ffff || isSurrogate) {
