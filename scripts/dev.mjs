@@ -12,7 +12,9 @@ await build(['window', 'host', 'engine', 'devMcp'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })
 await vite.listen()
-const previews = ['editor', 'reference', 'request', 'schema-designer'].map((name) => `${name}-preview`)
+const previews = ['editor', 'reference', 'request', 'response', 'schema-designer'].map(
+  (name) => `${name}-preview`,
+)
 for (const page of ['gallery', ...previews]) {
   console.log(`${vite.resolvedUrls?.local[0]}${page}.html`)
 }

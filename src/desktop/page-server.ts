@@ -138,6 +138,8 @@ const pagePolicy = [
   "img-src 'self' https: data: blob:",
   "media-src 'self' https: data: blob:",
   "font-src 'self' data:",
+  // The browser's viewer of PDF documents.
+  "frame-src 'self' blob:",
   "worker-src 'self' blob:",
   "connect-src 'self' data: blob:",
   "frame-ancestors 'none'",

@@ -67,6 +67,8 @@ export interface ProtocolResponse {
   /** Repeated ones as a list. */
   headers: Record<string, string | string[]>
   body: string
+  /** A picture or a PDF document as a data URL; `body` is empty then unless it is written as text. */
+  media?: string
   /** Where redirects have led. */
   url: string
   durationMs: number

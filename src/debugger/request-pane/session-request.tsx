@@ -8,7 +8,13 @@ import { pruneParameterValues } from '../session/model/request-values'
 export interface SessionRequestProps
   extends Pick<
     HttpRequestProps,
-    'transportProtocol' | 'localProcess' | 'protocolPanel' | 'bodyPanel' | 'messageActions' | 'settingsPanel'
+    | 'url'
+    | 'transportProtocol'
+    | 'localProcess'
+    | 'protocolPanel'
+    | 'bodyPanel'
+    | 'messageActions'
+    | 'settingsPanel'
   > {
   session: Pick<DebugSession, 'store' | 'parsed' | 'protocol'>
 }
@@ -19,7 +25,6 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
   const request = useDebugSessionStore(
     store,
     useShallow((state) => ({
-      url: state.url,
       serverId: state.serverId,
       parameters: state.parameters,
       values: state.values,

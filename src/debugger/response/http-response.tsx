@@ -1,8 +1,24 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { DebugResponse } from '../../request/model/debug-response'
+import { jsonRpcErrorSummary } from '../../request/model/json-rpc-error'
+import { responsePreviewFormat } from '../../request/model/preview/response-format'
 import type { RequestErrorKind } from '../../request/model/request-error'
+import { responseTabKeys } from '../../request/model/response-texts'
 import type { ScriptReport } from '../../request/model/script-report'
+import { NoResponse } from '../../request/no-response'
+import { KvTable } from '../../request/response/kv-table'
 import type { ConsoleEntry } from '../../tools/console/console-entry'
+import { ConsoleLogView } from '../../tools/console/console-log-view'
+import { Button } from '../../ui-kit/button'
+import { classNames } from '../../ui-kit/class-names'
+import { KeepAlive } from '../../ui-kit/keep-alive'
+import { ScrollStrip } from '../../ui-kit/scroll-strip'
+import { AssertionResults, scriptErrors } from './assertion-results'
+import { BodyText } from './body-text'
+import './http-response.css'
+import { DataPreview } from './data-preview/data-preview'
+import { MediaView } from './media-view'
 import { ResponseError } from './response-error'
 import type { ResponseProtocol } from './response-protocol'
 import { type ResponseStatus, ResponseStatusBar } from './response-status-bar'
@@ -23,13 +39,141 @@ export interface HttpResponseProps {
   className?: string
 }
 
+type ResponseTab = keyof typeof responseTabKeys
+
+const allTabs = Object.keys(responseTabKeys) as ResponseTab[]
+const streamTabs = allTabs.slice(0, 2)
+const previewLimits = { maxDepth: 30, maxNodes: 10_000, maxSourceLength: 2 * 1024 * 1024 }
+const noEntries: readonly ConsoleEntry[] = []
+
 /** What came back, in tabs: as a tree, as text, with its headers and what scripts made of it. */
-export function HttpResponse({ response, error, errorCode, stream, protocol = 'HTTP' }: HttpResponseProps) {
-  if (error) return <ResponseError message={error} code={errorCode} protocol={protocol} />
+export function HttpResponse(props: HttpResponseProps) {
+  const { protocol = 'HTTP', response, report, consoleEntries = noEntries, error, stream, className } = props
+  const { t } = useTranslation()
+  const [chosen, setChosen] = useState<ResponseTab>('Raw')
+  const tabs = stream ? streamTabs : allTabs
+  const active = tabs.includes(chosen) ? chosen : 'Raw'
+
+  const isRpc = protocol === 'MCP' || protocol === 'A2A'
+  const rpcFailure = useMemo(
+    () => (isRpc && response ? jsonRpcErrorSummary(response.body) : undefined),
+    [isRpc, response],
+  )
+  const brokenScripts = report ? scriptErrors(report).length : 0
+  const scriptsFailed = report?.passed === false || brokenScripts > 0
+  const counts: Partial<Record<ResponseTab, number>> = {
+    Headers: Object.keys(response?.headers ?? {}).length,
+    Assertions: (report?.assertions.length ?? 0) + brokenScripts,
+    Console: consoleEntries.length,
+  }
+  const size = useMemo(() => (response ? sizeOf(response) : 0), [response])
+  const status = stream
+    ? stream.status
+    : response && {
+        state: rpcFailure || scriptsFailed ? 'Failed' : undefined,
+        statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
+          .filter(Boolean)
+          .join(' '),
+        timeText: `${response.durationMs ?? 0} ms`,
+        sizeText: `${size} B`,
+      }
+
+  const views: Record<ResponseTab, () => ReactNode> = {
+    Preview: () => stream?.preview ?? (response ? <BodyPreview response={response} /> : <NoResponse />),
+    Raw: () => stream?.raw ?? (response ? <RawBody response={response} /> : <NoResponse />),
+    Headers: () => (response ? <KvTable entries={response.headers} /> : <NoResponse />),
+    Assertions: () => <AssertionResults report={report} />,
+    Console: () => (
+      <ConsoleLogView
+        entries={consoleEntries}
+        emptyTitle={t('console.perRequestEmptyTitle')}
+        emptyDescription={t('console.perRequestEmptyDescription')}
+      />
+    ),
+  }
   return (
-    <section>
-      {stream && <ResponseStatusBar {...stream.status} />}
-      {stream ? stream.raw : <pre>{response?.body}</pre>}
+    <section className={classNames('kr-response', className)} aria-label={t('debug.responseAria')}>
+      <header>
+        <ScrollStrip role="tablist" label={t('debug.responseViewsAria')} activeKey={active}>
+          {tabs.map((tab) => (
+            <button
+              key={tab}
+              type="button"
+              role="tab"
+              className="kr-tab"
+              aria-selected={tab === active}
+              tabIndex={tab === active ? 0 : -1}
+              onClick={() => setChosen(tab)}
+            >
+              {t(responseTabKeys[tab])}
+              {Boolean(counts[tab]) && <small>{counts[tab]}</small>}
+            </button>
+          ))}
+        </ScrollStrip>
+        {status && !error && <ResponseStatusBar {...status} />}
+      </header>
+      {error ? (
+        <ResponseError
+          message={error}
+          code={props.errorCode}
+          method={props.requestMethod}
+          url={props.requestUrl}
+          protocol={protocol}
+        />
+      ) : (
+        <>
+          {rpcFailure && (
+            <p role="alert" className="kr-response-failure">
+              <strong>JSON-RPC · {t('debug.stateFailed')}</strong> {rpcFailure}
+            </p>
+          )}
+          {scriptsFailed && (
+            <p role="alert" className="kr-response-failure">
+              <strong>
+                {t('debug.tabScripts')} · {t('assertionResults.failed')}
+              </strong>
+              <Button size="xs" variant="ghost" onClick={() => setChosen('Assertions')}>
+                {t('assertionResults.scriptAssertions')}
+              </Button>
+            </p>
+          )}
+          {tabs.map((tab) => (
+            // What was scrolled or searched stays so behind another tab.
+            <KeepAlive key={tab} visible={tab === active}>
+              <div role="tabpanel" className="kr-response-view" aria-label={t(responseTabKeys[tab])}>
+                {views[tab]()}
+              </div>
+            </KeepAlive>
+          ))}
+        </>
+      )}
     </section>
   )
 }
+
+/** In bytes, as it came. */
+function sizeOf({ body, media }: DebugResponse): number {
+  if (!media) return new TextEncoder().encode(body).length
+  const [, encoded = ''] = media.split(',', 2)
+  return (encoded.replace(/=+$/, '').length * 3) >> 2
+}
+
+function BodyPreview({ response }: { response: DebugResponse }) {
+  if (response.media) return <MediaView source={response.media} />
+  return (
+    <DataPreview
+      {...previewLimits}
+      content={response.body}
+      format={responsePreviewFormat(response)}
+      height="100%"
+    />
+  )
+}
+
+/** Of a picture that is written as text, the text. */
+const RawBody = ({ response }: { response: DebugResponse }) =>
+  response.media && !response.body ? (
+    <MediaView source={response.media} />
+  ) : (
+    <BodyText text={response.body} isJson={responsePreviewFormat(response) === 'json'} />
+  )

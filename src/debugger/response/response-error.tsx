@@ -1,14 +1,105 @@
-import type { RequestErrorKind } from '../../request/model/request-error'
-import type { FailedRequest } from '../../request/model/troubleshoot'
+import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert } from 'lucide-react'
+import { useContext } from 'react'
+import { useTranslation } from 'react-i18next'
+import { onOfficialSite } from '../../base/web-addresses'
+import { openExternal } from '../../platform/open-external'
+import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+import { useCopy } from '../../reference/use-copy'
+import { redactSecrets } from '../../request/model/redact-secrets'
+import {
+  errorDisplayKind,
+  type RequestErrorKind,
+  settingHintForError,
+} from '../../request/model/request-error'
+import { errorTitleKeys } from '../../request/model/response-texts'
+import { displayMethod, troubleshootPrompt, troubleshootText } from '../../request/model/troubleshoot'
+import { SettingFocusContext } from '../../request/setting-focus'
+import { Button } from '../../ui-kit/button'
+import { classNames } from '../../ui-kit/class-names'
+import './response-error.css'
 import type { ResponseProtocol } from './response-protocol'
 
-export interface ResponseErrorProps extends Omit<FailedRequest, 'code' | 'protocol'> {
+export interface ResponseErrorProps {
+  message: string
+  method?: string
+  url?: string
   protocol?: ResponseProtocol
   code?: RequestErrorKind | null
   className?: string
 }
 
 /** Stands where the response would be when a run has failed: why, and what can be done about it. */
-export function ResponseError({ message }: ResponseErrorProps) {
-  return <p role="alert">{message}</p>
+export function ResponseError({ message, method, url, protocol, code, className }: ResponseErrorProps) {
+  const { t } = useTranslation()
+  const failure = { message: redactSecrets(message), code: code ?? undefined }
+  const request = { protocol, method, url, message }
+  const kind = errorDisplayKind(failure)
+  const isDesktop = kind === 'desktop'
+  const facts = [
+    ['protocol', protocol],
+    ['method', displayMethod(protocol, method)?.toUpperCase()],
+    ['url', url && redactSecrets(url)],
+  ] as const
+
+  const { open } = useContext(SettingFocusContext)
+  const setting = settingHintForError(failure)
+  const { outcome, copy } = useCopy(1600)
+  const isCopied = outcome === 'copied'
+  return (
+    <div role="alert" className={classNames('kr-response-error', className)}>
+      <h3>
+        {isDesktop ? <MonitorDown aria-hidden="true" /> : <TriangleAlert aria-hidden="true" />}
+        {t(errorTitleKeys[kind])}
+      </h3>
+      <p>{failure.message}</p>
+      {facts.some(([, value]) => value) && (
+        <dl>
+          {facts.map(
+            ([name, value]) =>
+              value && (
+                <div key={name}>
+                  <dt>{t(`responseError.${name}`)}</dt>
+                  <dd title={value}>{value}</dd>
+                </div>
+              ),
+          )}
+        </dl>
+      )}
+      <footer>
+        {setting && !isDesktop && (
+          <Button variant="brand" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
+            {t('responseError.openSettings')}
+          </Button>
+        )}
+        {isDesktop ? (
+          <Button
+            variant="primary"
+            size="xs"
+            leadingIcon={<Download />}
+            onClick={() => openExternal(onOfficialSite('/download.html'))}
+          >
+            {t('responseError.downloadDesktop')}
+          </Button>
+        ) : (
+          <Button
+            variant="primary"
+            size="xs"
+            leadingIcon={<Sparkles />}
+            onClick={() =>
+              useTroubleshootStore.getState().requestTroubleshoot(troubleshootPrompt(t, request))
+            }
+          >
+            {t('responseError.askAi')}
+          </Button>
+        )}
+        <Button
+          size="xs"
+          leadingIcon={isCopied ? <Check /> : <Copy />}
+          onClick={() => copy(troubleshootText(request))}
+        >
+          {t(isCopied ? 'responseError.copied' : 'responseError.copy')}
+        </Button>
+      </footer>
+    </div>
+  )
 }

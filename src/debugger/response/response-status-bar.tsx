@@ -1,4 +1,9 @@
-import type { ReactNode } from 'react'
+import { Info } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { statusTone } from '../../request/model/status-tone'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Popover } from '../../ui-kit/popover'
+import './response-status-bar.css'
 
 /** How a run stands, in a few words. */
 export interface ResponseStatus {
@@ -10,11 +15,33 @@ export interface ResponseStatus {
   sizeText?: string
 }
 
-export interface ResponseStatusBarProps extends ResponseStatus {
-  /** Of the button that opens the details. */
-  icon?: ReactNode
-}
-
-export function ResponseStatusBar({ statusText }: ResponseStatusBarProps) {
-  return <span>{statusText}</span>
+export function ResponseStatusBar({ state, statusText, timeText, sizeText }: ResponseStatus) {
+  const { t } = useTranslation()
+  const tag = (
+    <span className="kr-response-status" data-tone={statusTone(state, statusText)}>
+      {statusText}
+    </span>
+  )
+  return (
+    <div className="kr-response-status-bar">
+      {tag}
+      <span>{[timeText, sizeText].filter(Boolean).join(' · ')}</span>
+      <Popover
+        className="kr-response-details"
+        placement="bottom-end"
+        title={t('responseStatus.responseDetails')}
+        trigger={<IconButton icon={<Info />} label={t('responseStatus.responseDetails')} />}
+      >
+        <p>{t('responseStatus.requestSummary')}</p>
+        <dl>
+          <dt>{t('responseStatus.responseTime')}</dt>
+          <dd>{timeText || '—'}</dd>
+          <dt>{t('responseStatus.size')}</dt>
+          <dd>{sizeText || '—'}</dd>
+          <dt>{t('responseStatus.status')}</dt>
+          <dd>{tag}</dd>
+        </dl>
+      </Popover>
+    </div>
+  )
 }

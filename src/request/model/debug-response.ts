@@ -7,5 +7,7 @@ export interface DebugResponse {
   headers: Record<string, string | string[]>
   /** As it arrived: size, numbers and layout are read from this text, never from a parsed value. */
   body: string
+  /** A picture or a PDF document as a data URL. Its `body` is empty unless it is written as text. */
+  media?: string
   durationMs?: number
 }

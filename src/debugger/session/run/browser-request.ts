@@ -1,4 +1,6 @@
+import type { DebugResponse } from '../../../request/model/debug-response'
 import { requestError } from '../../../request/model/request-error'
+import { isWrittenMedia, mediaTypeOf } from '../../../request/model/response-media'
 import { SseParser } from '../../../request/model/sse-parser'
 import { classifySseEvent } from '../model/classify-sse-event'
 import { withoutHeaders } from '../model/request-headers'
@@ -39,14 +41,14 @@ export async function sendInBrowser(sending: Sending): Promise<void> {
   if (response.headers.get('content-type')?.includes('text/event-stream')) {
     await readEvents(response, sending)
   } else {
-    const text = await readText(response, sending)
+    const content = await readContent(response, sending)
     if (!isCurrent()) return
     store.setState({
       result: {
         status: response.status,
         statusText: response.statusText,
         headers: Object.fromEntries(response.headers),
-        body: text,
+        ...content,
         durationMs: Math.round(performance.now() - started),
       },
     })
@@ -77,25 +79,40 @@ async function readEvents(response: Response, { events, context, isCurrent }: Se
   if (isCurrent()) parser.push(decoder.decode(), true)
 }
 
-async function readText(response: Response, { context, isCurrent }: Sending): Promise<string> {
-  if (!response.body) return ''
+async function readContent(
+  response: Response,
+  { context, isCurrent }: Sending,
+): Promise<Pick<DebugResponse, 'body' | 'media'>> {
+  if (!response.body) return { body: '' }
   const { maxResponseSize } = context.request.settings
-  const decoder = new TextDecoder()
-  let text = ''
+  const pieces: Uint8Array<ArrayBuffer>[] = []
   let size = 0
   for await (const bytes of piecesOf(response.body)) {
-    if (!isCurrent()) return ''
+    if (!isCurrent()) return { body: '' }
     size += bytes.length
     if (size > maxResponseSize) {
       throw requestError('invalid_request', context.t('debug.errors.responseTooLarge'))
     }
-    text += decoder.decode(bytes, { stream: true })
+    pieces.push(bytes)
   }
-  return text + decoder.decode()
+  const type = size > 0 ? mediaTypeOf(response.headers.get('content-type') ?? '') : undefined
+  const content = new Blob(pieces, { type })
+  return {
+    body: !type || isWrittenMedia(type) ? await content.text() : '',
+    ...(type && { media: await dataUrlOf(content) }),
+  }
 }
 
+const dataUrlOf = (content: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(content)
+  })
+
 /** Whoever stops reading ends the transfer, too. */
-async function* piecesOf(body: ReadableStream<Uint8Array>) {
+async function* piecesOf(body: ReadableStream<Uint8Array<ArrayBuffer>>) {
   const reader = body.getReader()
   try {
     for (;;) {

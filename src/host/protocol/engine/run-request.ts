@@ -6,6 +6,7 @@ import type {
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
+import { isWrittenMedia, mediaTypeOf } from '../../../request/model/response-media'
 import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
 import { RequestFailure } from '../http/request-failure'
 import { transportFrom } from '../http/transport'
@@ -100,8 +101,18 @@ function responseOf(
   { status, statusText, header, body, url }: Received,
   durationMs: number,
 ): ProtocolResponse {
-  const text = decodeText(body, headerOf(header, 'content-type')?.value)
-  return { status, statusText, headers: headerRecord(header), body: text, url, durationMs }
+  const contentType = headerOf(header, 'content-type')?.value
+  const mediaType = body.length > 0 ? mediaTypeOf(contentType) : undefined
+  const isText = !mediaType || isWrittenMedia(mediaType)
+  return {
+    status,
+    statusText,
+    headers: headerRecord(header),
+    body: isText ? decodeText(body, contentType) : '',
+    ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
+    url,
+    durationMs,
+  }
 }
 
 async function answerForScripts(

@@ -78,20 +78,22 @@ export function childId(parent: string, key: string | number, isIndex: boolean):
 }
 
 /** Each node before its children. Without recursion: a hostile body is deeper than any call stack. */
-function* walk(nodes: readonly PlacedNode[]): Generator<PlacedNode> {
+export function* nodesBeforeChildren<Node extends PlacedNode>(nodes: readonly Node[]): Generator<Node> {
   const waiting = nodes.toReversed()
   for (let node = waiting.pop(); node; node = waiting.pop()) {
     yield node
-    if (node.children) for (const child of node.children.toReversed()) waiting.push(child)
+    if (node.children) for (const child of node.children.toReversed()) waiting.push(child as Node)
   }
 }
 
 export function countNodes(nodes: readonly PlacedNode[]): number {
   let count = 0
-  for (const _ of walk(nodes)) count++
+  for (const _ of nodesBeforeChildren(nodes)) count++
   return count
 }
 
 /** The nodes that can be opened, down to a depth. */
 export const expandableIds = (nodes: readonly PlacedNode[], maxDepth = Number.POSITIVE_INFINITY): string[] =>
-  [...walk(nodes)].filter(({ depth, children }) => children?.length && depth < maxDepth).map(({ id }) => id)
+  [...nodesBeforeChildren(nodes)]
+    .filter(({ depth, children }) => children?.length && depth < maxDepth)
+    .map(({ id }) => id)

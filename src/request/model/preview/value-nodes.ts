@@ -12,7 +12,8 @@ interface Frame {
 export function valueNodes(value: unknown, label: string, limits: PreviewLimits): PreviewNode {
   takeNode(limits)
   const root = nodeOf(value, { id: childId('', label, false), label, path: label, depth: 0 }, limits)
-  const stack = frameOf(root, value)
+  const stack: Frame[] = []
+  if (isContainer(root)) stack.push({ node: root, value: value as object, entered: false })
   for (let frame = stack.at(-1); frame; frame = stack.at(-1)) {
     const { node, value, entered } = frame
     if (entered) {
@@ -28,18 +29,18 @@ export function valueNodes(value: unknown, label: string, limits: PreviewLimits)
     } else {
       limits.active.add(value)
       frame.entered = true
-      stack.push(...childrenOf(node, value, limits))
+      addChildren(node, value, limits, stack)
     }
   }
   return root
 }
 
-/** Adds the children; answers those that have children of their own, the first one last. */
-function childrenOf(node: PreviewNode, value: object, limits: PreviewLimits): Frame[] {
+/** Those that have children of their own go onto the stack, the first one last. */
+function addChildren(node: PreviewNode, value: object, limits: PreviewLimits, stack: Frame[]): void {
   const isList = Array.isArray(value)
+  const entries = Object.entries(value)
   const children: PreviewNode[] = []
-  const frames: Frame[] = []
-  for (const [key, member] of Object.entries(value).reverse()) {
+  for (const [key, member] of entries.toReversed()) {
     if (!takeNode(limits)) break
     const place = {
       id: childId(node.id, key, isList),
@@ -49,18 +50,13 @@ function childrenOf(node: PreviewNode, value: object, limits: PreviewLimits): Fr
     }
     const child = nodeOf(member, place, limits)
     children.push(child)
-    frames.push(...frameOf(child, member))
+    if (isContainer(child)) stack.push({ node: child, value: member as object, entered: false })
   }
-  const isCut = children.length < Object.keys(value).length
   if (children.length > 0) node.children = children.reverse()
-  if (isCut) markCut(node, 'nodes')
-  return frames
+  if (children.length < entries.length) markCut(node, 'nodes')
 }
 
 const isContainer = ({ kind }: PreviewNode): boolean => kind === 'object' || kind === 'array'
-
-const frameOf = (node: PreviewNode, value: unknown): Frame[] =>
-  isContainer(node) ? [{ node, value: value as object, entered: false }] : []
 
 function nodeOf(
   value: unknown,

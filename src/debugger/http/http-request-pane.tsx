@@ -1,0 +1,34 @@
+import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
+import { SessionRequest } from '../request-pane/session-request'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+
+export function HttpRequestPane({ session }: { session: DebugSession }) {
+  const { store, protocol } = session
+  const url = useDebugSessionStore(store, (state) => state.url)
+  const binding = useDebugSessionStore(store, (state) => state.protocolConfig.binding)
+  const isAgent = protocol === 'a2a'
+  return (
+    <SessionRequest
+      session={session}
+      url={url}
+      transportProtocol={isAgent && binding === 'GRPC' ? 'grpc' : undefined}
+      protocolPanel={isAgent && <AgentSettings session={session} />}
+    />
+  )
+}
+
+function AgentSettings({ session: { store } }: { session: DebugSession }) {
+  const { url, protocolConfig, running, setUrl } = useDebugSessionStore(store, (state) => state)
+  return (
+    <A2AConfiguration
+      config={{ ...protocolConfig, endpoint: url }}
+      readOnly={running}
+      onChange={({ endpoint, ...config }) => {
+        store.setState({ protocolConfig: { ...protocolConfig, ...config, endpoint } })
+        if (typeof endpoint === 'string' && endpoint && endpoint !== url) setUrl(endpoint)
+      }}
+      onExample={(body) => store.setState({ body, bodyType: 'application/json' })}
+    />
+  )
+}

@@ -1,0 +1,78 @@
+// The builders' page: what came back, in every form. Run `npx vite` and open /response-preview.html#stream.
+import { type ReactNode, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import '../../locales/i18n'
+import { ScenePage } from '../../ui-kit/gallery/scene-page'
+import { HttpResponsePane } from '../http/http-response-pane'
+import { HttpResponse } from '../response/http-response'
+import type { DebugSession } from '../session/debug-session'
+import { createDebugSessionStore } from '../session/debug-session-store'
+import type { RequestState, RunState } from '../session/model/session-state'
+import type { StreamEvent } from '../session/model/stream-event'
+import { chat, consoleEntries, conversation, report, responses } from './samples'
+
+declare global {
+  /** Adds an event to the shown stream, as a server would. */
+  var arrive: (event: Partial<StreamEvent>) => void
+}
+
+function Stream({ messages, ...run }: Partial<RunState> & Pick<RunState, 'messages'>) {
+  const [session] = useState(() => {
+    const request = { url: 'https://api.example.com/prices', protocolConfig: { callKind: '' } }
+    const store = createDebugSessionStore(request as unknown as RequestState, { ...run, messages })
+    const clearMessages = () => store.setState({ messages: [] })
+    return { store, protocol: 'sse', clearMessages } as DebugSession
+  })
+  globalThis.arrive = (event) =>
+    session.store.setState(({ messages }) => ({
+      messages: [
+        ...messages,
+        {
+          id: `late-${messages.length}`,
+          at: Date.now(),
+          direction: 'in',
+          kind: 'message',
+          data: '',
+          ...event,
+        },
+      ],
+    }))
+  return <HttpResponsePane session={session} />
+}
+
+const scenes: Record<string, () => ReactNode> = {
+  ...Object.fromEntries(
+    Object.entries(responses).map(([name, make]) => [name, () => <HttpResponse response={make()} />]),
+  ),
+  none: () => <HttpResponse />,
+  scripts: () => (
+    <HttpResponse response={responses.json!()} report={report} consoleEntries={consoleEntries} />
+  ),
+  failure: () => (
+    <HttpResponse
+      error={'connect ECONNREFUSED 127.0.0.1:9\nAuthorization: Bearer abc'}
+      requestMethod="post"
+      requestUrl="http://127.0.0.1:9/pets?token=abc"
+    />
+  ),
+  timeout: () => <HttpResponse error="Request timed out after 30000 ms" errorCode="timeout" />,
+  stream: () => <Stream messages={conversation(10_000)} state="Connected" />,
+  chat: () => <Stream messages={chat()} state="HTTP 200" />,
+}
+
+function Preview() {
+  const [scene, setScene] = useState(() => location.hash.slice(1) || 'json')
+  return (
+    <ScenePage scenes={Object.keys(scenes)} scene={scene} onSceneChange={setScene}>
+      <Scene key={scene} name={scene} />
+    </ScenePage>
+  )
+}
+
+/** Made once: what a server has sent does not change. */
+function Scene({ name }: { name: string }) {
+  const [content] = useState(() => scenes[name]?.())
+  return content
+}
+
+createRoot(document.getElementById('root')!).render(<Preview />)

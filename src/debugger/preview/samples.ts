@@ -1,0 +1,121 @@
+import type { DebugResponse } from '../../request/model/debug-response'
+import type { ScriptReport } from '../../request/model/script-report'
+import { type ConsoleEntry, consoleEntriesFromScript } from '../../tools/console/console-entry'
+import type { StreamEvent } from '../session/model/stream-event'
+
+const responseOf = (type: string, body: string, more: Partial<DebugResponse> = {}): DebugResponse => ({
+  status: 200,
+  statusText: 'OK',
+  headers: { 'content-type': type, 'set-cookie': ['session=1; HttpOnly', 'theme=dark'] },
+  body,
+  durationMs: 12,
+  ...more,
+})
+
+const petOf = (id: number) => ({
+  id,
+  name: `Pet ${id}`,
+  tags: ['quiet', 'indoor'],
+  owner: { id: 9_007_199_254_740, name: 'Ann', email: null },
+  adopted: id % 2 === 0,
+})
+
+/** About two million characters. */
+export const manyPets = (): DebugResponse =>
+  responseOf('application/json', JSON.stringify(Array.from({ length: 16_500 }, (_, id) => petOf(id))))
+
+/** The only one of its kind. */
+const needle = '{"id":9007199254740993,"price":1.10,"shop":{"address":{"town":"Needlehaven"}}}'
+
+const pixel =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkqGeoBwACfQF/1FhF1QAAAABJRU5ErkJggg=='
+
+const pdf = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>endobj
+4 0 obj<</Length 40>>stream
+BT /F1 24 Tf 40 100 Td (A PDF answer) Tj ET
+endstream endobj
+5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`
+
+export const responses: Record<string, () => DebugResponse> = {
+  json: () => responseOf('application/json', needle),
+  long: manyPets,
+  xml: () =>
+    responseOf(
+      'application/xml',
+      '<?xml version="1.0"?><pets count="2"><pet id="1">Rex &amp; friends</pet><pet id="2"/></pets>',
+    ),
+  html: () =>
+    responseOf(
+      'text/html',
+      `<style>h1 { color: rebeccapurple }</style><h1>A page</h1>
+<p id="said">No script has run.</p>
+<script>document.getElementById('said').textContent = 'A script has run.'</script>
+<img src="/left/by-image" onerror="document.getElementById('said').textContent = 'A script has run.'">
+<link rel="stylesheet" href="/left/by-style"><iframe src="/left/by-frame"></iframe>
+<meta http-equiv="refresh" content="0; url=/left/by-refresh">
+<form action="/left/by-form"><button>Send</button></form>`,
+    ),
+  image: () => responseOf('image/png', '', { media: `data:image/png;base64,${pixel}` }),
+  pdf: () => responseOf('application/pdf', '', { media: `data:application/pdf;base64,${btoa(pdf)}` }),
+  text: () => responseOf('text/plain', 'Just a few words.', { status: 404, statusText: 'Not Found' }),
+}
+
+export const report: ScriptReport = {
+  passed: false,
+  prerequest: [],
+  test: [
+    { target: 'After response', error: { message: "Cannot read properties of undefined (reading 'id')" } },
+  ],
+  assertions: [
+    { name: 'answers within 200 ms', passed: true },
+    { name: 'has a name', passed: false, error: { message: "expected undefined to equal 'Rex'" } },
+    { name: 'has friends', passed: true, skipped: true },
+  ],
+  console: [],
+}
+
+export const consoleEntries: ConsoleEntry[] = consoleEntriesFromScript([
+  { at: 1_767_000_000_000, level: 'log', messages: ['Token', { expires: 3600 }] },
+  { at: 1_767_000_000_500, level: 'warn', messages: ['It expires soon'] },
+])
+
+const eventOf = (place: number, event: Partial<StreamEvent>): StreamEvent => ({
+  id: `event-${place}`,
+  at: 1_767_000_000_000 + place * 250,
+  direction: 'in',
+  kind: 'message',
+  data: null,
+  ...event,
+})
+
+/** A conversation over a socket with a message for each number. */
+export const conversation = (length: number): StreamEvent[] => [
+  eventOf(0, { direction: 'meta', kind: 'open' }),
+  ...Array.from({ length }, (_, place) =>
+    eventOf(place + 1, {
+      direction: place % 3 === 0 ? 'out' : 'in',
+      kind: place % 7 === 0 ? 'price.changed' : 'message',
+      data: JSON.stringify({ number: place + 1, text: place % 5 === 0 ? 'ping' : 'The price has changed' }),
+    }),
+  ),
+]
+
+const words = '## Cats\n\nA cat **sleeps** for $16$ hours a day:\n\n```json\n{ "asleep": true }\n```\n'.split(
+  /(?<= )/,
+)
+
+/** How a model streams a text. */
+export const chat = (): StreamEvent[] => [
+  ...words.map((content, place) =>
+    eventOf(place, {
+      kind: 'chat.completion.chunk',
+      data: JSON.stringify({ object: 'chat.completion.chunk', choices: [{ delta: { content } }] }),
+    }),
+  ),
+  eventOf(words.length, { kind: 'done', data: '[DONE]' }),
+]

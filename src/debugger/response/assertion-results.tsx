@@ -1,0 +1,48 @@
+import { Check, ListChecks, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import type { ScriptReport, ScriptRun } from '../../request/model/script-report'
+import { EmptyState } from '../../ui-kit/empty-state'
+import './assertion-results.css'
+
+/** The scripts that threw, in the order they ran. */
+export const scriptErrors = ({ prerequest, test }: Pick<ScriptReport, 'prerequest' | 'test'>): ScriptRun[] =>
+  [...prerequest, ...test].filter(({ error }) => error)
+
+/** What the scripts of a request have tested, and where they broke. */
+export function AssertionResults({ report }: { report?: ScriptReport | null }) {
+  const { t } = useTranslation()
+  const assertions = report?.assertions ?? []
+  const errors = report ? scriptErrors(report) : []
+  if (assertions.length + errors.length === 0) {
+    return (
+      <EmptyState
+        icon={<ListChecks />}
+        title={t('assertionResults.noAssertionsTitle')}
+        description={t('assertionResults.noAssertionsDescription')}
+      />
+    )
+  }
+  return (
+    <section className="kr-assertions" aria-label={t('assertionResults.scriptAssertions')}>
+      {assertions.map(({ name, passed, skipped, error }, place) => {
+        const outcome = skipped ? 'skipped' : passed ? 'passed' : 'failed'
+        return (
+          <div key={place} data-outcome={outcome}>
+            <strong>
+              {outcome === 'passed' && <Check aria-hidden="true" />}
+              {outcome === 'failed' && <X aria-hidden="true" />}
+              {t(`assertionResults.${outcome}`)}
+            </strong>
+            {` · ${name}`}
+            {error?.message && <pre>{error.message}</pre>}
+          </div>
+        )
+      })}
+      {errors.map(({ target, error }, place) => (
+        <p key={place} role="alert">
+          {[target, error?.message].filter(Boolean).join(': ')}
+        </p>
+      ))}
+    </section>
+  )
+}

@@ -1,0 +1,4 @@
+import { answerJobs } from '../../platform/timed-worker'
+import { doBodyJob } from './body-job'
+
+answerJobs(doBodyJob)
