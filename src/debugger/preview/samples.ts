@@ -22,13 +22,14 @@ const petOf = (id: number) => ({
 
 /** About two million characters. */
 export const manyPets = (): DebugResponse =>
-  responseOf('application/json', JSON.stringify(Array.from({ length: 16_500 }, (_, id) => petOf(id))))
+  responseOf('application/json', JSON.stringify(Array.from({ length: 15_900 }, (_, id) => petOf(id))))
 
 /** The only one of its kind. */
 const needle = '{"id":9007199254740993,"price":1.10,"shop":{"address":{"town":"Needlehaven"}}}'
 
-const pixel =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkqGeoBwACfQF/1FhF1QAAAABJRU5ErkJggg=='
+/** A picture of 96 by 64 points. */
+const sky =
+  'iVBORw0KGgoAAAANSUhEUgAAAGAAAABACAMAAADS6oI8AAAACVBMVEVhXbWrcp3nhIms0DEiAAACaklEQVRYw+1TAZLcIAyz9P9Hd7LBtgQkm95dO53pktsEjCzLgov4jM/4jM/4Zwa+jv9G6hrG47Q3eBwPzu/D8i8oLutAcq/Kwuge4yEByAxT1L+6v1MgWORHxC11pozwBcoctXWy93R9oLSDwJgjtZ9o1K6qntgx6qMyMwFVSPtKxfku2dBwtaYuFqCbRKnuBLstkJKaqXD0bYQLxEoOswlCDClhWuQoB6E/fQlgpfXx+7TuK9k2tCNcRFgX0/6l/vEnJSbzvAzqv3/R0m4j74aSyCzkteT0TR9JUvp4bdOiuV+YagDC0iJqGZI72KOxIzk/HdZ4O67l1dtSJIvuX41AdRmdoUgDiCWxqJr1QEqjt0qRiO7u65yl4ERiJvV1KFI5tWnEugxMJqm0HUHF5aTtrM1q8ddq9AHBg+tPewmYeeq3dejSBbHB7hq2eVxn7Bc3RbbjCebh2Ev6wQJ/vIO/VYD7ArxBcZpxs+Sax10HPH8z5Vz/TpJMDqYA2SIoANLLUVfjdWJIYQRcYqyhjSumgWXNTDxEmxXBSiHPbphia6MVTxPpb95LY6LDbYQEaE83sVpGV5LfOJAp9GT3TticFqA4priSPliDppNFpSb50t2g1F+kcNwiOheVe07YiKllBjvzOOSCT8mqntU63+Hl6vI8A7pWWn2mx0zud3j6GQ6LXjukCMqTIztgRlziIWp4/h+c8KJj3gtSSJX7Ft/8o0DRUAo3toYub/Czr5E+Ak2RqtKE1tq+X+JF0DFiiWEFbTMv8NJBFnCihRKb/Tv8tA4+GHgCuhhe4DeZnsAfdfCd8SnwHxT4BWOfFSzMlBrgAAAAAElFTkSuQmCC'
 
 const pdf = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -58,9 +59,10 @@ export const responses: Record<string, () => DebugResponse> = {
 <img src="/left/by-image" onerror="document.getElementById('said').textContent = 'A script has run.'">
 <link rel="stylesheet" href="/left/by-style"><iframe src="/left/by-frame"></iframe>
 <meta http-equiv="refresh" content="0; url=/left/by-refresh">
+<a href="/left/by-link">Leave</a>
 <form action="/left/by-form"><button>Send</button></form>`,
     ),
-  image: () => responseOf('image/png', '', { media: `data:image/png;base64,${pixel}` }),
+  image: () => responseOf('image/png', '', { media: `data:image/png;base64,${sky}` }),
   pdf: () => responseOf('application/pdf', '', { media: `data:application/pdf;base64,${btoa(pdf)}` }),
   text: () => responseOf('text/plain', 'Just a few words.', { status: 404, statusText: 'Not Found' }),
 }

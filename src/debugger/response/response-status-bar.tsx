@@ -34,12 +34,12 @@ export function ResponseStatusBar({ state, statusText, timeText, sizeText }: Res
       >
         <p>{t('responseStatus.requestSummary')}</p>
         <dl>
-          <dt>{t('responseStatus.responseTime')}</dt>
-          <dd>{timeText || '—'}</dd>
-          <dt>{t('responseStatus.size')}</dt>
-          <dd>{sizeText || '—'}</dd>
-          <dt>{t('responseStatus.status')}</dt>
-          <dd>{tag}</dd>
+          {Object.entries({ responseTime: timeText, size: sizeText, status: tag }).map(([name, value]) => (
+            <div key={name}>
+              <dt>{t(`responseStatus.${name}`)}</dt>
+              <dd>{value || '—'}</dd>
+            </div>
+          ))}
         </dl>
       </Popover>
     </div>

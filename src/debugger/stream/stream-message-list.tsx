@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDownToLine } from 'lucide-react'
-import { type KeyboardEvent, memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useCompactWidth } from '../../request/use-compact-width'
 import { Button } from '../../ui-kit/button'
@@ -44,7 +44,8 @@ export const StreamMessageList = memo(function StreamMessageList({
   const virtualizer = useVirtualizer({
     count: shown.length,
     getScrollElement: () => list.current,
-    getItemKey: (place) => shown[place]!.id,
+    // Another function makes it add up all heights again.
+    getItemKey: useCallback((place: number) => shown[place]!.id, [shown]),
     estimateSize: (place) => (isSelectable(shown[place]!) ? 48 : 30),
     overscan: 6,
   })
@@ -67,11 +68,16 @@ export const StreamMessageList = memo(function StreamMessageList({
     if (top !== undefined) list.current!.scrollTop = top + reading.current!.hidden
   }, [shown])
 
+  const lastScroll = useRef({ height: 0, byKey: false })
   function onScroll() {
-    const { scrollTop } = list.current!
+    const { scrollTop, scrollHeight: height } = list.current!
     const first = virtualizer.getVirtualItemForOffset(scrollTop)
     reading.current = first && { id: String(first.key), hidden: scrollTop - first.start }
-    setFollowing(isAtEnd())
+    // A list that a filter made short is at its end without anybody having gone there.
+    const isUsers = !lastScroll.current.byKey && height >= lastScroll.current.height
+    lastScroll.current = { height, byKey: false }
+    if (!isAtEnd()) setFollowing(false)
+    else if (isUsers) setFollowing(true)
   }
   function select(event: StreamEvent) {
     setFollowing(isAtEnd() && event === shown.findLast(isSelectable))
@@ -94,6 +100,7 @@ export const StreamMessageList = memo(function StreamMessageList({
     while (shown[place] && !isSelectable(shown[place]!)) place += step
     if (!shown[place]) return
     wantsFocus.current = true
+    lastScroll.current.byKey = true
     virtualizer.scrollToIndex(place)
     select(shown[place]!)
   }

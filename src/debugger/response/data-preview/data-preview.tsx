@@ -1,5 +1,6 @@
 import { type ReactNode, type Ref, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { LazyCodeEditor } from '../../../editor'
 import type { PreviewFormat } from '../../../request/model/preview/detect-format'
 import type { PreviewOptions, PreviewResult } from '../../../request/model/preview/parse-preview'
 import { PreviewFormatLabels, previewText } from '../../../request/model/preview/preview-text'
@@ -76,7 +77,7 @@ export function DataPreview({
         <>
           <PreviewHead {...head} />
           {result?.html === undefined ? (
-            <pre className="kr-data-preview-text">{text}</pre>
+            <LazyCodeEditor readOnly lineNumbers={false} value={text} />
           ) : (
             <HtmlFrame html={result.html} allowScripts={allowScripts} />
           )}

@@ -12,7 +12,10 @@ const escapes: Record<string, string> = {
 }
 const escapeAttribute = (text: string) => text.replace(/[&<>"']/g, (character) => escapes[character]!)
 
-/** A page of foreign HTML for a sandboxed frame: by itself it reaches nobody and runs nothing. */
+/**
+ * A page of foreign HTML for a sandboxed frame: it reaches nobody and runs nothing. Its links ask for a new window,
+ * which the sandbox refuses.
+ */
 export function sandboxedHtmlDocument(
   html: string,
   { allowScripts, allowExternalResources }: HtmlPermissions,
@@ -38,6 +41,7 @@ export function sandboxedHtmlDocument(
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${escapeAttribute(policy)}">
 <meta name="referrer" content="no-referrer">
+<base target="_blank">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>html, body { margin: 0; padding: 0; min-height: 100%; } * { box-sizing: border-box; }</style>
 </head>

@@ -1,3 +1,5 @@
+import { tryParseJson } from './preview-text'
+
 /** Of a text that is known to be JSON; white space is between them. */
 const tokens = /"[^"\\]*(?:\\.[^"\\]*)*"|[{}[\],:]|[^\s"{}[\],:]+/g
 
@@ -9,10 +11,22 @@ export class WrittenNumber {
 const textOf = (token: string): string =>
   token.includes('\\') ? (JSON.parse(token) as string) : token.slice(1, -1)
 
-/** The value of a JSON text, with its numbers as they are written. Fails as `JSON.parse` does. */
+const numbers = /(?<![^\s[,:])-?\d[\d.eE+-]*(?![^\s,\]}])/g
+
+/** Whether JavaScript writes every number of the text as the text does. */
+function hasPlainNumbers(text: string): boolean {
+  for (const [number] of text.matchAll(numbers)) if (String(Number(number)) !== number) return false
+  return true
+}
+
+/** The value of a JSON text. Numbers that JavaScript would change are `WrittenNumber`s. Fails as `JSON.parse` does. */
 export function readJson(text: string): unknown {
-  // Its messages are good, and what follows may trust the text.
-  JSON.parse(text)
+  const parsed: unknown = JSON.parse(text)
+  return hasPlainNumbers(text) ? parsed : readTokens(text)
+}
+
+/** Several times slower than `JSON.parse`. @param text is known to be JSON */
+function readTokens(text: string): unknown {
   let value: unknown
   const parents: (unknown[] | Record<string, unknown>)[] = []
   let name: string | undefined
@@ -60,40 +74,56 @@ const deepest = 500
 
 /** JSON in lines that a person can read, every number as it is written; other texts stay as they are. */
 export function indentJson(text: string): string {
-  try {
-    JSON.parse(text)
-  } catch {
-    return text
-  }
+  if (!tryParseJson(text).ok) return text
   let indented = ''
   let line = '\n'
-  let isFirst = false
-  for (const [token] of text.matchAll(tokens)) {
-    switch (token) {
+  /** Where the name or value begins that has not been written yet. */
+  let from = 0
+  const writeUpTo = (end: number, sign: string) => {
+    const scalar = text.slice(from, end).trim()
+    // "\u00e9" is a letter to a reader.
+    indented += (scalar.includes('\\') ? JSON.stringify(JSON.parse(scalar)) : scalar) + sign
+    from = end + 1
+  }
+  for (let at = 0; at < text.length; at++) {
+    const sign = text[at]!
+    switch (sign) {
+      case '"':
+        while (text[++at] !== '"') if (text[at] === '\\') at++
+        break
+      case ':':
+        writeUpTo(at, ': ')
+        break
+      case ',':
+        writeUpTo(at, sign + line)
+        break
       case '{':
-      case '[':
-        indented += isFirst ? line + token : token
+      case '[': {
+        const end = emptyUntil(text, at)
+        if (end) {
+          indented += sign + text[end]
+          at = end
+          from = end + 1
+          break
+        }
         line += '  '
         if (line.length > deepest * 2) return text
+        writeUpTo(at, sign + line)
         break
+      }
       case '}':
       case ']':
         line = line.slice(0, -2)
-        indented += isFirst ? token : line + token
-        break
-      case ',':
-        indented += token + line
-        break
-      case ':':
-        indented += ': '
-        break
-      default: {
-        // "\u00e9" is a letter to a reader.
-        const shown = token.includes('\\') ? JSON.stringify(JSON.parse(token)) : token
-        indented += isFirst ? line + shown : shown
-      }
+        writeUpTo(at, line + sign)
     }
-    isFirst = token === '{' || token === '['
   }
+  writeUpTo(text.length, '')
   return indented
+}
+
+/** Where the object or list that begins here ends, if there is nothing in it. */
+function emptyUntil(text: string, start: number): number | undefined {
+  const empty = /[{[]\s*[}\]]/y
+  empty.lastIndex = start
+  return empty.test(text) ? empty.lastIndex - 1 : undefined
 }
