@@ -53,6 +53,19 @@ test('a request goes out as it was made, and the answer comes back as text', asy
   })
 })
 
+test.each([
+  ['image/png', Buffer.from([0x89, 0x50, 0xff, 0x00]), '', 'data:image/png;base64,iVD/AA=='],
+  ['application/pdf; x=1', Buffer.from('%PDF'), '', 'data:application/pdf;base64,JVBERg=='],
+  ['image/svg+xml', Buffer.from('<svg/>'), '<svg/>', 'data:image/svg+xml;base64,PHN2Zy8+'],
+  ['image/png', Buffer.alloc(0), '', undefined],
+  ['text/plain', Buffer.from('image/png'), 'image/png', undefined],
+])('a body of %s comes back as what it is', async (type, bytes, body, media) => {
+  const { send } = openProtocol(engine)
+  const url = await serve((_, response) => response.setHeader('Content-Type', type).end(bytes))
+  const { response } = (await send(url)).result
+  expect([response?.body, response?.media]).toEqual([body, media])
+})
+
 test.each(['GET', 'HEAD', 'TRACE', 'QUERY', 'CONNECT'])('%s goes out, with a body too', async (method) => {
   const { send } = openProtocol(engine)
   const seen: unknown[] = []
