@@ -130,6 +130,24 @@ test('the text that a model streams is shown as it is meant to be read', async (
   await expect.poll(() => textOf('.kr-stream > header')).toContain('Messages · ')
 })
 
+test('an error hides nothing that had arrived before', async () => {
+  await show('broken')
+  await responses.page.waitForSelector('[role=alert] ::-p-text(Request timed out)')
+  await expect.poll(() => textOf('.kr-stream > header')).toContain('Messages · 41')
+})
+
+test('an agent is spoken to as chosen', async () => {
+  const { page } = responses
+  const tabs = () => page.$$eval('.kr-request-tabs [role=tab]', (all) => all.map((tab) => tab.textContent))
+  await show('agent')
+  await expect.poll(tabs).toContain('Scripts')
+  await page.select('.kr-a2a label:nth-child(2) select', 'GRPC')
+  await expect.poll(tabs).not.toContain('Scripts')
+  await press('Generate request body')
+  await press('Body')
+  await expect.poll(() => textOf('[data-pane=Body] .view-lines')).toMatch(/^\{\s*"message":\s\{/)
+})
+
 test.each(['light', 'dark'])('axe has no serious findings in the %s theme', async (theme) => {
   await choose(theme)
   for (const scene of ['json', 'scripts', 'failure', 'stream', 'chat']) {

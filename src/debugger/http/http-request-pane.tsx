@@ -1,3 +1,4 @@
+import { useShallow } from 'zustand/react/shallow'
 import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
 import { SessionRequest } from '../request-pane/session-request'
 import type { DebugSession } from '../session/debug-session'
@@ -19,13 +20,18 @@ export function HttpRequestPane({ session }: { session: DebugSession }) {
 }
 
 function AgentSettings({ session: { store } }: { session: DebugSession }) {
-  const { url, protocolConfig, running, setUrl } = useDebugSessionStore(store, (state) => state)
+  const { url, protocolConfig, running, setUrl } = useDebugSessionStore(
+    store,
+    useShallow(({ url, protocolConfig, running, setUrl }) => ({ url, protocolConfig, running, setUrl })),
+  )
   return (
     <A2AConfiguration
       config={{ ...protocolConfig, endpoint: url }}
       readOnly={running}
-      onChange={({ endpoint, ...config }) => {
-        store.setState({ protocolConfig: { ...protocolConfig, ...config, endpoint } })
+      onChange={(config) => {
+        const { callKind } = protocolConfig
+        const { endpoint } = config
+        store.setState({ protocolConfig: { ...config, callKind } })
         if (typeof endpoint === 'string' && endpoint && endpoint !== url) setUrl(endpoint)
       }}
       onExample={(body) => store.setState({ body, bodyType: 'application/json' })}

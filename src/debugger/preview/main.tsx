@@ -3,12 +3,14 @@ import { type ReactNode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../../locales/i18n'
 import { ScenePage } from '../../ui-kit/gallery/scene-page'
+import { HttpOperationView } from '../http/http-operation-view'
 import { HttpResponsePane } from '../http/http-response-pane'
 import { HttpResponse } from '../response/http-response'
 import type { DebugSession } from '../session/debug-session'
 import { createDebugSessionStore } from '../session/debug-session-store'
 import type { RequestState, RunState } from '../session/model/session-state'
 import type { StreamEvent } from '../session/model/stream-event'
+import { openDebugSession } from '../session/open-debug-session'
 import { chat, consoleEntries, conversation, report, responses } from './samples'
 
 declare global {
@@ -40,6 +42,17 @@ function Stream({ messages, ...run }: Partial<RunState> & Pick<RunState, 'messag
   return <HttpResponsePane session={session} />
 }
 
+/** All of an open request, as the debugger shows it. */
+function Agent() {
+  const [session] = useState(() => {
+    const operation = { 'x-protocol': 'a2a', 'x-a2a': { endpoint: 'https://agent.example.com/' } }
+    const document = { paths: { '/agent': { post: operation } } }
+    const live = openDebugSession({ documentId: 'preview', path: '/agent', method: 'post' }, document)!
+    return { ...live, parsed: live.found.getState() } as unknown as DebugSession
+  })
+  return <HttpOperationView session={session} />
+}
+
 const scenes: Record<string, () => ReactNode> = {
   ...Object.fromEntries(
     Object.entries(responses).map(([name, make]) => [name, () => <HttpResponse response={make()} />]),
@@ -56,7 +69,11 @@ const scenes: Record<string, () => ReactNode> = {
     />
   ),
   timeout: () => <HttpResponse error="Request timed out after 30000 ms" errorCode="timeout" />,
+  agent: () => <Agent />,
   stream: () => <Stream messages={conversation(10_000)} state="Connected" />,
+  broken: () => (
+    <Stream messages={conversation(40)} state="Timed out" error="Request timed out" errorCode="timeout" />
+  ),
   chat: () => <Stream messages={chat()} state="HTTP 200" />,
 }
 

@@ -55,6 +55,9 @@ export function HttpResponse(props: HttpResponseProps) {
   const tabs = stream ? streamTabs : allTabs
   const active = tabs.includes(chosen) ? chosen : 'Raw'
 
+  // An error takes the place of the response; what had arrived or was printed by then may explain it.
+  const hasView = !error || stream !== undefined || active === 'Assertions' || active === 'Console'
+
   const isRpc = protocol === 'MCP' || protocol === 'A2A'
   const rpcFailure = useMemo(
     () => (isRpc && response ? jsonRpcErrorSummary(response.body) : undefined),
@@ -113,7 +116,7 @@ export function HttpResponse(props: HttpResponseProps) {
         </ScrollStrip>
         {status && !error && <ResponseStatusBar {...status} />}
       </header>
-      {error ? (
+      {error && (
         <ResponseError
           message={error}
           code={props.errorCode}
@@ -121,33 +124,31 @@ export function HttpResponse(props: HttpResponseProps) {
           url={props.requestUrl}
           protocol={protocol}
         />
-      ) : (
-        <>
-          {rpcFailure && (
-            <p role="alert" className="kr-response-failure">
-              <strong>JSON-RPC · {t('debug.stateFailed')}</strong> {rpcFailure}
-            </p>
-          )}
-          {scriptsFailed && (
-            <p role="alert" className="kr-response-failure">
-              <strong>
-                {t('debug.tabScripts')} · {t('assertionResults.failed')}
-              </strong>
-              <Button size="xs" variant="ghost" onClick={() => setChosen('Assertions')}>
-                {t('assertionResults.scriptAssertions')}
-              </Button>
-            </p>
-          )}
-          {tabs.map((tab) => (
-            // What was scrolled or searched stays so behind another tab.
-            <KeepAlive key={tab} visible={tab === active}>
-              <div role="tabpanel" className="kr-response-view" aria-label={t(responseTabKeys[tab])}>
-                {views[tab]()}
-              </div>
-            </KeepAlive>
-          ))}
-        </>
       )}
+      {rpcFailure && !error && (
+        <p role="alert" className="kr-response-failure">
+          <strong>JSON-RPC · {t('debug.stateFailed')}</strong> {rpcFailure}
+        </p>
+      )}
+      {scriptsFailed && !error && (
+        <p role="alert" className="kr-response-failure">
+          <strong>
+            {t('debug.tabScripts')} · {t('assertionResults.failed')}
+          </strong>
+          <Button size="xs" variant="ghost" onClick={() => setChosen('Assertions')}>
+            {t('assertionResults.scriptAssertions')}
+          </Button>
+        </p>
+      )}
+      {hasView &&
+        tabs.map((tab) => (
+          // What was scrolled or searched stays so behind another tab.
+          <KeepAlive key={tab} visible={tab === active}>
+            <div role="tabpanel" className="kr-response-view" aria-label={t(responseTabKeys[tab])}>
+              {views[tab]()}
+            </div>
+          </KeepAlive>
+        ))}
     </section>
   )
 }

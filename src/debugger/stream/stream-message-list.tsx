@@ -66,7 +66,7 @@ export const StreamMessageList = memo(function StreamMessageList({
     const place = shown.findIndex(({ id }) => id === reading.current?.id)
     const top = virtualizer.measurementsCache[place]?.start
     if (top !== undefined) list.current!.scrollTop = top + reading.current!.hidden
-  }, [shown])
+  }, [shown, virtualizer.scrollRect?.height])
 
   const lastScroll = useRef({ height: 0, byKey: false })
   function onScroll() {
