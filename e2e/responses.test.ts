@@ -45,7 +45,7 @@ test('a search opens closed branches, and keys lead on from there', async () => 
   expect(await rows()).toBe(5)
 
   await page.focus('.kr-data-preview-grid')
-  for (const key of ['ArrowUp', 'ArrowLeft']) await page.keyboard.press(key)
+  for (const key of ['ArrowUp', 'ArrowLeft'] as const) await page.keyboard.press(key)
   await expect.poll(rows).toBe(4)
   expect(await active()).toBe('root.shop.address')
 })
@@ -127,7 +127,7 @@ test('the text that a model streams is shown as it is meant to be read', async (
   await page.waitForSelector('.kr-stream-markdown[data-done=true] strong')
   await press('Events')
   await page.evaluate(() => globalThis.arrive({ data: '{"choices":[{"delta":{"content":"!"}}]}' }))
-  await expect.poll(() => textOf('.kr-stream > header')).toContain('Messages · ')
+  await expect.poll(() => textOf('.kr-stream .kr-stream > header')).toContain('Messages · ')
 })
 
 test('an error hides nothing that had arrived before', async () => {

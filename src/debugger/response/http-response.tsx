@@ -14,7 +14,7 @@ import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
-import '../../ui-kit/tabs.css'
+import { StripTab } from '../../ui-kit/strip-tab'
 import { AssertionResults, scriptErrors } from './assertion-results'
 import { BodyText } from './body-text'
 import './http-response.css'
@@ -100,18 +100,9 @@ export function HttpResponse(props: HttpResponseProps) {
       <header>
         <ScrollStrip role="tablist" label={t('debug.responseViewsAria')} activeKey={active}>
           {tabs.map((tab) => (
-            <button
-              key={tab}
-              type="button"
-              role="tab"
-              className="kr-tab"
-              aria-selected={tab === active}
-              tabIndex={tab === active ? 0 : -1}
-              onClick={() => setChosen(tab)}
-            >
+            <StripTab key={tab} isActive={tab === active} count={counts[tab]} onSelect={() => setChosen(tab)}>
               {t(responseTabKeys[tab])}
-              {Boolean(counts[tab]) && <small>{counts[tab]}</small>}
-            </button>
+            </StripTab>
           ))}
         </ScrollStrip>
         {status && !error && <ResponseStatusBar {...status} />}

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next'
 import { onOfficialSite } from '../../base/web-addresses'
 import { openExternal } from '../../platform/open-external'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
-import { useCopy } from '../../reference/use-copy'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import {
   errorDisplayKind,
@@ -16,6 +15,7 @@ import { displayMethod, troubleshootPrompt, troubleshootText } from '../../reque
 import { SettingFocusContext } from '../../request/setting-focus'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
+import { useCopy } from '../../ui-kit/use-copy'
 import './response-error.css'
 import type { ResponseProtocol } from './response-protocol'
 

@@ -11,7 +11,7 @@ import type { StreamEvent } from '../session/model/stream-event'
 import { EventDetail } from './event-detail'
 import { EventRow } from './event-row'
 import { isSelectable, matchesFilter, streamEventLook } from './model/event-look'
-import './stream-message-list.css'
+import './stream.css'
 
 export interface StreamMessageListProps {
   /** The oldest first. */

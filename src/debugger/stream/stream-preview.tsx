@@ -7,7 +7,7 @@ import type { StreamEvent } from '../session/model/stream-event'
 import { streamProviderOf } from '../session/model/stream-text'
 import { StreamMarkdownPreview } from './stream-markdown-preview'
 import { StreamMessageList } from './stream-message-list'
-import './stream-preview.css'
+import './stream.css'
 
 interface StreamPreviewProps {
   messages: readonly StreamEvent[]
@@ -33,7 +33,7 @@ export default memo(function StreamPreview({
   if (!chosen && streamProviderOf(messages.slice(0, telling), customPath) !== 'generic') setChosen('rendered')
   const isRendered = chosen === 'rendered'
   return (
-    <div className="kr-stream-preview">
+    <div className="kr-stream">
       <header>
         <SegmentedControl
           ariaLabel={t('debug.stream.streamViewAria')}

@@ -5,6 +5,7 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import { classNames } from '../../ui-kit/class-names'
 import { Notice } from '../../ui-kit/notice'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
+import { StripTab } from '../../ui-kit/strip-tab'
 import { AuthPanel } from '../auth-panel/auth-panel'
 import { noBody } from '../body/body-formats'
 import { MultiBody } from '../body/multi-body'
@@ -198,21 +199,12 @@ export function HttpRequest({
         className="kr-request-tabs"
       >
         {tabs.map((tab) => (
-          <button
-            key={tab}
-            type="button"
-            role="tab"
-            className="kr-tab"
-            aria-selected={tab === active}
-            tabIndex={tab === active ? 0 : -1}
-            onClick={() => setChosen(tab)}
-          >
+          <StripTab key={tab} isActive={tab === active} count={countOf(tab)} onSelect={() => setChosen(tab)}>
             {t(requestTabKey(tab, protocol))}
-            {countOf(tab) > 0 && <small>{countOf(tab)}</small>}
             {isConfigured(tab) && (
               <span role="img" className="kr-request-dot" aria-label={t('request.configured')} />
             )}
-          </button>
+          </StripTab>
         ))}
       </ScrollStrip>
       {tabs
