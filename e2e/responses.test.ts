@@ -103,7 +103,18 @@ test('a stream of ten thousand is followed until the reader looks back', async (
   await page.hover('.kr-stream-list')
   await page.mouse.wheel({ deltaY: -3000 })
   await page.waitForSelector('::-p-text(Follow latest)')
-  await arrive('unseen')
+  /** The first row in view, and its place there. */
+  const reading = () =>
+    page.$eval('.kr-stream-list > div', (list) => {
+      const { top } = list.getBoundingClientRect()
+      const row = [...list.querySelectorAll('li')].find(
+        (each) => each.getBoundingClientRect().bottom > top + 1,
+      )
+      return [row?.textContent, Math.round(row!.getBoundingClientRect().top - top)]
+    })
+  const read = await reading()
+  for (const data of ['one', 'two', 'unseen']) await arrive(data)
+  expect(await reading()).toEqual(read)
   expect(await detail()).toBe('newest')
   await press('Follow latest')
   await expect.poll(detail).toBe('unseen')

@@ -1,6 +1,7 @@
 // The builders' page: what came back, in every form. Run `npx vite` and open /response-preview.html#stream.
 import { type ReactNode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
+import { newId } from '../../base/id'
 import '../../locales/i18n'
 import { ScenePage } from '../../ui-kit/gallery/scene-page'
 import { HttpOperationView } from '../http/http-operation-view'
@@ -8,6 +9,7 @@ import { HttpResponsePane } from '../http/http-response-pane'
 import { HttpResponse } from '../response/http-response'
 import type { DebugSession } from '../session/debug-session'
 import { createDebugSessionStore } from '../session/debug-session-store'
+import { mergeStreamEvents } from '../session/model/merge-stream-events'
 import type { RequestState, RunState } from '../session/model/session-state'
 import type { StreamEvent } from '../session/model/stream-event'
 import { openDebugSession } from '../session/open-debug-session'
@@ -18,6 +20,9 @@ declare global {
   var arrive: (event: Partial<StreamEvent>) => void
 }
 
+/** From then on the oldest make room. */
+const mostEvents = 10_000
+
 function Stream({ messages, ...run }: Partial<RunState> & Pick<RunState, 'messages'>) {
   const [session] = useState(() => {
     const request = { url: 'https://api.example.com/prices', protocolConfig: { callKind: '' } }
@@ -25,20 +30,17 @@ function Stream({ messages, ...run }: Partial<RunState> & Pick<RunState, 'messag
     const clearMessages = () => store.setState({ messages: [] })
     return { store, protocol: 'sse', clearMessages } as DebugSession
   })
-  globalThis.arrive = (event) =>
-    session.store.setState(({ messages }) => ({
-      messages: [
-        ...messages,
-        {
-          id: `late-${messages.length}`,
-          at: Date.now(),
-          direction: 'in',
-          kind: 'message',
-          data: '',
-          ...event,
-        },
-      ],
-    }))
+  globalThis.arrive = (event) => {
+    const whole = {
+      id: newId(''),
+      at: Date.now(),
+      direction: 'in',
+      kind: 'message',
+      data: '',
+      ...event,
+    } as const
+    session.store.setState(({ messages }) => ({ messages: mergeStreamEvents(messages, [whole], mostEvents) }))
+  }
   return <HttpResponsePane session={session} />
 }
 
@@ -70,7 +72,7 @@ const scenes: Record<string, () => ReactNode> = {
   ),
   timeout: () => <HttpResponse error="Request timed out after 30000 ms" errorCode="timeout" />,
   agent: () => <Agent />,
-  stream: () => <Stream messages={conversation(10_000)} state="Connected" />,
+  stream: () => <Stream messages={conversation(mostEvents)} state="Connected" />,
   broken: () => (
     <Stream messages={conversation(40)} state="Timed out" error="Request timed out" errorCode="timeout" />
   ),
