@@ -121,12 +121,12 @@ test('a stream of ten thousand is followed until the reader looks back', async (
 
   await page.focus('.kr-stream-list [aria-pressed=true]')
   await page.keyboard.press('ArrowUp')
-  await expect.poll(detail).toBe('newest')
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('newest')
+  await expect.poll(detail).toBe('two')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('two')
 
   await page.type('[aria-label="Filter messages"]', '"number":777,')
   await expect.poll(() => textOf('.kr-stream-list ol')).toContain('"number":777,')
-  expect(await detail()).toBe('newest')
+  expect(await detail()).toBe('two')
   await press('Clear')
   await page.waitForSelector('::-p-text(Click Send to connect)')
 })

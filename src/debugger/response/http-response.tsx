@@ -29,7 +29,7 @@ export interface HttpResponseProps {
   response?: DebugResponse | null
   report?: ScriptReport | null
   consoleEntries?: readonly ConsoleEntry[]
-  /** In place of the response. */
+  /** Takes the place of the response; events that had arrived before stay. */
   error?: string
   errorCode?: RequestErrorKind | null
   /** Shown with the error. */
@@ -117,19 +117,14 @@ export function HttpResponse(props: HttpResponseProps) {
         />
       )}
       {rpcFailure && !error && (
-        <p role="alert" className="kr-response-failure">
-          <strong>JSON-RPC · {t('debug.stateFailed')}</strong> {rpcFailure}
-        </p>
+        <FailureLine title={`JSON-RPC · ${t('debug.stateFailed')}`}>{rpcFailure}</FailureLine>
       )}
       {scriptsFailed && !error && (
-        <p role="alert" className="kr-response-failure">
-          <strong>
-            {t('debug.tabScripts')} · {t('assertionResults.failed')}
-          </strong>
+        <FailureLine title={`${t('debug.tabScripts')} · ${t('assertionResults.failed')}`}>
           <Button size="xs" variant="ghost" onClick={() => setChosen('Assertions')}>
             {t('assertionResults.scriptAssertions')}
           </Button>
-        </p>
+        </FailureLine>
       )}
       {hasView &&
         tabs.map((tab) => (
@@ -143,6 +138,12 @@ export function HttpResponse(props: HttpResponseProps) {
     </section>
   )
 }
+
+const FailureLine = ({ title, children }: { title: string; children: ReactNode }) => (
+  <p role="alert" className="kr-response-failure">
+    <strong>{title}</strong> {children}
+  </p>
+)
 
 /** In bytes, as it came. */
 function sizeOf({ body, media }: DebugResponse): number {
