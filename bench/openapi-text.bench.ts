@@ -1,5 +1,6 @@
 import { dump } from 'js-yaml'
 import type { OpenApiDocument } from '../src/openapi/document'
+import { renameFolder } from '../src/openapi/edit/folders'
 import { buildNavigationTree } from '../src/openapi/navigation/build-navigation-tree'
 import { parseSpec, parseSpecCached } from '../src/openapi/parse-spec'
 import { replaceOperationInText } from '../src/openapi/replace-operation'
@@ -25,6 +26,7 @@ export async function run(): Promise<Figure[]> {
   const changed = { ...(operation as object), summary: 'Edited' }
   const pathItem = { ...document.paths![path], [method]: changed }
   const edited = { ...document, paths: { ...document.paths, [path]: pathItem } }
+  const renamed = renameFolder(document, 'repos', 'repositories')
   return [
     { name: 'JSON.parse of the 13 MB document', ms: baseline, note: await peakMemory(parse) },
     await figure('parse its YAML form', () => parseSpec(yaml)),
@@ -37,5 +39,7 @@ export async function run(): Promise<Figure[]> {
     }),
     await figure('the same once it is parsed', () => updateText(json, document, edited)),
     await figure('the same in the YAML text', () => updateText(yaml, document, edited)),
+    await figure('rename a folder of 200 operations', () => updateText(json, document, renamed)),
+    await figure('the same in the YAML text', () => updateText(yaml, document, renamed)),
   ]
 }

@@ -104,10 +104,38 @@ paths:
     put: {}
   /alive:
     summary: Alive
+    # Each minute
     get:
       operationId: "health" # keep
       x-limit: 9223372036854775807
 `)
+})
+
+test('the only operation of a path keeps its comments when it joins another, aliases or not', () => {
+  const before = `openapi: 3.1.0
+paths:
+  /a:
+    get: # *ours*
+      # first
+      responses: &none {}
+  /b:
+    get:
+      summary: Read # often
+      responses: *none
+  /c:
+    put: {}
+`
+  const parsed = parseSpecCached(before) as OpenApiDocument
+  const get = parsed.paths!['/b']!.get as Operation
+  const text = updateSpecText(
+    before,
+    moveOperation(parsed, { path: '/b', method: 'get' }, { path: '/c', method: 'get' }, get),
+  )
+  expect(text).toBe(
+    before
+      .replace('  /b:\n    get:\n      summary: Read # often\n      responses: *none\n', '')
+      .concat('    get:\n      summary: Read # often\n      responses: {}\n'),
+  )
 })
 
 test('methods since 3.2 raise the version, unless that would change the meaning of schemas', () => {

@@ -260,6 +260,26 @@ test.each<[string, PatchOperation[], string]>([
     ],
     'default: {a: 1}\n4XX: # gone\n  a: 2\n500: {a: 1}\n',
   ],
+  // YAML writers give long names a line of their own.
+  [
+    '# one\n? a\n: b: 1 # x\n  c: 2\n# two\nd: 3\n',
+    [
+      { op: 'remove', path: ['a', 'c'] },
+      { op: 'remove', path: ['d'] },
+    ],
+    '# one\n? a\n: b: 1 # x\n',
+  ],
+  [
+    '? a\n: b: 1 # x\nd: 3\n',
+    [
+      { op: 'remove', path: ['a'] },
+      { op: 'add', path: ['e'], value: { b: 1 } },
+    ],
+    'd: 3\n? e\n: b: 1 # x\n',
+  ],
+  ['a: {? "b}" : &c "}", d: 1}', [{ op: 'remove', path: ['a', 'd'] }], 'a: {? "b}" : &c "}"}'],
+  // An item in brackets may be a pair without braces.
+  ['a: [b: [], c: 1]', [{ op: 'add', path: ['a', 0, 'd'], value: [] }], 'a: [{b: [], d: []}, c: 1]'],
   // No alias may come to stand above its anchor.
   [
     'a: &one {x: 1}\nb: {x: *one}\n',

@@ -1,4 +1,6 @@
 import { readSpec, rememberSpec, type SpecText } from './parse-spec'
+import { holdsChange } from './text/holds-change'
+import { readNotation } from './text/notation'
 import { onlyByHand } from './text/only-by-hand'
 import { sameValue } from './text/same-value'
 import { updateText } from './text/update-text'
@@ -18,10 +20,10 @@ const quicklyRead = 1_000_000
 export function updateSpec(spec: SpecText, document: unknown): string {
   if (sameValue(spec.document, document)) return spec.text
   const text = updateText(spec.text, spec.document, document)
-  // YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
-  if (text.length > quicklyRead) rememberSpec({ text, document })
-  else if (!sameValue(readSpec(text).document, document, false)) {
-    throw onlyByHand()
-  }
+  // Unlike JSON, YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
+  const isConfirmed =
+    text.length > quicklyRead && (readNotation(text).json || holdsChange(text, spec.document, document))
+  if (isConfirmed) rememberSpec({ text, document })
+  else if (!sameValue(readSpec(text).document, document, false)) throw onlyByHand()
   return text
 }

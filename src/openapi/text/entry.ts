@@ -8,6 +8,8 @@ export interface Entry {
   value: number
   /** After the last character. Comments below that are indented deeper than the entry belong to it. */
   end: number
+  /** "? name" on one line and ": value" on another, as YAML writers do with long names. */
+  isLong?: boolean
 }
 
 export interface Entries {

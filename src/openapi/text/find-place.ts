@@ -1,4 +1,5 @@
-import { type Place, placeOf, readCollection } from './read-collection'
+import type { Entry } from './entry'
+import { type Collection, type Place, placeOf, readCollection } from './read-collection'
 
 /** The whole document, behind a byte-order mark, directives and "---". */
 export function rootPlace(text: string): Place {
@@ -6,18 +7,24 @@ export function rootPlace(text: string): Place {
   return { start, end: text.length, holder: 'root', layout: 'block', indent: '' }
 }
 
+export interface FoundEntry {
+  collection: Collection
+  entry: Entry
+}
+
 /**
- * Where the keys lead to from a place.
+ * The entry that the keys lead to from a place; there must be one key at least.
  *
  * @param trustsLines see `readFlow`
  */
-export function findPlace(
+export function findEntry(
   text: string,
   from: Place,
   keys: readonly string[],
   trustsLines = false,
-): Place | undefined {
+): FoundEntry | undefined {
   let place = from
+  let found: FoundEntry | undefined
   for (const key of keys) {
     const collection = readCollection(text, place, trustsLines)
     const entry =
@@ -25,7 +32,20 @@ export function findPlace(
         ? collection.entries[Number(key)]
         : collection?.entries.findLast((member) => member.key === key)
     if (!collection || !entry) return undefined
+    found = { collection, entry }
     place = placeOf(collection, entry)
   }
-  return place
+  return found
+}
+
+/** Where the keys lead to from a place. */
+export function findPlace(
+  text: string,
+  from: Place,
+  keys: readonly string[],
+  trustsLines = false,
+): Place | undefined {
+  if (keys.length === 0) return from
+  const found = findEntry(text, from, keys, trustsLines)
+  return found && placeOf(found.collection, found.entry)
 }

@@ -18,6 +18,8 @@ export interface Notation {
   digitsOf(number: number): string
   /** What follows the colon of a member when its value stood elsewhere before and takes its text along. */
   movedText?(value: unknown, layout: Layout, indent: string): string | undefined
+  /** The comments that stood above it, up to the place for its name. */
+  movedComments?(value: unknown, indent: string): string
 }
 
 export function readNotation(text: string): Notation {

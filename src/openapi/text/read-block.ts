@@ -7,10 +7,11 @@ const keepsBlankLines = /[|>](?:\d?\+|\+\d)(?:[ \t]+#.*)?[ \t]*$/
 
 /**
  * The entries of the YAML block whose first one stands at `first`, in column `indent`. Looks only at how lines begin,
- * so that a large document costs a fraction of parsing it. Nothing when it can't follow the text ("? key").
+ * so that a large document costs a fraction of parsing it. Nothing when it can't follow the text.
  */
 export function readBlock(text: string, first: number, end: number, indent: number): Entries | undefined {
-  const isItem = (pos: number) => text[pos] === '-' && /^\s?$/.test(text.charAt(pos + 1))
+  const isSign = (sign: string, pos: number) => text[pos] === sign && /^\s?$/.test(text.charAt(pos + 1))
+  const isItem = (pos: number) => isSign('-', pos)
   const kind = isItem(first) ? 'list' : 'map'
   const entries: Entry[] = []
   let entry: Entry | undefined
@@ -30,9 +31,20 @@ export function readBlock(text: string, first: number, end: number, indent: numb
       if (column === 0 && text.startsWith('...', pos)) break
       const continues = column > indent || /[\]}]/.test(text.charAt(pos)) || (kind === 'map' && isItem(pos))
       if (!continues) {
-        entry = kind === 'list' ? { start: pos, value: pos + 1, end: stop } : readKey(text, pos, next)
-        if (!entry || column < indent || (kind === 'list' && !isItem(pos))) return undefined
-        entries.push(entry)
+        if (column < indent || (kind === 'list' && !isItem(pos))) return undefined
+        if (entry?.isLong && entry.key === undefined) {
+          if (!isSign(':', pos)) return undefined
+          entry.key = keyName(text.slice(entry.start + 1, pos))
+          entry.value = pos + 1
+        } else {
+          entry = isItem(pos)
+            ? { start: pos, value: pos + 1, end: stop }
+            : isSign('?', pos)
+              ? { start: pos, value: pos + 1, end: stop, isLong: true }
+              : readKey(text, pos, next)
+          if (!entry) return undefined
+          entries.push(entry)
+        }
         // What stands in quotes or brackets may run on in lines that are indented less.
         const value = entry.value + /^[ \t]*/.exec(text.slice(entry.value, next))![0].length
         if (/["'[{]/.test(text.charAt(value))) next = Math.min(lineEnd(text, closingEnd(text, value)), end)

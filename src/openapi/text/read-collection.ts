@@ -9,6 +9,7 @@ export type Layout = 'block' | 'lines' | 'line'
 export interface Place {
   start: number
   end: number
+  /** Below an "item" a block may begin on the same line, as it does behind the colon of a long name. */
   holder: 'root' | 'member' | 'item'
   /** Of the entry that holds the value. */
   layout: Layout
@@ -47,6 +48,8 @@ export function readCollection(text: string, place: Place, trustsLines = false):
     return { ...found, start: pos + 1, layout, indent: above.slice(above.lastIndexOf('\n') + 1), anchor }
   }
 
+  // In brackets, [name: value] is an item without braces of its own.
+  if (place.layout !== 'block') return undefined
   const isRoot = place.holder === 'root'
   const lineStart = Math.max(text.lastIndexOf('\n', pos - 1) + 1, isRoot ? place.start : 0)
   const ownLine = !isRoot && lineStart > from
@@ -58,10 +61,10 @@ export function readCollection(text: string, place: Place, trustsLines = false):
   return found && { ...found, start, layout: 'block', indent: ' '.repeat(column), anchor }
 }
 
-export const placeOf = ({ kind, layout, indent }: Collection, { value, end }: Entry): Place => ({
+export const placeOf = ({ kind, layout, indent }: Collection, { value, end, isLong }: Entry): Place => ({
   start: value,
   end,
-  holder: kind === 'map' ? 'member' : 'item',
+  holder: kind === 'map' && !isLong ? 'member' : 'item',
   layout,
   indent,
 })

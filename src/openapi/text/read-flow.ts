@@ -35,16 +35,20 @@ export function lineEnd(text: string, pos: number): number {
   return end === -1 ? text.length : end
 }
 
+/** What may stand before a key or value without being part of it. */
+const properties = /\?(?=\s)|[&!][^\s,[\]{}]*/y
+
 /** After the quote or bracket that closes the one at `pos`. */
 export function closingEnd(text: string, pos: number): number {
   const first = text.charCodeAt(pos)
   if (first === QUOTE) {
-    for (pos++; pos < text.length; pos++) {
-      const char = text.charCodeAt(pos)
-      if (char === QUOTE) return pos + 1
-      if (char === BACKSLASH) pos++
+    for (;;) {
+      pos = text.indexOf('"', pos + 1)
+      if (pos === -1) return text.length
+      let first = pos
+      while (text.charCodeAt(first - 1) === BACKSLASH) first--
+      if ((pos - first) % 2 === 0) return pos + 1
     }
-    return pos
   }
   if (first === APOSTROPHE) {
     do pos = text.indexOf("'", pos + 1) + 1
@@ -85,7 +89,10 @@ export function closingEnd(text: string, pos: number): number {
         fresh = true
         break
       default:
-        fresh = false
+        // {? "a name" : !!str "a value"}
+        properties.lastIndex = pos
+        if (fresh && properties.test(text)) pos = properties.lastIndex - 1
+        else fresh = false
     }
     pos++
   }
@@ -111,7 +118,7 @@ function closingLineEnd(text: string, pos: number): number | undefined {
 
 /** After the last character of the key or value that begins at `start` inside brackets. */
 function nodeEnd(text: string, start: number, isKey: boolean, trustsLines = false): number {
-  const hasProperties = /[&!]/.test(text.charAt(start))
+  const hasProperties = /[&!?]/.test(text.charAt(start))
   let end = start
   let closed = false
   for (let pos = start; pos < text.length; ) {
@@ -156,7 +163,7 @@ export function readFlow(text: string, open: number, trustsLines: boolean): Entr
       const keyEnd = nodeEnd(text, start, true)
       const colon = skipBlanks(text, keyEnd, text.length)
       if (text.charCodeAt(colon) !== COLON) return undefined
-      entry.key = keyName(text.slice(start, keyEnd))
+      entry.key = keyName(text.slice(start, keyEnd).replace(/^\?\s+/, ''))
       entry.value = colon + 1
     }
     const content = skipBlanks(text, entry.value, text.length)

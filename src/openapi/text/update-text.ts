@@ -1,10 +1,10 @@
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { valueAt } from '../json-pointer'
-import { arrange, isAlike, type Part } from './arrange'
+import { arrange, type Part } from './arrange'
 import { belowBlock, detachedComments, withoutDeepLines } from './comments'
 import type { Entry } from './entry'
-import { findPlace, rootPlace } from './find-place'
-import { type GoneObject, goneObjects } from './gone-objects'
+import { findOrigins } from './find-origins'
+import { type FoundEntry, findEntry, findPlace, rootPlace } from './find-place'
 import { keysOfChange } from './keys-of-change'
 import { type Notation, readNotation } from './notation'
 import { type Collection, type Layout, type Place, placeOf, readCollection } from './read-collection'
@@ -20,14 +20,16 @@ export function updateText(text: string, before: unknown, after: unknown): strin
   const notation: Notation = {
     ...readNotation(text),
     movedText: (value, layout, indent) => movedText(job, value, layout, indent),
+    movedComments: (value, indent) => movedComments(job, value, indent),
   }
   const root = rootPlace(text)
   const spelledOut = new Set<string>()
-  const job: Job = { text, notation, root, before, after, spelledOut, lost: new Set() }
+  const job: Job = { text, notation, root, before, after, spelledOut, lost: new Set(), placed: new Set() }
   const quick = notation.json ? updateJson(job) : undefined
   if (quick !== undefined) return quick
   for (;;) {
     job.lost.clear()
+    job.placed.clear()
     const result = text.slice(0, root.start) + rewrite(job, root, before, after)
     // Aliases of anchors that changed or went would now mean something else, or nothing: write them out as well.
     const lost = [...job.lost].filter((anchor) => !spelledOut.has(anchor) && text.includes(`*${anchor}`))
@@ -46,19 +48,28 @@ interface Job {
   spelledOut: ReadonlySet<string>
   /** Anchors that changed or went. */
   lost: Set<string>
-  /** Found when something new is written: it may be one of them. */
-  gone?: GoneObject[]
+  /** Found when something new is written: it may have stood elsewhere before. */
+  origins?: ReturnType<typeof findOrigins>
+  /** Objects whose text has moved already. */
+  placed: Set<unknown>
 }
 
+/** Where an object of the old text stands. */
+interface Origin extends FoundEntry {
+  value: JsonObject
+}
+
+const quicklyParsed = 500_000
+
 /**
- * In a JSON text, the indentation of lines leads to a change much faster than reading all that stands before it. It may
- * mislead, so what stands there is checked.
+ * In a JSON text, the indentation of lines leads to a single change much faster than reading all that stands before it.
+ * It may mislead, so what stands there is checked.
  */
 function updateJson(job: Job): string | undefined {
   const { text, root, before, after } = job
   const keys = keysOfChange(before, after) ?? []
   const place = findPlace(text, root, keys, true)
-  if (!place) return undefined
+  if (!place || place.end - place.start > quicklyParsed) return undefined
   const old = valueAt(before, keys)
   try {
     if (!sameValue(JSON.parse(text.slice(place.start, place.end)), old)) return undefined
@@ -115,18 +126,43 @@ function dropMovedAnchors(job: Job, entries: Entry[], parts: Part[]): void {
   for (const { start, end } of moved) dropAnchors(job, job.text.slice(start, end))
 }
 
+/** Where an object stood before it left its place. */
+function findOrigin(job: Job, value: unknown): Origin | undefined {
+  if (!isRecord(value) || job.placed.has(value)) return undefined
+  job.origins ??= findOrigins(job.before, job.after)
+  const object = job.origins.get(value)
+  const found = object && findEntry(job.text, job.root, object.keys)
+  return found && { ...found, value: object.value }
+}
+
 /** The text of an object that left its place and now is `value`, as it stands in the new one. */
 function movedText(job: Job, value: unknown, layout: Layout, indent: string): string | undefined {
-  if (!isRecord(value)) return undefined
-  job.gone ??= goneObjects(job.before, job.after)
-  const origin = job.gone.find((object) => isAlike(object.value, value))
-  const place = origin && findPlace(job.text, job.root, origin.keys)
+  const origin = findOrigin(job, value)
+  const place = origin && placeOf(origin.collection, origin.entry)
   if (place?.layout !== layout || place.holder !== 'member') return undefined
+  const source = job.text.slice(place.start, place.end)
+  // It is written out wherever an alias stood for it: its comments would multiply.
+  if (!job.notation.json && /^\s*&/.test(source)) return undefined
   // An alias must not come to stand before its anchor.
-  if (!job.notation.json && /[\s[{,][&*][^\s&*]/.test(job.text.slice(place.start, place.end)))
-    return undefined
-  return rewrite(job, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
+  const aliases = job.notation.json ? [] : aliasesIn(source)
+  const moving = { ...job, spelledOut: new Set([...job.spelledOut, ...aliases]) }
+  job.placed.add(value)
+  return rewrite(moving, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
 }
+
+/** The comments right above an object that moves go with it. */
+function movedComments(job: Job, value: unknown, indent: string): string {
+  const origin = findOrigin(job, value)
+  if (origin?.collection.layout !== 'block') return ''
+  const { entries, start } = origin.collection
+  const above = entries[entries.indexOf(origin.entry) - 1]
+  const gap = job.text.slice(above?.end ?? start, origin.entry.start)
+  const comments = gap.slice(detachedComments(gap).length).match(/#.*/g) ?? []
+  return comments.map((comment) => comment.trimEnd() + job.notation.lineBreak + indent).join('')
+}
+
+const aliasesIn = (source: string): string[] =>
+  [...source.matchAll(/(?<![^\s,[{])\*([^\s,[\]{}]+)/g)].map(([, name]) => name!)
 
 function assemble(job: Job, place: Place, collection: Collection, parts: Part[]): string {
   const { text, notation } = job
@@ -147,7 +183,7 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   dropMovedAnchors(job, entries, parts)
   const keyText = (entry: Entry, key?: string): string => {
     if (key === entry.key) return text.slice(entry.start, entry.value)
-    return isBlock ? writeKey(key!, notation, indent) : writeFlowKey(key!, notation)
+    return isBlock ? writeKey(key!, notation, indent, entry.isLong) : writeFlowKey(key!, notation)
   }
   const kept = new Set(parts.map(({ index }) => index))
   let next = 0

@@ -52,12 +52,15 @@ export function writeBlock(value: unknown, notation: Notation, indent: string): 
 }
 
 export const writeMember = (name: string, value: unknown, notation: Notation, indent: string): string =>
-  writeKey(name, notation, indent) + writeMemberValue(value, notation, indent)
+  (notation.movedComments?.(value, indent) ?? '') +
+  writeKey(name, notation, indent) +
+  writeMemberValue(value, notation, indent)
 
-export function writeKey(name: string, notation: Notation, indent: string): string {
-  if (notation.bareCodes && /^[1-5]\d\d$/.test(name)) return `${name}:`
-  // A very long name takes two lines, "? name" and ":".
-  const lines = dump({ [name]: 0 }, styleOf(notation)).slice(0, -3)
+/** @param isLong whether the name takes two lines, "? name" and ":"; a very long one always does */
+export function writeKey(name: string, notation: Notation, indent: string, isLong = false): string {
+  if (notation.bareCodes && !isLong && /^[1-5]\d\d$/.test(name)) return `${name}:`
+  const written = dump({ [name]: 0 }, styleOf(notation)).slice(0, -3)
+  const lines = isLong && !written.startsWith('? ') ? `? ${written.slice(0, -1)}\n:` : written
   return lines.replace('\n', notation.lineBreak + indent)
 }
 
