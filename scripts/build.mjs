@@ -28,10 +28,15 @@ function sources() {
 export const buildEngine = (outDir = join(root, 'build/engine')) =>
   buildProgram('src/host/protocol/engine/main.ts', outDir)
 
+/** The program of the threads that turn collections and commands into documents. */
+export const buildConverter = (outDir = join(root, 'build/converter')) =>
+  buildProgram('src/host/import/converter.ts', outDir)
+
 /** The program that coding agents start. */
 export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
   buildProgram('src/host/dev-mcp/main.ts', outDir)
 
+/** What runs beside the host, so that it may take long. */
 async function buildProgram(entry, outDir) {
   const { build: bundle } = await import('vite')
   await bundle({
@@ -64,7 +69,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
   const { build: bundle } = await import('vite')
   const common = { configFile: false, root, logLevel: 'warn', publicDir: false }
   const made = {
-    engine: () => buildEngine(),
+    engine: () => Promise.all([buildEngine(), buildConverter()]),
     devMcp: () => buildDevMcp(),
     page: () => bundle({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { isSecretName } from '../../base/secret-name'
+import { isSecretValue } from '../../base/secret-name'
 import { uniqueName } from '../../base/unique-name'
 import type { Example, MediaType, RequestBody } from '../document'
 import { joinUrl } from '../server-url'
@@ -118,7 +118,7 @@ function readForm(
   const properties = new Map<string, JsonObject>()
   for (const { name, value, description, disabled, isFile } of fields.filter((field) => field.name)) {
     const text = expandVariables(value, variables)
-    const typed = isSecretName(name) ? text : typedValue(text)
+    const typed = isSecretValue(name, text) ? text : typedValue(text)
     const schema = { ...(isFile ? file : schemaOf(typed)), ...(description && { description }) }
     const known = properties.get(name)
     properties.set(name, known ? { type: 'array', items: mergeSchemas(itemOf(known), schema) } : schema)

@@ -3,7 +3,7 @@ import { uniqueName } from '../../base/unique-name'
 import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../document'
 import { isMethodToken, setOperation } from '../path-item'
 import { bodyOf } from './build-body'
-import { parametersOf } from './build-parameters'
+import { parametersOf, valuesText } from './build-parameters'
 import { responsesOf } from './build-responses'
 import { openText } from './credentials'
 import { groupBy } from './group-by'
@@ -53,7 +53,7 @@ function place(
   const address = readAddress(request.url, variables, request.pathValues)
   const label = request.name || `${request.method.toUpperCase()} ${address.path}`
   for (const name of Object.keys(address.server?.variables ?? {})) {
-    warnings.add(
+    warnings.addTask(
       'Variables of server addresses have no value here: set a default, or choose an environment',
       name,
     )
@@ -70,14 +70,18 @@ function underSharedBases(requests: readonly PlacedRequest[]): PlacedRequest[] {
   const servers = new Map(
     requests.flatMap(({ address: { server } }) => (server ? [[server.url!, server]] : [])),
   )
+  const longest = [...servers.keys()].reduce((most, { length }) => Math.max(most, length), 0)
   return requests.map((request) => {
     const { server, path } = request.address
-    const whole = server && server.url + path
-    const base = [...servers.values()].find(
-      ({ url }) => server && url!.length > server.url!.length && whole!.startsWith(`${url}/`),
-    )
-    if (!base) return request
-    return { ...request, address: { ...request.address, server: base, path: whole!.slice(base.url!.length) } }
+    if (!server) return request
+    const whole = server.url + path
+    let end = server.url!.length
+    do end = whole.indexOf('/', end + 1)
+    while (end > 0 && end <= longest && !servers.has(whole.slice(0, end)))
+    const base = end > 0 && end <= longest && servers.get(whole.slice(0, end))
+    return base
+      ? { ...request, address: { ...request.address, server: base, path: whole.slice(end) } }
+      : request
   })
 }
 
@@ -110,7 +114,7 @@ function operationOf(
   const isElsewhere = servers.some(({ url }) => url !== main?.url)
   const parameters = parametersOf(path, group, variables)
   const { requestBody, extensions } = bodyOf(group, variables, warnings)
-  const description = group.length > 1 ? listOf(group) : first.description
+  const description = group.length > 1 ? listOf(group, path, variables) : first.description
   const security = securityOf(group, schemes)
   return {
     ...(folders.length > 0 && { tags: folders }),
@@ -121,17 +125,23 @@ function operationOf(
     ...(requestBody && { requestBody }),
     responses: responsesOf(group) as Record<string, Response>,
     ...(security && { security }),
+    ...(first.order !== undefined && { 'x-order': first.order }),
     ...extensions,
   }
 }
 
-/** Every request stays findable by its name. */
-const listOf = (group: readonly PlacedRequest[]): string =>
+/** Every request stays findable by its name, with the values that it sends. */
+const listOf = (
+  group: readonly PlacedRequest[],
+  path: string,
+  variables: ReadonlyMap<string, string>,
+): string =>
   group
-    .map(
-      ({ label, description }) =>
-        `- **${label}**${description ? `: ${description.replace(/\n/g, '\n  ')}` : ''}`,
-    )
+    .map((request) => {
+      const values = valuesText(request, path, variables)
+      const description = request.description?.replace(/\n/g, '\n  ')
+      return `- **${request.label}**${values && ` (${values})`}${description ? `: ${description}` : ''}`
+    })
     .join('\n')
 
 function securityOf(group: readonly PlacedRequest[], schemes: Map<string, JsonObject>) {

@@ -5,34 +5,27 @@ import { groupBy } from './group-by'
 import { schemaOfAll, typedValue } from './infer-schema'
 import type { FoundParameter, PlacedRequest } from './placed-request'
 
-/** The parameters of all requests of an operation, with their values as examples. */
+type Variables = ReadonlyMap<string, string>
+
+/**
+ * The parameters of all requests of an operation. The examples are the first request's, so that what is sent without a
+ * change is one of the requests and no mixture.
+ */
 export function parametersOf(
   path: string,
   group: readonly PlacedRequest[],
-  variables: ReadonlyMap<string, string>,
+  variables: Variables,
 ): Parameter[] {
-  const pathNames = [...path.matchAll(/\{([^{}]*)\}/g)].map(([, name]) => name!)
-  const found = group.flatMap(({ address, parameters }): FoundParameter[] => [
-    ...address.pathValues.map((field, index) => ({ ...field, in: 'path', name: pathNames[index]! })),
-    ...parameters,
-  ])
-  // Names of headers are the same in any case.
-  const byName = groupBy(
-    found,
-    ({ in: place, name }) => `${place} ${place === 'header' ? name.toLowerCase() : name}`,
-  )
-  return [...byName.values()].map((uses) => {
+  const found = group.map((request) => foundIn(request, path, variables))
+  const first = new Set(found[0])
+  const lists = new Set(found.flatMap(repeated))
+  return [...groupBy(found.flat(), keyOf)].map(([key, uses]) => {
     const [{ in: place, name }] = uses as [FoundParameter]
-    const valuesOf = (fields: readonly FoundParameter[]) => [
-      ...new Set(
-        fields
-          .map(({ value }) => openText(expandVariables(value, variables)))
-          .filter(Boolean)
-          .map(typedValue),
-      ),
-    ]
-    const sent = valuesOf(uses.filter(({ disabled }) => !disabled))
+    const own = uses.filter((use) => first.has(use))
+    const sent = valuesOf(own.filter(({ disabled }) => !disabled))
+    const offered = valuesOf(own)
     const all = valuesOf(uses)
+    const isList = lists.has(key)
     const schema = all.length > 0 ? schemaOfAll(all) : { type: 'string' }
     const description = uses.find((use) => use.description)?.description
     return {
@@ -41,8 +34,52 @@ export function parametersOf(
       ...(description && { description: openText(description) }),
       ...(place === 'path' && { required: true }),
       // Only the example of a parameter is sent by itself.
-      schema: all.length > 1 || (all.length > 0 && sent.length === 0) ? { ...schema, examples: all } : schema,
-      ...(sent.length > 0 && { example: sent[0] }),
+      schema: isList
+        ? { type: 'array', items: schema }
+        : offered.length > 1 || (offered.length > 0 && sent.length === 0)
+          ? { ...schema, examples: offered }
+          : schema,
+      ...(sent.length > 0 && { example: isList ? sent : sent[0] }),
     }
   })
 }
+
+/** What one request sends several times, as in "?tag=a&tag=b". */
+const repeated = (fields: readonly FoundParameter[]): string[] =>
+  fields
+    .filter(({ disabled }) => !disabled)
+    .map(keyOf)
+    .filter((key, index, keys) => keys.indexOf(key) < index)
+
+/** What a request sends, in a line. */
+export const valuesText = (request: PlacedRequest, path: string, variables: Variables): string =>
+  foundIn(request, path, variables)
+    .filter(({ value, disabled }) => value && !disabled)
+    .map(({ name, value }) => `\`${`${name}=${value}`.replaceAll('`', "'").replace(/\s+/g, ' ')}\``)
+    .join(', ')
+
+/** Names of headers are the same in any case. */
+const keyOf = ({ in: place, name }: FoundParameter): string =>
+  `${place} ${place === 'header' ? name.toLowerCase() : name}`
+
+function foundIn(
+  { address, parameters }: PlacedRequest,
+  path: string,
+  variables: Variables,
+): FoundParameter[] {
+  const pathNames = [...path.matchAll(/\{([^{}]*)\}/g)].map(([, name]) => name!)
+  const inPath = address.pathValues.map((field, index) => ({ ...field, in: 'path', name: pathNames[index]! }))
+  return [...inPath, ...parameters].map((field) => ({
+    ...field,
+    value: openText(expandVariables(field.value, variables)),
+  }))
+}
+
+const valuesOf = (fields: readonly FoundParameter[]): unknown[] => [
+  ...new Set(
+    fields
+      .map(({ value }) => value)
+      .filter(Boolean)
+      .map(typedValue),
+  ),
+]

@@ -1,6 +1,6 @@
 import type { Response } from '../document'
 import { contentOf, mediaTypeOf, type Sample } from './build-body'
-import { asRemoved, isCredentialName, openExample, openMarkup, openText } from './credentials'
+import { asRemoved, isCredential, openExample, openMarkup, openText } from './credentials'
 import { groupBy } from './group-by'
 import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
@@ -43,7 +43,9 @@ function headersOf(responses: readonly SourceResponse[]): Response['headers'] {
   return Object.fromEntries(
     [...byName.values()].map((uses) => {
       const { name } = uses[0]!
-      const values = isCredentialName(name) ? [] : uses.map(({ value }) => typedValue(openText(value)))
+      const values = uses
+        .filter(({ value }) => !isCredential(name, value))
+        .map(({ value }) => typedValue(openText(value)))
       return [
         name,
         values.length > 0

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { isRecord } from '../../base/record'
-import type { Parameter } from '../document'
+import type { Operation, Parameter } from '../document'
 import { listOperations } from '../path-item'
 import { convertSource } from './convert-source'
 import { writeOpenApi32 } from './write-openapi32'
@@ -157,6 +157,7 @@ test.each([
     'a web page that lost the line ends',
     `me@host:~$ curl\u00a0a.example/pets?q=1 \\ \n> -X POST\n  -d '{"a":"it\\u0027s","b":"x y"}'`,
   ],
+  ['a here-string', `curl a.example/pets?q=1 -d @- <<< '{"a":"it\\u0027s","b":"x y"}'`],
   ['another command', `ID=$(curl -d '{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1 | jq .id)`],
 ])('the same request from %s', (_, command) => {
   const { document } = convertSource('curl', command)
@@ -165,6 +166,53 @@ test.each([
   const query = (operation.parameters as Parameter[]).map(({ name }) => name)
   const example = operation.requestBody?.content?.['application/json']?.example
   expect({ path, method, query, example }).toEqual(wanted)
+})
+
+test('a field whose value lies in a file stays a field', () => {
+  const { document, warnings } = convertSource(
+    'curl',
+    "curl a.example/b --data-urlencode note@a.txt --data-urlencode text@- <<< 'x=y'",
+  )
+  const { requestBody } = document.paths!['/b']!.post as Operation
+  expect(requestBody!.content!['application/x-www-form-urlencoded']!.example).toEqual({
+    note: '',
+    text: 'x=y',
+  })
+  expect(warnings).toEqual(['Files are not part of a document and have to be chosen again: curl.'])
+})
+
+test('each request keeps its own values, under its name', () => {
+  const request = (name: string, url: string, header = {}) => ({
+    name,
+    request: { method: 'GET', url, header: [header] },
+  })
+  const names = Array.from({ length: 8 }, (_, index) => `variable${index}`)
+  const { document, warnings } = convertSource(
+    'postman',
+    JSON.stringify({
+      info: { name: 'Pets' },
+      item: [
+        request('Page', 'http://a/pets/1?pageToken=x1&token_type=bearer', { key: 'X-Sort', value: 'name' }),
+        request('Search', 'http://a/pets/2?q=cat&max_tokens=5'),
+        request('Variables', `http://a/b?${names.map((name) => `${name}={{${name}}}`).join('&')}`),
+      ],
+    }),
+  )
+  const { description, parameters } = document.paths!['/pets/{id}']!.get as Operation
+  expect(description).toBe(
+    '- **Page** (`id=1`, `pageToken=x1`, `token_type=bearer`, `X-Sort=name`)\n- **Search** (`id=2`, `q=cat`, `max_tokens=5`)',
+  )
+  expect(parameters!.map(({ name, example }) => [name, example])).toEqual([
+    ['id', 1],
+    ['pageToken', 'x1'],
+    ['token_type', 'bearer'],
+    ['X-Sort', 'name'],
+    ['q', undefined],
+    ['max_tokens', undefined],
+  ])
+  expect(warnings).toContain(
+    `Define these variables in an environment before you send requests: ${names.join(', ')}.`,
+  )
 })
 
 test('what browsers copy of an upload is a form again', () => {

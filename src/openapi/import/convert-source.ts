@@ -23,7 +23,7 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
   const document = buildDocument(api, warnings)
   // Names with a dollar sign make up their own values.
   for (const [, name] of JSON.stringify(document).matchAll(/\{\{([^${}][^{}]*)\}\}/g)) {
-    warnings.add('Define these variables in an environment before you send requests', name)
+    warnings.addTask('Define these variables in an environment before you send requests', name!)
   }
   return { document, requestCount: api.requests.length, warnings: warnings.list() }
 }

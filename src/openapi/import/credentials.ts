@@ -1,17 +1,20 @@
 import { isRecord } from '../../base/record'
-import { isSecretName } from '../../base/secret-name'
+import { isSecretName, isSecretValue } from '../../base/secret-name'
 
 const keyName =
   /^(?:key|sig|signature|code|jwt|auth|appid|app[-_]id)$|[-_](?:key|sig|signature)$|(?:access|app|auth|client|consumer|private|subscription)key$/i
-/** These go with a request without saying who sends it. */
-const harmless =
-  /(?:page|next|prev|continuation|sync|cursor|max|csrf|xsrf|device|push)[-_]?tokens?|(?:idempotency|sort|partition|primary|object|cache)[-_]?key/i
+const harmless = /(?:idempotency|sort|partition|primary|object|cache)[-_]?key/i
 
-/** Whether a value under this name must not get into a document. */
-export const isCredentialName = (name: string): boolean => isSecretName(name) || keyName.test(name)
+/** These go with a request without saying who sends it. */
+const anonymous = /(?:csrf|xsrf|device|push)[-_]?tokens?/i
 
 /** Whether whoever knows the value under this name may use the API. */
-export const isApiKeyName = (name: string): boolean => isCredentialName(name) && !harmless.test(name)
+export const isApiKey = (name: string, value: string): boolean =>
+  isCredential(name, value) && !anonymous.test(name)
+
+/** Whether the value under this name must not get into a document. */
+export const isCredential = (name: string, value: string): boolean =>
+  isSecretName(name) ? isSecretValue(name, value) : keyName.test(name) && !harmless.test(name)
 
 /** Secrets that give themselves away: signed tokens, private keys, and the keys and bot addresses of large services. */
 const secretFormats =
@@ -43,10 +46,9 @@ export function openExample(value: unknown, standIn: (name: string) => string, n
       Object.entries(value).map(([key, member]) => [key, openExample(member, standIn, key)]),
     )
   }
-  // "max_tokens" counts.
-  if (typeof value === 'number') return isSecretName(name) && !/tokens$/i.test(name) ? standIn(name) : value
+  if (typeof value === 'number') return isSecretValue(name, value) ? standIn(name) : value
   if (typeof value !== 'string') return value
-  return isSecretName(name) && value && !isReference(value) ? standIn(name) : openText(value)
+  return isSecretValue(name, value) && value && !isReference(value) ? standIn(name) : openText(value)
 }
 
 /** A request that is sent with this fails with a sentence that names what is missing. */
@@ -58,11 +60,11 @@ export const openMarkup = (text: string): string =>
   openText(
     text
       .replace(/(<([\w:.-]+)[^<>]*>)([^<>]+)(?=<\/\2>)/g, (all, tag: string, name: string, value: string) =>
-        isSecretName(name) && !isReference(value) ? tag + removed : all,
+        isSecretValue(name, value) && !isReference(value) ? tag + removed : all,
       )
       .replace(
         /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)/gi,
         (all, name: string, sign: string, value: string) =>
-          isSecretName(name) && !value.includes('{{') ? `${name}${sign}${removed}` : all,
+          isSecretValue(name, value) && !value.includes('{{') ? `${name}${sign}${removed}` : all,
       ),
   )

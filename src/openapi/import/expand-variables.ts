@@ -1,4 +1,4 @@
-import { isSecretName } from '../../base/secret-name'
+import { isSecretValue } from '../../base/secret-name'
 
 const deepest = 5
 
@@ -7,7 +7,7 @@ export function expandVariables(text: string, variables: ReadonlyMap<string, str
   if (depth > deepest || !text.includes('{{')) return text
   return text.replace(/\{\{([^{}]+)\}\}/g, (reference, name: string) => {
     const value = variables.get(name.trim())
-    return value === undefined || isSecretName(name)
+    return value === undefined || isSecretValue(name, value)
       ? reference
       : expandVariables(value, variables, depth + 1)
   })

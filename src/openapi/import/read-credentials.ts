@@ -1,4 +1,4 @@
-import { isApiKeyName, isCredentialName } from './credentials'
+import { isApiKey, isCredential } from './credentials'
 import type { FoundParameter } from './placed-request'
 import type { Address } from './read-address'
 import type { SourceAuth, SourceField, SourceRequest } from './source-api'
@@ -33,10 +33,14 @@ export function readCredentials(
     if (!proofs.some(({ name }) => name === proof.name)) proofs.push(proof)
   }
   const add = (place: 'header' | 'query' | 'cookie', field: SourceField) => {
-    const isCredential = isCredentialName(field.name) || place === 'cookie'
-    if (place === 'cookie' ? sessionCookie.test(field.name) : isApiKeyName(field.name) && !field.disabled) {
+    const isSecret = place === 'cookie' || isCredential(field.name, field.value)
+    if (
+      place === 'cookie'
+        ? sessionCookie.test(field.name)
+        : isApiKey(field.name, field.value) && !field.disabled
+    ) {
       prove(apiKeyScheme(place, field.name))
-    } else parameters.push({ in: place, ...field, ...(isCredential && { value: '' }) })
+    } else parameters.push({ in: place, ...field, ...(isSecret && { value: '' }) })
   }
   if (address.hasUser) prove(httpScheme('basic'))
   for (const field of query ?? address.query) add('query', field)

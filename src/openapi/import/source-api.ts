@@ -42,6 +42,8 @@ export interface SourceRequest {
   description?: string
   /** The tag of the folder that it lies in. */
   folder?: string
+  /** Its place among what lies beside it, where people have put it there. */
+  order?: number
   method: string
   url: string
   pathValues?: SourceField[]

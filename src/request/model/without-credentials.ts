@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { isSecretName } from '../../base/secret-name'
+import { isSecretValue } from '../../base/secret-name'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
@@ -10,7 +10,7 @@ import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
 const onlyReferences = /^\s*(?:(?:basic|bearer|token)\s+)?(?:\{\{[^{}]+\}\}\s*)+$/i
 
 const blankSecret = (name: string, value: unknown): unknown =>
-  isSecretName(name) && !(typeof value === 'string' && onlyReferences.test(value)) ? '' : value
+  isSecretValue(name, value) && !(typeof value === 'string' && onlyReferences.test(value)) ? '' : value
 
 const blankSecrets = (values: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [name, blankSecret(name, value)]))

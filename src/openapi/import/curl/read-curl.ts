@@ -50,7 +50,7 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
     warnings.add('Files with options or headers were not read', command.comment || 'curl')
   }
 
-  const data = readData(given, command)
+  const data = readData(given, command, warnings)
   const isQuery = has('get')
   const body = readForm(given) ?? (has('upload') ? ({ kind: 'file' } as const) : isQuery ? undefined : data)
   const method = valuesOf('method').at(-1)
@@ -83,14 +83,27 @@ function readHeader(text: string): SourceField[] {
 }
 
 /** All pieces of data make one body. */
-function readData(given: readonly Argument[], { input }: ShellCommand): SourceBody | undefined {
+function readData(
+  given: readonly Argument[],
+  { input, comment }: ShellCommand,
+  warnings: Warnings,
+): SourceBody | undefined {
   let text: string | undefined
   let hasFile = false
   for (const { option, value } of given) {
     let piece: string | undefined
     if (option === 'raw') piece = value
-    else if (option === 'encoded') piece = encodePair(value)
-    else if (option === 'data' || option === 'json') {
+    else if (option === 'encoded') {
+      const [, name = '', path] = /^([^=@]*)@(.+)$/s.exec(value) ?? []
+      if (path === undefined) piece = encodePair(value)
+      else if (path === '-' && input !== undefined) piece = encodePair(`${name}=${input}`)
+      else {
+        // What the file holds is not known here, but its field is.
+        piece = name ? `${name}=` : undefined
+        warnings.add('Files are not part of a document and have to be chosen again', comment || 'curl')
+        hasFile = true
+      }
+    } else if (option === 'data' || option === 'json') {
       const path = value.startsWith('@') ? value.slice(1) : undefined
       piece = path === undefined ? value : path === '-' ? input : undefined
       hasFile ||= piece === undefined

@@ -5,7 +5,7 @@ export interface ShellCommand {
   words: string[]
   /** The comment lines right above it. */
   comment: string
-  /** What a here-document feeds it. */
+  /** What a here-document or here-string feeds it. */
   input?: string
 }
 
@@ -45,6 +45,7 @@ class ShellReader {
   /** Here-documents whose text begins with the next line. */
   #heredocs: { command: ShellCommand; delimiter: string; isLiteral: boolean }[] = []
   #isRedirected = false
+  #input: string | undefined
   readonly #script: ShellScript = { commands: [], variables: new Map() }
 
   constructor(text: string, windows: boolean) {
@@ -81,6 +82,10 @@ class ShellReader {
     const comment = this.#take(/#+[ \t]?(.*)/y)
     if (comment) {
       if (this.#words.length === 0) this.#comment.push(comment[1]!.trim())
+      return
+    }
+    if (!this.#windows && this.#take(/<<<[ \t]*/y)) {
+      this.#input = this.#readWord()
       return
     }
     const heredoc = this.#windows ? null : this.#take(/<<-?[ \t]*(['"\\]?)([\w.-]+)['"]?/y)
@@ -171,8 +176,10 @@ class ShellReader {
   /** "NAME=value" before a command, or after "export", sets a variable. */
   #endCommand(): void {
     const words = this.#words
+    const input = this.#input
     this.#words = []
     this.#isRedirected = false
+    this.#input = undefined
     if (words.length === 0) return
     while (words.length > 0 && (/^(?:export|set)$/i.test(words[0]!) || isAssignment(words[0]!))) {
       const word = words.shift()!
@@ -181,7 +188,11 @@ class ShellReader {
       if (!word.includes(unknownOutput)) this.#script.variables.set(word.slice(0, end), word.slice(end + 1))
     }
     if (words.length === 0) return
-    const command: ShellCommand = { words, comment: this.#comment.join(' ') }
+    const command: ShellCommand = {
+      words,
+      comment: this.#comment.join(' '),
+      ...(input !== undefined && { input }),
+    }
     this.#comment = []
     this.#script.commands.push(command)
     for (const heredoc of this.#heredocs) if (heredoc.command.words === words) heredoc.command = command

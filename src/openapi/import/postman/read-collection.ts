@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import { isSecretName } from '../../../base/secret-name'
+import { isSecretValue } from '../../../base/secret-name'
 import { uniqueName } from '../../../base/unique-name'
 import { openText } from '../credentials'
 import { expandVariables } from '../expand-variables'
@@ -25,15 +25,15 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
   const requests: SourceRequest[] = []
 
   const read = (items: unknown, folder: Folder) => {
-    for (const item of recordsOf(items)) {
+    for (const [order, item] of recordsOf(items).entries()) {
       if (hasScripts(item)) warnings.add('Scripts are not part of a document', textOf(item.name))
-      if (item.request !== undefined) requests.push(readItem(item, folder, variables, warnings))
+      if (item.request !== undefined) requests.push({ ...readItem(item, folder, variables, warnings), order })
       if (!Array.isArray(item.item)) continue
       for (const [name, value] of readVariables(item.variable))
         if (!variables.has(name)) variables.set(name, value)
       const auth = readAuth(item.auth, variables)
       read(item.item, {
-        tag: addTag(item, folder.tag, tags),
+        tag: addTag(item, order, folder.tag, tags),
         auth: auth === undefined ? folder.auth : auth,
       })
     }
@@ -62,13 +62,14 @@ function readVariables(given: unknown): Map<string, string> {
           !disabled && type !== 'secret' && value !== null && value !== undefined,
       )
       .map(({ key, id, value }): [string, string] => [textOf(key ?? id).trim(), String(value)])
-      .filter(([name, value]) => name && value && !isSecretName(name)),
+      .filter(([name, value]) => name && value && !isSecretValue(name, value)),
   )
 }
 
 /** Two folders may share a name in the collection, but not in the document. */
 function addTag(
   { name, description }: JsonObject,
+  order: number,
   parent: string | undefined,
   tags: Map<string, JsonObject>,
 ): string {
@@ -81,6 +82,7 @@ function addTag(
     ...(unique !== shown && { 'x-displayName': shown }),
     ...(about && { description: about }),
     ...(parent !== undefined && { parent }),
+    'x-order': order,
   })
   return unique
 }

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { isSecretValue } from './secret-name'
+
+test.each<[boolean, string, unknown]>([
+  [true, 'access_token', 'abc'],
+  [true, '["query","token"]', 'abc'],
+  [true, 'X-Auth-Token', '{{token}}'],
+  [true, 'passwordHint', 'dog'],
+  [true, 'tokenValue', 'h7Gf53kLmn0Q'],
+  [false, 'pageToken', 'h7Gf53kLmn0Q'],
+  [false, '["query","nextPageToken"]', 'h7Gf53kLmn0Q'],
+  [false, 'max_tokens', 4096],
+  [false, 'token_type', 'bearer'],
+  [false, 'TokenRequestedType', 'urn:ietf:params:oauth:token-type:access_token'],
+  [false, 'limit', 'h7Gf53kLmn0Q'],
+])('%s: %s = %s', (isSecret, name, value) => {
+  expect(isSecretValue(name, value)).toBe(isSecret)
+})
