@@ -42,9 +42,9 @@ export function referenceContext(parent: ReferenceContext, key: string, value: u
       return 'literal'
     case 'callbackMap':
       return 'callback'
-    case 'callback':
     case 'objectMap':
       return 'object'
+    case 'callback':
     case 'paths':
       return key.startsWith('x-') ? 'literal' : 'object'
     case 'responseMap':

@@ -3,7 +3,7 @@ import { fragmentKeys, valueAt } from '../json-pointer'
 import { OpenApiErrorTexts, type ValidationIssue } from '../validate/issue'
 
 /** Nobody chains more references than this: a longer chain is a circle. */
-const maxHops = 20
+export const maxHops = 20
 
 export type Resolution = { target: unknown } | { issue: ValidationIssue }
 

@@ -14,14 +14,35 @@ export function upgradeFrom30To31(document: JsonObject): JsonObject {
 
 function upgradeObject(node: JsonObject, context: ReferenceContext, path: readonly string[]): JsonObject {
   if (context === 'schema') return upgradeSchema(node, path)
-  if (context === 'link' && isRecord(node.parameters)) {
-    return { ...node, parameters: textsOf(node.parameters) }
+  if (context === 'link') return upgradeLink(node)
+  if (context === 'example' && 'value' in node && 'externalValue' in node) {
+    const { externalValue, ...rest } = node
+    return { ...rest, 'x-externalValue': externalValue }
   }
   if (context !== 'object') return node
   // A parameter, header or media type: nothing else of these has an example.
   const { example, ...rest } = node
   const upgraded = 'example' in node ? { ...rest, examples: { default: { value: example } } } : node
-  return withProtocolSchemas(upgraded)
+  return withProtocolSchemas(withoutIdleMembers(upgraded, path))
+}
+
+/** 3.0 takes members in places where they do nothing. Later versions refuse them there, or give them a meaning. */
+function withoutIdleMembers(node: JsonObject, path: readonly string[]): JsonObject {
+  const isInQuery = path.at(-2) !== 'headers' && (node.in ?? 'query') === 'query'
+  const idle = [
+    ...(isInQuery ? [] : ['allowEmptyValue', 'allowReserved']),
+    // The values of a server's variable.
+    ...(Array.isArray(node.enum) && node.enum.length === 0 ? ['enum'] : []),
+  ].filter((name) => name in node)
+  if (idle.length === 0) return node
+  return Object.fromEntries(Object.entries(node).filter(([name]) => !idle.includes(name)))
+}
+
+/** A link without a target says at least something about the document. */
+function upgradeLink(link: JsonObject): JsonObject {
+  const target = ['$ref', 'operationId', 'operationRef'].some((name) => name in link)
+  const upgraded = target ? link : { operationRef: '#', ...link }
+  return isRecord(link.parameters) ? { ...upgraded, parameters: textsOf(link.parameters) } : upgraded
 }
 
 /** Where a constant for a link's parameter was a number, it is a text now. */

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { parentOf } from '../tag-parent'
 import { mapObjects } from './map-objects'
 
 export function upgradeFrom31To32(document: JsonObject): JsonObject {
@@ -6,7 +7,7 @@ export function upgradeFrom31To32(document: JsonObject): JsonObject {
   const upgraded = mapObjects(document, (node, context) =>
     context === 'schema' && isRecord(node.xml) ? { ...node, xml: withNodeType(node.xml) } : node,
   )
-  return { ...withTagKinds(upgraded), openapi: '3.2.0' }
+  return { ...withTagParents(withTagKinds(upgraded)), openapi: '3.2.0' }
 }
 
 function withNodeType(xml: JsonObject): JsonObject {
@@ -16,6 +17,18 @@ function withNodeType(xml: JsonObject): JsonObject {
   }
   if (wrapped === true) return { ...rest, nodeType: 'element' }
   return attribute === true ? { ...rest, nodeType: 'attribute' } : xml
+}
+
+/** 3.2 has a member for the parent that older documents name in an extension. */
+function withTagParents(document: JsonObject): JsonObject {
+  const { tags } = document
+  if (!Array.isArray(tags)) return document
+  const nest = (tag: unknown) => {
+    if (!isRecord(tag) || !parentOf(tag)) return tag
+    const { 'x-parent': _, ...rest } = tag
+    return { ...rest, parent: parentOf(tag) }
+  }
+  return { ...document, tags: tags.map(nest) }
 }
 
 /** 3.2 tells the kinds of tags apart, where older documents listed groups of them in an extension. */

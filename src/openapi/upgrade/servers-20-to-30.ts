@@ -1,4 +1,5 @@
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
+import type { OpenApiDocument, Server } from '../document'
 
 /**
  * The servers that host, base path and schemes of a 2.0 document describe. Without schemes the document's own address
@@ -9,4 +10,10 @@ export function serversOf({ host, basePath }: JsonObject, schemes: unknown): Jso
   if (typeof host !== 'string') return path ? [{ url: path }] : undefined
   const named = Array.isArray(schemes) && schemes.length > 0 ? schemes : ['https']
   return named.map((scheme) => ({ url: `${scheme}://${host}${path}` }))
+}
+
+/** The servers of a document of any version. */
+export function documentServers(document: OpenApiDocument): Server[] {
+  if (document.swagger) return serversOf(document, document.schemes) ?? []
+  return Array.isArray(document.servers) ? document.servers.filter(isRecord) : []
 }

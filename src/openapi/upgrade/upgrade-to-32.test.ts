@@ -179,11 +179,45 @@ test('around its schemas, a 3.0 document changes where 3.1 differs', async () =>
   })
 })
 
+test('what only 3.0 takes goes, or says the same in another way', async () => {
+  const variable = { default: 'a', enum: [] }
+  const header = { schema: {}, allowEmptyValue: true, allowReserved: true }
+  const callback = {
+    'x-plain': 1,
+    '{$request.body#/url}': { post: { responses: { default: { description: 'ok' } } } },
+  }
+  const members = {
+    servers: [{ url: '/{a}', variables: { a: variable } }],
+    components: {
+      headers: { A: header },
+      parameters: Object.fromEntries(
+        ['query', 'header', 'cookie'].map((place) => [place, { name: 'a', in: place, ...header }]),
+      ),
+      links: { A: { description: 'Some day' } },
+      examples: { A: { value: 1, externalValue: 'a.json' } },
+      callbacks: { A: callback },
+    },
+  }
+  const { servers, components } = await upgradeToOpenApi32(documentOf('3.0.3', members))
+  expect(servers).toEqual([{ url: '/{a}', variables: { a: { default: 'a' } } }])
+  expect(components).toEqual({
+    headers: { A: { schema: {} } },
+    parameters: {
+      query: members.components.parameters.query,
+      header: { name: 'a', in: 'header', schema: {} },
+      cookie: { name: 'a', in: 'cookie', schema: {} },
+    },
+    links: { A: { operationRef: '#', description: 'Some day' } },
+    examples: { A: { value: 1, 'x-externalValue': 'a.json' } },
+    callbacks: { A: callback },
+  })
+})
+
 test('3.2 has kinds of tags for groups, and node types for the flags of XML', async () => {
   const xml = { wrapped: true, attribute: true }
   const upgraded = await upgradeToOpenApi32(
     documentOf('3.1.0', {
-      tags: ['pets', 'orders', 'new', 'other'].map((name) => ({ name })),
+      tags: [...['pets', 'orders', 'new'].map((name) => ({ name })), { name: 'other', 'x-parent': 'pets' }],
       'x-tagGroups': [
         { name: 'Navigation', tags: ['pets', 'unknown'] },
         { name: 'Partner audience', tags: ['orders'] },
@@ -207,7 +241,7 @@ test('3.2 has kinds of tags for groups, and node types for the flags of XML', as
         { name: 'pets', kind: 'nav' },
         { name: 'orders', kind: 'audience' },
         { name: 'new', kind: 'badge' },
-        { name: 'other' },
+        { name: 'other', parent: 'pets' },
       ],
       components: {
         schemas: {
