@@ -1,6 +1,6 @@
 import type { PlannedEndpoint, PlanProgress } from '../chat/plan-progress'
 import type { OpenApiDocument } from '../openapi/document'
-import { getOperation } from '../openapi/path-item'
+import { findOperation } from '../openapi/operations-of'
 import type { AiChatHost } from './use-ai-chat-host'
 
 /** What the conversation shows of the assistant's work. */
@@ -23,4 +23,4 @@ export const planProgress = (host: AiChatHost, document: OpenApiDocument | null)
 })
 
 const isImplemented = (document: OpenApiDocument | null, { path, method }: PlannedEndpoint): boolean =>
-  Object.keys(getOperation(document?.paths?.[path], method)?.responses ?? {}).length > 0
+  Object.keys(findOperation(document, { path, method })?.operation.responses ?? {}).length > 0

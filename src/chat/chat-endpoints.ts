@@ -1,5 +1,5 @@
 import type { OpenApiDocument } from '../openapi/document'
-import { listOperations } from '../openapi/path-item'
+import { operationsOf } from '../openapi/operations-of'
 
 /** An operation that a message can be about. */
 export interface ChatEndpoint {
@@ -9,6 +9,4 @@ export interface ChatEndpoint {
 }
 
 export const chatEndpoints = (document: OpenApiDocument | null): ChatEndpoint[] =>
-  Object.entries(document?.paths ?? {}).flatMap(([path, item]) =>
-    listOperations(item).map(([method, { summary }]) => ({ method, path, summary })),
-  )
+  operationsOf(document).map(({ method, path, operation: { summary } }) => ({ method, path, summary }))

@@ -1,7 +1,9 @@
 import { changeDocument, changeText } from '../documents/active-document/edit-document'
 import { useDocumentStore } from '../documents/use-document-store'
-import type { Operation } from '../openapi/document'
+import type { OpenApiDocument, Operation } from '../openapi/document'
+import { fitOperation } from '../openapi/edit/fit-operation'
 import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
+import { parseSpecCached } from '../openapi/parse-spec'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
 import { moveDebugDraft } from '../request/debug-drafts'
@@ -15,13 +17,18 @@ export async function saveOperation(
   target?: EndpointLocation,
 ): Promise<boolean> {
   if (target) {
-    changeDocument(documentId, (document) => moveOperation(document, source, target, operation))
+    changeDocument(documentId, (document) =>
+      moveOperation(document, source, target, fitOperation(document, operation)),
+    )
     moveDebugDraft(documentId, source, target)
     moveDebugSession(documentId, source, target)
   } else {
     const { path, method } = source
     const stored = stripDebugRequest(operation)
-    changeText(documentId, (text) => replaceOperationInText(text, path, method, stored))
+    changeText(documentId, (text) => {
+      const fitting = fitOperation(parseSpecCached(text) as OpenApiDocument, stored)
+      return replaceOperationInText(text, path, method, fitting)
+    })
   }
   return useDocumentStore.getState().save(documentId)
 }

@@ -1,11 +1,11 @@
 import { isRecord } from '../base/record'
-import { type Operation, ownMember } from './document'
+import type { OpenApiDocument, Operation } from './document'
+import { findOperation, withChangedOperation } from './operations-of'
 import { readSpec } from './parse-spec'
-import { getOperation, withOperation } from './path-item'
 import { plainCopy } from './plain-copy'
 import { updateSpec } from './update-spec'
 
-/** The document's text with one operation of `paths` replaced; what stays the same in it keeps its text too. */
+/** The document's text with one operation replaced; what stays the same in it keeps its text too. */
 export function replaceOperationInText(
   text: string,
   path: string,
@@ -14,11 +14,7 @@ export function replaceOperationInText(
 ): string {
   if (!isRecord(operation)) throw new Error('An endpoint operation must be an object.')
   const spec = readSpec(text)
-  const paths = ownMember(spec.document, 'paths')
-  const pathItem = ownMember(paths, path)
-  if (!isRecord(pathItem) || !isRecord(getOperation(pathItem, method))) {
-    throw new Error('Endpoint no longer exists.')
-  }
-  const changed = withOperation(pathItem, method, plainCopy(operation))
-  return updateSpec(spec, { ...(spec.document as object), paths: { ...(paths as object), [path]: changed } })
+  const place = findOperation(spec.document, { path, method })
+  if (!place) throw new Error('Endpoint no longer exists.')
+  return updateSpec(spec, withChangedOperation(spec.document as OpenApiDocument, place, plainCopy(operation)))
 }

@@ -1,4 +1,5 @@
 import type { Tag } from '../../openapi/document'
+import { parentOf } from '../../openapi/tag-parent'
 
 export interface Folder {
   name: string
@@ -14,7 +15,7 @@ export function folderTree(tags: Tag[]): Folder[] {
   for (const tag of tags) {
     const name = textOf(tag?.name)
     const label = textOf(tag?.summary) || textOf(tag?.['x-displayName']) || name
-    if (name) folders.set(name, { name, label, children: [], parent: textOf(tag.parent) })
+    if (name) folders.set(name, { name, label, children: [], parent: parentOf(tag) ?? '' })
   }
   const sorted = [...folders.values()].sort((a, b) =>
     a.label.localeCompare(b.label, undefined, { numeric: true }),

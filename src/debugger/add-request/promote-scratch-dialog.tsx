@@ -1,11 +1,12 @@
-import { isRecord } from '../../base/record'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
 import { listInGroups } from '../../openapi/edit/folders'
 import { tidyOperation } from '../../openapi/edit/tidy-operation'
 import type { NavigationNode } from '../../openapi/navigation/node'
-import { getOperation, isMethodToken } from '../../openapi/path-item'
+import { findOperation } from '../../openapi/operations-of'
+import { isMethodToken } from '../../openapi/path-item'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { writeDebugDraft } from '../../request/debug-drafts'
 import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestProtocols } from '../../request/model/request-protocols'
@@ -38,7 +39,7 @@ export function PromoteScratchDialog({
   const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
   const suggested = suggestOperationPath(scratch, session?.servers().find(({ id }) => id === serverId)?.url)
-  const servers = Array.isArray(document.servers) ? document.servers.filter(isRecord) : []
+  const servers = documentServers(document)
   // A request that still has the address it was born with means the document's own server.
   const ownUrl = scratch.request.url === requestProtocols[scratch.protocol].url && servers[0]?.url
   if (suggested.serverUrl && typeof ownUrl === 'string' && URL.canParse(ownUrl)) {
@@ -77,10 +78,11 @@ export function PromoteScratchDialog({
       initialTitle={scratch.title}
       serverUrl={suggested.serverUrl}
       protocol={scratch.protocol}
-      checkExists={(path, method) => getOperation(document.paths?.[path], method) !== undefined}
+      checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
       buildPreview={(choice) => {
-        const { servers, paths } = add(document, choice).added
-        return { servers, paths: { [choice.path]: paths![choice.path]! } }
+        const { swagger, host, basePath, schemes, servers, paths } = add(document, choice).added
+        const address = { swagger, host, basePath, schemes, servers }
+        return { ...address, paths: { [choice.path]: paths![choice.path]! } }
       }}
     />
   )

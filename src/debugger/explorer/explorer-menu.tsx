@@ -9,11 +9,12 @@ import {
   SquareTerminal,
   Trash2,
 } from 'lucide-react'
-import { reparentTreeNode } from '../../base/tree'
+import { reparentTreeNode, walkTree } from '../../base/tree'
 import type { FolderActions } from '../../documents/active-document/folder-actions'
 import type { useDocumentLocation } from '../../documents/use-document-location'
 import type { Tag } from '../../openapi/document'
 import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
+import { parentOf } from '../../openapi/tag-parent'
 import type { Translate } from '../../request/model/translate'
 import { renderProtocolIcon } from '../../request/protocol-icon'
 import type { ContextMenuItem } from '../../ui-kit/context-menu'
@@ -78,7 +79,7 @@ export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): 
 }
 
 const childrenOf = (tags: Tag[], parent: string | null): string[] =>
-  tags.flatMap((tag) => ((tag?.parent ?? null) === parent && tag?.name) || [])
+  tags.flatMap((tag) => ((parentOf(tag) ?? null) === parent && tag?.name) || [])
 
 const newFolderItem = (parent: string | null, { t, tags, askFolderName }: ExplorerMenuContext) => ({
   label: t(parent === null ? 'apiNavigator.newRootFolder' : 'apiNavigator.newSubfolder'),
@@ -89,7 +90,7 @@ const newFolderItem = (parent: string | null, { t, tags, askFolderName }: Explor
 function folderItems(node: ExplorerNode, context: ExplorerMenuContext): ContextMenuItem[] {
   const { t, tags, folders, askFolderName } = context
   const folder = folderOf(node.id)!
-  const parent = tags.find((tag) => tag?.name === folder)?.parent ?? null
+  const parent = parentOf(tags.find((tag) => tag?.name === folder)) ?? null
   return [
     newFolderItem(folder, context),
     {
@@ -124,18 +125,22 @@ const copyItems = ({ name, metadata }: ExplorerNode, t: Translate): ContextMenuI
 ]
 
 /** What dragging does, for those who use no pointer. */
-function moveItems(node: ExplorerNode, { t, nodes, tags, folders }: ExplorerMenuContext): ContextMenuItem[] {
+function moveItems(node: ExplorerNode, { t, nodes, folders }: ExplorerMenuContext): ContextMenuItem[] {
   if (node.metadata?.kind !== 'operation') return []
   const moveTo = (parentId: string) => () => {
     const moved = reparentTreeNode(nodes, node.id, parentId)
     const move = moved && describeMove(moved, node, parentId)
     if (move) folders.move(move)
   }
-  const names = tags.flatMap((tag) => tag?.name ?? [])
-  const items = [
-    { label: t('addToSpec.root'), onSelect: moveTo(specSectionId) },
-    ...names.map((name) => ({ key: `tag:${name}`, label: name, onSelect: moveTo(`tag:${name}`) })),
-  ]
+  const holds = ({ children = [] }: ExplorerNode) => children.some(({ id }) => id === node.id)
+  // Every folder that the tree shows: a tag needs no entry of its own.
+  const places = [...walkTree(nodes)].flatMap(({ node: place }) => {
+    const isRoot = place.id === specSectionId
+    if (!isRoot && place.metadata?.kind !== 'tag') return []
+    const label = isRoot ? t('addToSpec.root') : place.name
+    return { key: place.id, label, disabled: holds(place), onSelect: moveTo(place.id) }
+  })
+  const items = [...new Map(places.map((place) => [place.key, place])).values()]
   return [{ label: t('apiNavigator.moveToFolder'), icon: <FolderInput />, items }]
 }
 

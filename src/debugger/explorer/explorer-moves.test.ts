@@ -30,12 +30,15 @@ test('a drop names the new folder, and the places when they matter', () => {
   const health = find('/health')
   const ref = { path: '/health', method: 'get' }
   const putInto = reparentTreeNode(shop, health.id, 'tag:pets')!
-  expect(describeMove(putInto, health, 'tag:pets')).toEqual({ kind: 'operation', ref, folder: 'pets' })
+  expect(describeMove(putInto, health, 'tag:pets')).toEqual({
+    ...{ kind: 'operation', ref, folder: 'pets' },
+    isReorder: false,
+  })
 
   const between = reparentTreeNode(shop, health.id, 'tag:pets', 1)!
   const [get, post] = ['get', 'post'].map((method) => ({ path: '/pets', method }))
   expect(describeMove(between, health, 'tag:pets')).toEqual({
-    ...{ kind: 'operation', ref, folder: 'pets' },
+    ...{ kind: 'operation', ref, folder: 'pets', isReorder: false },
     orderedRefs: [ref, get, post],
     siblingOrder: ['dogs', ref, get, post],
   })

@@ -49,7 +49,7 @@ export function describeMove(
   const name = folderOf(moved.id)
   if (ref) {
     const orderedRefs = siblingOrder?.filter((sibling) => typeof sibling !== 'string')
-    return { kind: 'operation', ref, folder: parent, orderedRefs, siblingOrder }
+    return { kind: 'operation', ref, folder: parent, isReorder, orderedRefs, siblingOrder }
   }
   if (name === null) return undefined
   const orderedNames = siblingOrder?.filter((sibling) => typeof sibling === 'string')

@@ -1,10 +1,9 @@
-import { isRecord } from '../../base/record'
 import type { TreeMetadata, TreeNode } from '../../base/tree'
 import { navigationTreeOf } from '../../documents/active-document/active-spec'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { NavigationMetadata } from '../../openapi/navigation/node'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
-import { getOperation } from '../../openapi/path-item'
+import { findOperation } from '../../openapi/operations-of'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import type { Translate } from '../../request/model/translate'
 
@@ -64,8 +63,8 @@ export const folderOf = (nodeId: string | null): string | null =>
 
 export function operationOf(document: OpenApiDocument, { metadata }: ExplorerNode): Operation | undefined {
   const { kind, path = '', method = '' } = metadata ?? {}
-  const items = kind === 'webhook' ? document.webhooks : document.paths
-  return isRecord(items) ? getOperation(items[path], method) : undefined
+  const section = kind === 'webhook' ? 'webhooks' : 'paths'
+  return findOperation(document, { path, method }, section)?.operation
 }
 
 export const protocolOf = (document: OpenApiDocument | null, node: ExplorerNode): Protocol =>

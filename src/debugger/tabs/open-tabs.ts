@@ -1,7 +1,7 @@
 import type { TreeMetadata, TreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationMetadata } from '../../openapi/navigation/node'
-import { getOperation } from '../../openapi/path-item'
+import { findOperation } from '../../openapi/operations-of'
 
 export type TabMode = 'spec' | 'test'
 
@@ -112,7 +112,7 @@ export const closeNode = (open: OpenTabs, node: TabNode): OpenTabs =>
 export function closeLost(open: OpenTabs, document: OpenApiDocument): OpenTabs {
   const isLost = ({ node }: WorkspaceTab) => {
     const { kind, path = '', method = '' } = node?.metadata ?? {}
-    return kind === 'operation' && !getOperation(document.paths?.[path], method)
+    return kind === 'operation' && !findOperation(document, { path, method })
   }
   return open.tabs.filter(isLost).reduce((left, { id }) => closeTab(left, id), open)
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../document'
 import { valueAt } from '../json-pointer'
+import { findOperation } from '../operations-of'
 import { applyOperation } from '../patch-text'
 
 /**
@@ -9,13 +10,19 @@ import { applyOperation } from '../patch-text'
  * @param pointer as navigation nodes have it
  */
 export function deletePart(document: OpenApiDocument, pointer: string): OpenApiDocument {
-  const keys = pointer.split('/').slice(1).map(decodeURIComponent)
-  if (keys.length < 2) return document
+  const [section, name, ...inner] = pointer.split('/').slice(1).map(decodeURIComponent)
+  if (section === undefined || name === undefined) return document
+  const isOperation = section === 'paths' || section === 'webhooks'
+  const place = isOperation && findOperation(document, { path: name, method: inner.at(-1) ?? '' }, section)
+  const itemKeys = place ? place.itemKeys : [section, name]
+  const keys = [...itemKeys, ...inner]
+  // What a reference leads to must stay.
+  const fewest = itemKeys[1] === name ? 1 : itemKeys.length
   let result: unknown = document
   do {
     result = applyOperation(result, { op: 'remove', path: keys })
     keys.pop()
-  } while (keys.length > 1 && isEmpty(valueAt(result, keys)))
+  } while (keys.length > fewest && isEmpty(valueAt(result, keys)))
   return result as OpenApiDocument
 }
 

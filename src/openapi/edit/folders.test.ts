@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { findTreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../document'
+import { buildNavigationTree } from '../navigation/build-navigation-tree'
 import { parseSpecCached } from '../parse-spec'
 import { updateSpecText } from '../update-spec'
 import {
@@ -117,8 +119,32 @@ test('a request that is put into a folder changes no other, and forgets its old 
 
 test('a request that is moved within its folder keeps its other folders', () => {
   const ref = { path: '/pets', method: 'post' }
-  const text = edit(shop, (document) => dragOperation(document, { ref, folder: 'pets', orderedRefs: [ref] }))
+  const text = edit(shop, (document) =>
+    dragOperation(document, { ref, folder: 'pets', isReorder: true, orderedRefs: [ref] }),
+  )
   expect(text).toContain('        - pets\n        - admin\n      x-order: 0\n')
+})
+
+test('a request that is moved to another of its folders leaves the first', () => {
+  const ref = { path: '/pets', method: 'post' }
+  const text = edit(shop, (document) => dragOperation(document, { ref, folder: 'admin' }))
+  expect(text).toContain('    post:\n      tags:\n        - admin\n  /health')
+})
+
+test('before 3.2, folders nest by an extension, with or without groups of tags', () => {
+  const old = 'openapi: 3.0.3\ntags:\n  - name: pets\npaths: {}\n'
+  const nest = (document: OpenApiDocument) => createFolder(document, { name: 'cats', parent: 'pets' })
+  const nested = edit(old, nest)
+  expect(nested).toBe(old.replace('- name: pets\n', '- name: pets\n  - name: cats\n    x-parent: pets\n'))
+  const groups = 'x-tagGroups:\n  - name: Shop\n    tags: [pets]\n'
+  expect(edit(old + groups, nest)).toBe(nested + groups.replace('[pets]', '[pets, cats]'))
+  for (const text of [nested, edit(old + groups, nest)]) {
+    const { root } = buildNavigationTree(parseSpecCached(text))
+    expect(findTreeNode([root], 'tag:pets')!.children!.map(({ name }) => name)).toEqual(['cats'])
+  }
+  expect(edit(nested, (document) => moveFolder(document, 'cats', null))).toBe(
+    nested.replace('    x-parent: pets\n', ''),
+  )
 })
 
 test('folders of grouped tags stay in their groups', () => {

@@ -1,8 +1,11 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { type OpenApiDocument, type Operation, ownMember, setMember, type Tag } from '../document'
+import { type OpenApiDocument, type Operation, setMember, type Tag } from '../document'
+import { valueAt } from '../json-pointer'
 import type { EndpointLocation } from '../move-operation'
 import { readText } from '../navigation/read-members'
+import { findOperation, operationsOf, withChangedOperation } from '../operations-of'
 import { getOperation, listOperations, withOperation } from '../path-item'
+import { parentOf, withParent } from '../tag-parent'
 
 // A document's tags are its folders: an operation lies in those that it names, a tag's "parent" nests it, and
 // "x-order" is a place among the siblings. Each step answers a new document that shares what stays the same, or the
@@ -15,6 +18,8 @@ export interface OperationDrag {
   ref: EndpointLocation
   /** Null for the root. */
   folder: string | null
+  /** The operation stays where it lies, and in all its other folders: only its place changes. */
+  isReorder?: boolean
   /** The folder's operations; without them all places stay as they are. */
   orderedRefs?: EndpointLocation[]
   /** Folders and operations of the new parent together, as they stand after the drag. */
@@ -35,7 +40,8 @@ export function createFolder(document: OpenApiDocument, folder: { name: string; 
   if (!name) throw new Error('Folder name is required.')
   if (isDeclared(document, name)) throw new Error(`Folder "${name}" already exists.`)
   if (parent && !isDeclared(document, parent)) throw new Error(`Parent folder "${parent}" does not exist.`)
-  return { ...document, tags: [...tagsOf(document), parent ? { name, parent } : { name }] }
+  const tag = withParent(document, { name }, parent || undefined)
+  return listInGroups({ ...document, tags: [...tagsOf(document), tag] }, name, parent ? [parent] : [])
 }
 
 export function renameFolder(document: OpenApiDocument, oldName: string, newName: string): OpenApiDocument {
@@ -49,8 +55,7 @@ export function renameFolder(document: OpenApiDocument, oldName: string, newName
   if (known.has(to)) throw new Error(`Folder "${to}" already exists.`)
   const renamed = (name: unknown) => (readText(name) === from ? to : name)
   const tags = mapTags(document, (tag) => {
-    const isChild = readText(tag.parent) === from
-    if (readText(tag.name) !== from) return isChild ? { ...tag, parent: to } : tag
+    if (readText(tag.name) !== from) return parentOf(tag) === from ? withParent(document, tag, to) : tag
     return { ...tag, name: to }
   })
   return mapGroups(mapFilings(tags, renamed), (names) => mapList(names, renamed))
@@ -60,9 +65,9 @@ export function renameFolder(document: OpenApiDocument, oldName: string, newName
 export function deleteFolder(document: OpenApiDocument, folder: string): OpenApiDocument {
   const name = folder.trim()
   if (!folderNames(document).has(name)) throw new Error(`Folder "${name}" does not exist.`)
-  const parent = findTag(document, name)?.parent
+  const parent = parentOf(findTag(document, name))
   const kept = tagsOf(document).filter((tag) => readText(tag?.name) !== name)
-  const tags = kept.map((tag) => (readText(tag?.parent) === name ? withParent(tag, parent) : tag))
+  const tags = kept.map((tag) => (parentOf(tag) === name ? withParent(document, tag, parent) : tag))
   const isOther = (filed: unknown) => readText(filed) !== name
   const emptied = mapFilings(document, (filed) => (isOther(filed) ? filed : undefined))
   const result = Array.isArray(document.tags) ? { ...emptied, tags } : emptied
@@ -78,41 +83,34 @@ export function moveFolder(document: OpenApiDocument, folder: string, newParent:
     if (parent === name) throw new Error('A folder cannot be its own parent.')
     if (!findTag(declared, parent)) throw new Error(`Parent folder "${parent}" does not exist.`)
     const above = new Set<string>()
-    for (
-      let at: string | undefined = parent;
-      at && !above.has(at);
-      at = readText(findTag(declared, at)?.parent)
-    ) {
+    for (let at: string | undefined = parent; at && !above.has(at); at = parentOf(findTag(declared, at))) {
       above.add(at)
     }
     if (above.has(name)) throw new Error('Cannot move a folder into its own descendant.')
   }
   return mapTags(declared, (tag) => {
-    const isMoved = readText(tag.name) === name && readText(tag.parent) !== parent
-    return isMoved ? withPlace(withParent(tag, parent), -1) : tag
+    const isMoved = readText(tag.name) === name && parentOf(tag) !== parent
+    return isMoved ? withPlace(withParent(document, tag, parent), -1) : tag
   })
 }
 
-/** The operation leaves every other folder, unless it lies in this one already. */
+/** The operation leaves every other folder. */
 export function moveOperationToFolder(
   document: OpenApiDocument,
-  { path, method }: EndpointLocation,
+  ref: EndpointLocation,
   folder: string | null,
 ): OpenApiDocument {
   const declared = declareTags(document)
-  const pathItem = ownMember(declared.paths, path)
-  const operation = getOperation(pathItem, method)
-  if (!isRecord(pathItem) || !isRecord(operation)) throw new Error('Operation no longer exists.')
+  const place = findOperation(declared, ref)
+  if (!place) throw new Error('Operation no longer exists.')
+  const { operation } = place
   const name = folder?.trim()
   const before = filingsOf(operation)
-  if (name ? before.includes(name) : before.length === 0) return declared
+  if (name ? before.length === 1 && before[0] === name : before.length === 0) return declared
   // Its place among the former siblings means nothing here.
   const { tags: _, ...loose } = withPlace(operation, -1)
   const moved = name ? { ...withPlace(operation, -1), tags: [name] } : loose
-  const result = {
-    ...declared,
-    paths: { ...declared.paths, [path]: withOperation(pathItem, method, moved) },
-  }
+  const result = withChangedOperation(declared, place, moved)
   if (!name) return result
   if (!findTag(result, name)) result.tags = [...tagsOf(result), { name }]
   return listInGroups(result, name, before)
@@ -136,8 +134,8 @@ export function listInGroups(document: OpenApiDocument, name: string, companions
 }
 
 export function dragOperation(document: OpenApiDocument, drag: OperationDrag): OpenApiDocument {
-  const { ref, folder, orderedRefs, siblingOrder } = drag
-  const moved = moveOperationToFolder(document, ref, folder)
+  const { ref, folder, isReorder, orderedRefs, siblingOrder } = drag
+  const moved = isReorder ? declareTags(document) : moveOperationToFolder(document, ref, folder)
   return orderSiblings(orderedRefs ? reorderOperations(moved, folder, orderedRefs) : moved, siblingOrder)
 }
 
@@ -150,7 +148,7 @@ export function dragFolder(document: OpenApiDocument, drag: FolderDrag): OpenApi
 /** Gives the folders of a parent their places; those that are not listed lose theirs. */
 export const reorderFolders = (document: OpenApiDocument, parent: string | null, orderedNames: string[]) =>
   mapTags(declareTags(document), (tag) =>
-    (readText(tag.parent) ?? null) === (parent?.trim() || null)
+    (parentOf(tag) ?? null) === (parent?.trim() || null)
       ? withPlace(tag, orderedNames.indexOf(readText(tag.name)!))
       : tag,
   )
@@ -207,7 +205,6 @@ function declareTags(document: OpenApiDocument): OpenApiDocument {
   return { ...document, tags: [...tagsOf(document), ...missing.map((name) => ({ name }))] }
 }
 
-const withParent = (tag: Tag, parent: string | undefined): Tag => withMember(tag, 'parent', parent)
 const withPlace = <Entry extends JsonObject>(entry: Entry, index: number): Entry =>
   withMember(entry, 'x-order', index < 0 ? undefined : index)
 
@@ -258,6 +255,13 @@ function mapOperations(
       }, pathItem),
     )
     if (changed !== items) result = { ...result, [section]: changed }
+    for (const place of operationsOf(document, section).filter(
+      ({ itemKeys, path }) => itemKeys[1] !== path,
+    )) {
+      const operation = getOperation(valueAt(result, place.itemKeys), place.method)!
+      const next = change(operation, place)
+      if (next !== operation) result = withChangedOperation(result, place, next)
+    }
   }
   return result
 }

@@ -3,14 +3,22 @@ import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { createScratchRequest } from '../../request/model/scratch-request'
 import type { OpenApiDocument } from '../document'
+import { PROTOCOLS, type Protocol } from '../operation-protocol'
 import { parseSpecCached } from '../parse-spec'
 import { updateSpecText } from '../update-spec'
+import { validateOpenApiDocument } from '../validate/validate-document'
 import { deletePart } from './delete-part'
 import { tidyOperation } from './tidy-operation'
 
-function add(text: string, path: string, folder?: string, serverUrl = 'http://localhost:8080') {
+function add(
+  text: string,
+  path: string,
+  folder?: string,
+  serverUrl = 'http://localhost:8080',
+  protocol: Protocol = 'http',
+) {
   const choice = { path, method: 'get', serverUrl, folder }
-  const operation = requestToOperation(createScratchRequest('d', 'http'), choice)
+  const operation = requestToOperation(createScratchRequest('d', protocol), choice)
   const document = parseSpecCached(text) as OpenApiDocument
   return updateSpecText(
     text,
@@ -59,3 +67,20 @@ tags:
   const pointer = '/paths/%2Forders%2F%7BorderId%7D/get'
   expect(updateSpecText(second, deletePart(parseSpecCached(second) as OpenApiDocument, pointer))).toBe(first)
 })
+
+test.each(["swagger: '2.0'", 'openapi: 3.0.3', 'openapi: 3.1.0', 'openapi: 3.2.0'])(
+  'requests of any protocol leave a document with "%s" valid',
+  async (version) => {
+    const empty = `${version}\ninfo:\n  title: Shop\n  version: 1.0.0\npaths: {}\n`
+    const text = PROTOCOLS.reduce(
+      (text, protocol) => add(text, `/${protocol}/{id}`, protocol, 'https://shop.example/v1', protocol),
+      empty,
+    )
+    expect((await validateOpenApiDocument(text)).errors).toEqual([])
+    expect(text).toContain(
+      version.startsWith('swagger')
+        ? '\nhost: shop.example\nbasePath: /v1\nschemes:\n  - https\npaths:'
+        : '\nservers:\n  - url: https://shop.example/v1\npaths:',
+    )
+  },
+)

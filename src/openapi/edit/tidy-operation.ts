@@ -1,7 +1,10 @@
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter, Server } from '../document'
 import type { EndpointLocation } from '../move-operation'
 import { getOperation, withOperation } from '../path-item'
+import { documentServers } from '../upgrade/servers-20-to-30'
+import { detectVersion } from '../version'
+import { fitOperation } from './fit-operation'
 
 const usualOrder = ['tags', 'summary', 'description', 'operationId', 'parameters', 'requestBody', 'responses']
 
@@ -16,7 +19,7 @@ export function tidyOperation(
   const { servers, ...rest } = getOperation(document.paths?.[path], method) ?? {}
   const { document: base, isShared } = shareServer(document, servers)
   const parameters = withPathParameters(path, rest.parameters, base.paths?.[path]?.parameters)
-  const operation = { ...rest, parameters, ...(!isShared && servers && { servers }) }
+  const operation = fitOperation(base, { ...rest, parameters, ...(!isShared && servers && { servers }) })
   const pathItem = withOperation(base.paths?.[path], method, inUsualOrder(operation))
   return { ...base, paths: { ...base.paths, [path]: pathItem } }
 }
@@ -49,15 +52,22 @@ function inUsualOrder(operation: Operation): Operation {
 function shareServer(document: OpenApiDocument, servers: Server[] = []) {
   const [server, ...more] = servers
   if (!server || more.length > 0) return { document, isShared: false }
-  const [shared] = Array.isArray(document.servers) ? document.servers : []
+  const [shared] = documentServers(document)
   if (shared) return { document, isShared: isRecord(shared) && shared.url === server.url }
   const operations = Object.values(document.paths ?? {}).flatMap((item) => Object.keys(item ?? {}))
   if (operations.length > 1) return { document, isShared: false }
   // Where people look for it: above the paths.
   const entries = Object.entries(document).filter(([name]) => name !== 'servers')
   const place = entries.findIndex(([name]) => name === 'info') + 1
+  const address = detectVersion(document) === '2.0' ? addressFor20(server) : { servers: [server] }
   return {
-    document: Object.fromEntries(entries.toSpliced(place, 0, ['servers', [server]])) as OpenApiDocument,
+    document: Object.fromEntries(entries.toSpliced(place, 0, ...Object.entries(address))) as OpenApiDocument,
     isShared: true,
   }
+}
+
+function addressFor20({ url = '' }: Server): JsonObject {
+  if (!URL.canParse(url)) return {}
+  const { host, pathname, protocol } = new URL(url)
+  return { host, ...(pathname !== '/' && { basePath: pathname }), schemes: [protocol.slice(0, -1)] }
 }

@@ -12,7 +12,7 @@ import { collectOperations, groupByTag, type OperationRecord, operationNode } fr
 import { readText } from './read-members'
 import { schemaNodes } from './schemas'
 import { readTagGroups, type TagGroup } from './tag-groups'
-import { buildTagForest, readTags, type TagNode, undeclaredTags } from './tags'
+import { buildTagForest, nestsTags, readTags, type TagNode, undeclaredTags } from './tags'
 
 export interface DocsNavigationOptions {
   showInternal?: boolean
@@ -72,7 +72,7 @@ function groupOperations(
   })
   const otherNode = () => tagNode(other, 'fallback', Number.MAX_SAFE_INTEGER)
 
-  if (declared.some(({ parent }) => parent !== undefined)) {
+  if (nestsTags(document)) {
     const tags = [...declared, ...undeclaredTags(declared, used.keys()).filter(({ name }) => name !== other)]
     const forest = buildTagForest(
       tags,

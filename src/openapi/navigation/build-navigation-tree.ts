@@ -12,7 +12,7 @@ import { collectOperations, groupByTag, type OperationRecord, operationNode } fr
 import { readOrder, readText } from './read-members'
 import { schemaNodes } from './schemas'
 import { readTagGroups, type TagGroup } from './tag-groups'
-import { buildTagForest, readTags, type TagNode, type TagRecord, undeclaredTags } from './tags'
+import { buildTagForest, nestsTags, readTags, type TagNode, type TagRecord, undeclaredTags } from './tags'
 
 export interface NavigationOptions {
   showInternal?: boolean
@@ -74,21 +74,29 @@ function groupOperations(
     ),
     metadata: { source, kind: 'tag' },
   })
-  if (declared.some(({ parent }) => parent !== undefined)) {
+  if (nestsTags(document)) {
     return buildTagForest(tags, (tag) => tagNode(tag, 'oas32-parent', tag.order), warnings)
   }
 
   const groups = readTagGroups(document['x-tagGroups'], readText, warnings)
   if (groups.length === 0) return tags.map((tag, index) => tagNode(tag, 'tag', tag.order ?? index))
   const byName = new Map(tags.toReversed().map((tag) => [tag.name, tag]))
+  /** Folders within a group; their parents may be elsewhere. */
+  const nested = (names: string[]) =>
+    buildTagForest(
+      [...new Set(names)].flatMap((name) => {
+        const tag = byName.get(name)
+        const isInside = tag?.parent !== undefined && names.includes(tag.parent)
+        return tag ? { ...tag, parent: isInside ? tag.parent : undefined } : []
+      }),
+      (tag) => tagNode(tag, 'tag-group'),
+      warnings,
+    )
   const groupNode = ({ name, tags, groups, entry, index }: TagGroup): NavigationNode => ({
     id: `tag-group:${name}`,
     name,
     order: readOrder(entry) ?? index,
-    children: sortTreeNodes([
-      ...tags.filter((tag) => used.has(tag)).map((tag) => tagNode(byName.get(tag)!, 'tag-group')),
-      ...groups.map(groupNode),
-    ]),
+    children: sortTreeNodes([...nested(tags), ...groups.map(groupNode)]),
     metadata: { source: 'tag-group', kind: 'tag-group' },
   })
   return groups.map(groupNode)

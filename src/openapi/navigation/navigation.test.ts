@@ -138,6 +138,7 @@ test('tag groups show only the tags that they list', () => {
       '    Inner <tag-group:Inner>',
       '      shop <tag:shop>',
       '        Add a pet <op:shop:post:/pets>',
+      '    empty <tag:empty>',
       '    Pets <tag:pets>',
       '      Add a pet <op:pets:post:/pets>',
       '      COPY /pets <op:pets:copy:/pets>',

@@ -1,7 +1,9 @@
 import type { JsonObject } from '../../base/record'
-import { listOperations, operationKeyPath } from '../path-item'
+import { valueAt } from '../json-pointer'
+import { operationsOf } from '../operations-of'
+import { operationKeyPath } from '../path-item'
 import type { NavigationNode, NavigationSource } from './node'
-import { encodePointer, isHidden, readOrder, readRecords, readText, readTexts } from './read-members'
+import { encodePointer, isHidden, readOrder, readText, readTexts } from './read-members'
 
 export interface OperationRecord {
   id: string
@@ -27,30 +29,28 @@ export function collectOperations(
 ) {
   const found: OperationRecord[] = []
   const taken = new Set<string | undefined>()
-  for (const [path, pathItem] of readRecords(document[section])) {
-    for (const [method, operation] of listOperations(pathItem)) {
-      if (!showInternal && isHidden(operation)) continue
-      const summary = readText(operation.summary)
-      const operationId = readText(operation.operationId)
-      // A copied operation has the id of its model until somebody changes it.
-      const ownId = taken.has(operationId) ? undefined : operationId
-      taken.add(operationId)
-      found.push({
-        id: ownId ?? `${method}:${path}`,
-        name: summary ?? operationId ?? `${method.toUpperCase()} ${path}`,
-        tags: [...new Set(readTexts(operation.tags))],
-        order: readOrder(operation),
-        operation,
-        metadata: {
-          method,
-          path,
-          operationId,
-          deprecated: operation.deprecated === true,
-          summary,
-          pointer: encodePointer(section, path, ...operationKeyPath(method, pathItem)),
-        },
-      })
-    }
+  for (const { path, method, operation, itemKeys } of operationsOf(document, section)) {
+    if (!showInternal && isHidden(operation)) continue
+    const summary = readText(operation.summary)
+    const operationId = readText(operation.operationId)
+    // A copied operation has the id of its model until somebody changes it.
+    const ownId = taken.has(operationId) ? undefined : operationId
+    taken.add(operationId)
+    found.push({
+      id: ownId ?? `${method}:${path}`,
+      name: summary ?? operationId ?? `${method.toUpperCase()} ${path}`,
+      tags: [...new Set(readTexts(operation.tags))],
+      order: readOrder(operation),
+      operation,
+      metadata: {
+        method,
+        path,
+        operationId,
+        deprecated: operation.deprecated === true,
+        summary,
+        pointer: encodePointer(section, path, ...operationKeyPath(method, valueAt(document, itemKeys))),
+      },
+    })
   }
   return found
 }

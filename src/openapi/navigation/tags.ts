@@ -1,5 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { sortTreeNodes } from '../../base/tree'
+import type { Tag } from '../document'
+import { parentOf } from '../tag-parent'
 import type { NavigationNode } from './node'
 import { readOrder, readText } from './read-members'
 
@@ -22,10 +24,17 @@ export function readTags(document: JsonObject): TagRecord[] {
       name,
       displayName: readText(tag['x-displayName']) ?? name,
       description: readText(tag.description),
-      parent: readText(tag.parent),
+      parent: parentOf(tag),
       order: readOrder(tag),
     }
   })
+}
+
+/** Whether folders follow the tags' parents: beside groups of tags ("x-tagGroups"), only if the standard names them. */
+export function nestsTags({ tags, 'x-tagGroups': groups }: JsonObject): boolean {
+  const isGrouped = Array.isArray(groups) && groups.length > 0
+  const parentIn = (tag: Tag) => (isGrouped ? readText(tag?.parent) : parentOf(tag))
+  return Array.isArray(tags) && tags.some((tag) => parentIn(tag) !== undefined)
 }
 
 /** Tags that operations use without a declaration, in order of first use. */

@@ -17,7 +17,8 @@ export function definitionDocument(json: string, { path, method }: EndpointLocat
     if (other !== method.toLowerCase()) deleteOperation(pathItem, other)
   }
   const info = { title: 'Preview', version: '1.0.0' }
-  return { openapi: '3.2.0', info, ...rest, paths: { [path]: pathItem } }
+  const version = rest.swagger ? {} : { openapi: '3.2.0' }
+  return { ...version, info, ...rest, paths: { [path]: pathItem } }
 }
 
 function parsed(json: string): JsonObject | null {

@@ -5,7 +5,7 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { getOperation, withOperation } from '../../openapi/path-item'
+import { findOperation, withChangedOperation } from '../../openapi/operations-of'
 
 const ProtocolDocumentationEditor = lazy(() => import('./protocol-documentation-editor'))
 
@@ -22,7 +22,7 @@ export function useProtocolDocsEditor(): { edit: (location: EndpointLocation) =>
   // The same for ever: the sections of a large document would all be drawn anew with it.
   const edit = useCallback(({ path, method }: EndpointLocation) => {
     const { documentId, document } = getActiveSpec()
-    const operation = document && getOperation(document.paths?.[path], method)
+    const operation = findOperation(document, { path, method })?.operation
     if (documentId && operation) setCurrent({ documentId, path, method, operation })
   }, [])
   return {
@@ -45,9 +45,8 @@ function write({ documentId, path, method, operation }: Edit, updated: Operation
   const refuse = () => new Error(i18n.t('protocolDocs.changed'))
   if (useDocumentStore.getState().activeId !== documentId) throw refuse()
   changeDocument(documentId, (document: OpenApiDocument) => {
-    const pathItem = document.paths?.[path]
-    const now = getOperation(pathItem, method)
-    if (JSON.stringify(now) !== JSON.stringify(operation)) throw refuse()
-    return { ...document, paths: { ...document.paths, [path]: withOperation(pathItem, method, updated) } }
+    const place = findOperation(document, { path, method })
+    if (!place || JSON.stringify(place.operation) !== JSON.stringify(operation)) throw refuse()
+    return withChangedOperation(document, place, updated)
   })
 }

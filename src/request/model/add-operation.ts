@@ -3,6 +3,7 @@ import { type OpenApiDocument, type Operation, ownMember, type Tag } from '../..
 import { getOperation, isMethodToken, withOperation } from '../../openapi/path-item'
 import { plainCopy } from '../../openapi/plain-copy'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { withParent } from '../../openapi/tag-parent'
 import { withVersionForMethod } from '../../openapi/version-for-method'
 
 export interface NewOperation {
@@ -39,22 +40,22 @@ export function addOperationToDocument(document: OpenApiDocument, added: NewOper
     ...withVersionForMethod(document, method),
     paths: { ...paths, [path]: withOperation(isRecord(pathItem) ? pathItem : {}, method, stored) },
   }
-  if (folder || newFolders.length > 0) result.tags = withFolders(document.tags, newFolders, folder)
+  if (folder || newFolders.length > 0) result.tags = withFolders(result, newFolders, folder)
   return result
 }
 
 function withFolders(
-  given: Tag[] | undefined,
+  document: OpenApiDocument,
   newFolders: NewOperation['newFolders'] = [],
   folder?: string,
 ): Tag[] {
-  const tags = Array.isArray(given) ? [...given] : []
+  const tags = Array.isArray(document.tags) ? [...document.tags] : []
   const exists = (name: string) => tags.some((tag) => tag?.name === name)
   for (const { name: typed = '', parent } of newFolders) {
     const name = typed.trim()
     if (!name || exists(name)) throw new Error(`Folder already exists or has no name: ${name}`)
     if (parent && !exists(parent)) throw new Error(`Parent folder does not exist: ${parent}`)
-    tags.push(parent ? { name, parent } : { name })
+    tags.push(withParent(document, { name }, parent || undefined))
   }
   if (folder && !exists(folder)) tags.push({ name: folder })
   return tags

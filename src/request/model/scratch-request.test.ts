@@ -85,7 +85,7 @@ test('an operation joins a document in a new folder and leaves the rest alone', 
   })
   expect(document).toEqual({
     openapi: '3.1.0',
-    tags: [{ name: 'Pets' }, { name: 'A' }, { name: 'B', parent: 'A' }],
+    tags: [{ name: 'Pets' }, { name: 'A' }, { name: 'B', 'x-parent': 'A' }],
     paths: { '/pets': { get: {}, post: { summary: 'Buy', tags: ['B'] } } },
   })
   expect(shop).toEqual(before)
