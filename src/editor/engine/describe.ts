@@ -1,6 +1,6 @@
 import { getNodePath } from 'jsonc-parser'
 import { isRecord } from '../../base/record'
-import { propertyProposal } from './completions/proposal'
+import { aboutKey } from './completions/proposal'
 import type { DocumentPath } from './document-path'
 import { type EditorMode, notationOf } from './editor-mode'
 import { JsonDocumentModel } from './json-document-model'
@@ -30,9 +30,8 @@ export function describe({ text, mode, cursor, schema }: DescribeRequest): Descr
   if (!isRecord(schema) || mode === 'javascript') return null
   const key = notationOf(text, mode) === 'json' ? jsonKeyAt(text, cursor) : yamlKeyAt(text, cursor)
   if (!key) return null
-  const name = String(key.path.at(-1))
   for (const candidate of schemasAtPath(schema, key.path)) {
-    const { detail, documentation } = propertyProposal({ name, schema: candidate, required: false }, '')
+    const { detail, documentation } = aboutKey(candidate)
     if (documentation) return { range: key.range, detail, documentation }
   }
   return null

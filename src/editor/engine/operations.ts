@@ -1,4 +1,4 @@
-import { suggest, suggestAutomatically, suggestInline } from './completions/suggest'
+import { suggest, suggestInline } from './completions/suggest'
 import { describe } from './describe'
 import { analyse } from './diagnostics/analyse'
 import { followReference } from './follow-reference'
@@ -9,7 +9,6 @@ export const operations = {
   analyse,
   suggest,
   suggestInline,
-  suggestAutomatically,
   describe,
   followReference,
   formatYaml,

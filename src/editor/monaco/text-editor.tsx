@@ -8,6 +8,7 @@ import { followSize } from './follow-size'
 import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
+import { keepTokensPrompt } from './prompt-tokens'
 import { applyEditorTheme } from './theme'
 import { addWidgetLayer } from './widget-layer'
 
@@ -81,6 +82,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       isLarge.current = large
       applyOptions()
     })
+    keepTokensPrompt(model)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())

@@ -11,6 +11,7 @@ import { TextEditor } from '../monaco/text-editor'
 import { DiagnosticsPanel } from './diagnostics-panel'
 import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
+import { addClosingBrackets } from './closing-brackets'
 import { addFormatAction } from './format-action'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
@@ -57,10 +58,12 @@ function suggestionOptions(enabled: {
   const list = enabled.completion && enabled.automatic
   const inline = enabled.inline && enabled.automatic
   return {
-    acceptSuggestionOnEnter: enabled.completion ? 'on' : 'off',
+    // Enter after a value that is written in full starts a new line.
+    acceptSuggestionOnEnter: enabled.completion ? 'smart' : 'off',
     inlineSuggest: { enabled: inline, mode: 'subwordSmart' },
     quickSuggestions: { other: list, strings: list, comments: false },
-    suggest: { preview: inline, previewMode: 'prefix', showWords: false },
+    // Until a word is begun nothing is chosen, and Enter stays Enter.
+    suggest: { selectionMode: 'whenQuickSuggestion', filterGraceful: false, showWords: false },
     suggestOnTriggerCharacters: list,
     tabCompletion: 'off',
   }
@@ -118,16 +121,17 @@ export function SchemaEditor({
       snippets,
       enableCompletion,
       enableInlineSuggestions,
-      automatic: automaticSuggestions,
     })
-  }, [session, language, schema, snippets, enableCompletion, enableInlineSuggestions, automaticSuggestions])
+  }, [session, language, schema, snippets, enableCompletion, enableInlineSuggestions])
 
   useEffect(() => {
     if (!session || language === 'javascript') return
     const action = addFormatAction(session, language)
+    const brackets = addClosingBrackets(session.instance)
     const endSmartEnter = language === 'yaml' ? addSmartEnter(session.instance) : undefined
     return () => {
       action.dispose()
+      brackets.dispose()
       endSmartEnter?.()
     }
   }, [session, language])

@@ -3,6 +3,8 @@ import { editor, KeyCode, Range, Selection } from '../monaco/monaco'
 
 const smartEnter = 'schema-editor-smart-enter'
 const smartEnterContext = 'smartEnter'
+const suggestionIsChosen =
+  'suggestWidgetVisible && suggestWidgetHasFocusedSuggestion && suggestionMakesTextEdit'
 let registered = false
 
 /** Lets Enter at the end of a line start the next one where YAML expects it; the answer ends that. */
@@ -26,8 +28,8 @@ function registerSmartEnter() {
   editor.addKeybindingRule({
     keybinding: KeyCode.Enter,
     command: smartEnter,
-    // An open list takes Enter for the chosen suggestion.
-    when: `${smartEnterContext} && editorTextFocus && !editorReadonly && !suggestWidgetVisible`,
+    // An open list takes Enter for the suggestion that is chosen in it.
+    when: `${smartEnterContext} && editorTextFocus && !editorReadonly && !(${suggestionIsChosen})`,
   })
 }
 
@@ -39,18 +41,19 @@ function startLine(instance: editor.ICodeEditor): boolean {
   const { lineNumber, column } = selection.getPosition()
   const indent = smartEnterIndent(model, { line: lineNumber, column })
   if (indent === undefined) return false
+  const end = model.getLineMaxColumn(lineNumber)
+  const cursor = new Selection(lineNumber + 1, indent + 1, lineNumber + 1, indent + 1)
   instance.pushUndoStop()
-  instance.executeEdits(
-    smartEnter,
-    [
-      {
-        range: new Range(lineNumber, column, lineNumber, model.getLineMaxColumn(lineNumber)),
-        text: `\n${' '.repeat(indent)}`,
-      },
-    ],
-    [new Selection(lineNumber + 1, indent + 1, lineNumber + 1, indent + 1)],
-  )
-  instance.pushUndoStop()
-  instance.revealPosition({ lineNumber: lineNumber + 1, column: indent + 1 })
+  // Blanks behind the cursor go apart, so that those of the new line go by themselves when it stays empty.
+  if (end > column)
+    instance.executeEdits(smartEnter, [{ range: new Range(lineNumber, column, lineNumber, end), text: '' }])
+  const command: editor.ICommand & { insertsAutoWhitespace: boolean } = {
+    insertsAutoWhitespace: true,
+    getEditOperations: (_, edits) =>
+      edits.addEditOperation(new Range(lineNumber, column, lineNumber, column), `\n${' '.repeat(indent)}`),
+    computeCursorState: () => cursor,
+  }
+  instance.executeCommand(smartEnter, command)
+  instance.revealPosition(cursor.getPosition())
   return true
 }

@@ -1,11 +1,17 @@
 import type { JsonObject } from '../../../base/record'
-import { has } from '../schema/json-schema'
 import { inferSchemaTypes } from '../schema/kinds'
 import { collectProperties } from '../schema/members'
-import { givenValue, sampleFromSchema } from '../schema/sample'
 import { lineStartAt } from '../text-lines'
 import type { JsonCompletionContext } from './json-context'
-import { type CompletionProposal, documentPreview, propertyProposal, valueProposals } from './proposal'
+import {
+  type CompletionProposal,
+  documentPreview,
+  isChoice,
+  type NewKey,
+  propertyProposal,
+  statedValue,
+  valueProposals,
+} from './proposal'
 
 const written = (value: unknown, indent: string): string =>
   JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`)
@@ -31,11 +37,6 @@ export function jsonCompletions(
       return valueProposals(context.valueSchemas, root, {
         write: (value) => written(value, indent),
         offersEmptyCollections: true,
-        offersSample: (schema) =>
-          inferSchemaTypes(schema).includes('string') &&
-          has(schema, 'format') &&
-          !has(schema, 'const') &&
-          !has(schema, 'enum'),
       }).map((proposal) => (isFollowed ? { ...proposal, insertText: `${proposal.insertText},` } : proposal))
     }
   }
@@ -48,38 +49,35 @@ function keyProposals(
   root: JsonObject,
 ): CompletionProposal[] {
   const indent = memberIndent(text.slice(0, context.replaceStart), lineBefore)
-  const start = lineBefore.trim() === '' || context.hasColonAfter ? '' : `\n${indent}`
+  // Who has begun to write the key has chosen its place.
+  const isBegun = context.replaceEnd > context.replaceStart
+  const start = lineBefore.trim() === '' || isBegun ? '' : `\n${indent}`
   const end = context.hasTerminatorAfter ? '' : ','
   return collectProperties(context.containerSchemas, root)
     .filter(({ name }) => !context.existingKeys.includes(name))
     .map((property) => {
       const key = JSON.stringify(property.name)
-      const value = context.hasColonAfter
-        ? ''
-        : `: ${written(firstValue(property.schema, root), indent)}${end}`
-      return propertyProposal(property, start + key + value, context.insideQuotes ? key : property.name)
+      const filterText = context.insideQuotes ? key : property.name
+      if (context.hasColonAfter) return propertyProposal(property, { insertText: start + key }, filterText)
+      const { insertText, behindCursor = '', ...rest } = afterNewKey(property.name, property.schema, indent)
+      const written = {
+        ...rest,
+        insertText: `${start}${key}:${insertText}`,
+        behindCursor: behindCursor + end,
+      }
+      return propertyProposal(property, written, filterText)
     })
 }
 
-/** What a new key starts with as its value. */
-function firstValue(schema: JsonObject, root: JsonObject): unknown {
-  const given = givenValue(schema)
-  if (given !== undefined) return given
-  switch (inferSchemaTypes(schema)[0]) {
-    case 'object':
-      return {}
-    case 'array':
-      return []
-    case 'number':
-    case 'integer':
-      return 0
-    case 'boolean':
-      return false
-    case 'null':
-      return null
-    default:
-      return has(schema, 'format') ? (sampleFromSchema(schema, root) ?? '') : ''
-  }
+/** What follows a new key, up to where the user goes on. */
+function afterNewKey(name: string, schema: JsonObject, indent: string): NewKey {
+  if (name === '$ref' || isChoice(schema)) return { insertText: '', asksForChoice: true }
+  const stated = statedValue(schema)
+  if (stated !== undefined) return { insertText: ` ${written(stated, indent)}` }
+  const kinds = inferSchemaTypes(schema)
+  if (kinds.includes('object')) return { insertText: ` {\n${indent}  `, behindCursor: `\n${indent}}` }
+  if (kinds.includes('array')) return { insertText: ' [', behindCursor: ']' }
+  return kinds.includes('string') ? { insertText: ' "', behindCursor: '"' } : { insertText: ' ' }
 }
 
 const blanksBefore = (line: string): string => /^[ \t]*/.exec(line)![0]

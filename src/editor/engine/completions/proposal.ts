@@ -9,6 +9,10 @@ export interface CompletionProposal {
   detail?: string
   documentation?: string
   insertText: string
+  /** Inserted as well, behind the place where the user goes on writing. */
+  behindCursor?: string
+  /** A choice comes next: the space that the user would type now opens its list. */
+  asksForChoice?: boolean
   filterText: string
   sortText: string
   kind: 'property' | 'value' | 'snippet'
@@ -21,34 +25,67 @@ const textOrNothing = (value: unknown): string | undefined =>
 export const shortened = (text: string, limit: number): string =>
   text.length > limit ? `${text.slice(0, limit - 3)}...` : text
 
-export function propertyProposal(
-  { name, schema, required }: SchemaProperty,
-  insertText: string,
-  filterText = name,
-): CompletionProposal {
+/** What people write most stands before what merely is allowed. */
+const usual = new Set(
+  `$ref type properties items required enum format description example summary operationId tags parameters
+  requestBody responses content schema name in get post put delete patch info paths components servers security
+  schemas securitySchemes`.split(/\s+/),
+)
+
+function rankOf({ name, required }: SchemaProperty): number {
+  if (required) return 0
+  if (usual.has(name)) return 1
+  // JSON Schema's own machinery is rarely what somebody looks for.
+  return name.startsWith('$') ? 3 : 2
+}
+
+/** What is written for a new key. */
+export type NewKey = Pick<CompletionProposal, 'insertText' | 'behindCursor' | 'asksForChoice'>
+
+/** What can be told of a key: title, kinds and format, and its author's words. */
+export function aboutKey(schema: JsonObject): Pick<CompletionProposal, 'detail' | 'documentation'> {
   const kinds = inferSchemaTypes(schema).join(' | ')
   const detail = [textOrNothing(schema.title), kinds, textOrNothing(schema.format)]
     .filter(Boolean)
     .join(' · ')
+  return { detail: textOrNothing(detail), documentation: textOrNothing(schema.description) }
+}
+
+export function propertyProposal(
+  property: SchemaProperty,
+  written: NewKey,
+  filterText = property.name,
+): CompletionProposal {
+  const { name, schema } = property
   return {
+    ...written,
+    ...aboutKey(schema),
     label: name,
-    detail: textOrNothing(detail),
-    documentation: textOrNothing(schema.description),
-    insertText,
     filterText,
-    // JSON Schema's own machinery is rarely what somebody looks for.
-    sortText: `${required ? 0 : /^\$(?!ref$)/.test(name) ? 2 : 1}_${name}`,
+    sortText: `${rankOf(property)}_${name}`,
     kind: 'property',
     deprecated: schema.deprecated === true,
   }
 }
 
+/** What a schema's author says the value is unless somebody chooses another. */
+export const statedValue = ({ const: only, default: usually, examples }: JsonObject): unknown =>
+  [only, usually, listOf(examples)[0]].find((value) => value !== undefined)
+
+/** Whether the value is one of a few, so that a list of them helps before anything is typed. */
+export function isChoice(schema: JsonObject): boolean {
+  if (has(schema, 'enum')) return true
+  const kinds = inferSchemaTypes(schema)
+  return kinds.includes('boolean') && !kinds.includes('object')
+}
+
 /** How a language writes values, and which of the less useful ones it offers. */
 interface ValueNotation {
-  write(value: unknown): string
+  /** Undefined when the value can't stand here. */
+  write(value: unknown): string | undefined
+  /** What the list calls it, if not by the text that it inserts. */
+  name?(value: unknown): string
   offersEmptyCollections: boolean
-  /** Whether the sample of a schema without given values is worth offering. */
-  offersSample(schema: JsonObject): boolean
 }
 
 /** A value to offer. The lower the group, the higher it stands in the list. */
@@ -72,9 +109,9 @@ export function valueProposals(
   for (const schema of schemas) {
     for (const { value, group, detail, label, kind = 'value', described } of offers(schema, root, notation)) {
       const insertText = notation.write(value)
-      if (proposals.has(insertText)) continue
+      if (insertText === undefined || proposals.has(insertText)) continue
       proposals.set(insertText, {
-        label: shortened(label ?? insertText.trim(), 60),
+        label: shortened(label ?? notation.name?.(value) ?? insertText.trim(), 60),
         detail,
         documentation: described ? textOrNothing(schema.description) : undefined,
         insertText,
@@ -104,19 +141,21 @@ function offers(schema: JsonObject, root: JsonObject, notation: ValueNotation): 
   }
   if (kinds.includes('null')) found.push({ value: null, group: 4, detail: 'null' })
 
-  const isCollection = kinds.includes('object') || kinds.includes('array')
-  if (isCollection || notation.offersSample(schema)) {
-    const value = sampleFromSchema(schema, root)
-    const isFilled = typeof value === 'object' && value !== null && Object.keys(value).length > 0
-    if (isFilled && isCollection) {
+  const sample = sampleFromSchema(schema, root)
+  if (kinds.includes('object') || kinds.includes('array')) {
+    if (typeof sample === 'object' && sample !== null && Object.keys(sample).length > 0) {
       const name = textOrNothing(schema.title) ?? (kinds.includes('array') ? 'Array' : 'Object')
-      const label = `${name} (sample)`
-      found.push({ value, group: 5, detail: 'sample from schema', label, kind: 'snippet', described })
-    } else if (!isCollection && value !== undefined && value !== '') {
-      const format = textOrNothing(schema.format)
-      const detail = format ? `${format} (example)` : 'sample from schema'
-      found.push({ value, group: 5, detail, described })
+      const detail = Array.isArray(sample) ? 'sample from schema' : Object.keys(sample).join(', ')
+      found.push({ value: sample, group: 5, detail, label: `${name} (sample)`, kind: 'snippet', described })
     }
+  } else if (
+    kinds.includes('string') &&
+    has(schema, 'format') &&
+    !has(schema, 'enum') &&
+    !has(schema, 'const')
+  ) {
+    // A text says by its format what it looks like; others would only be offered the word "string".
+    found.push({ value: sample, group: 5, detail: `${schema.format} (example)`, described })
   }
   if (notation.offersEmptyCollections) {
     if (kinds.includes('object')) {

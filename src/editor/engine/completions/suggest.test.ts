@@ -6,7 +6,7 @@ import type { Position, TextRange } from '../text-range'
 import { load } from '../yaml/read'
 import { smartEnterIndent } from '../yaml/smart-enter'
 import { dump } from '../yaml/write'
-import { type SuggestRequest, suggest, suggestAutomatically, suggestInline } from './suggest'
+import { type SuggestRequest, suggest, suggestInline } from './suggest'
 
 const schema = {
   title: 'Shop',
@@ -35,7 +35,7 @@ function request(marked: string, mode: SuggestRequest['mode'], snippets?: string
   const offset = marked.indexOf('|')
   const text = marked.slice(0, offset) + marked.slice(offset + 1)
   const cursor = new TextLines(text).positionAt(offset)
-  return { text, mode, cursor, schema, snippets, enableCompletion: true, enableInlineSuggestions: true }
+  return { text, mode, cursor, schema, snippets, enableInlineSuggestions: true }
 }
 
 function replaced(text: string, { line, column, endLine, endColumn }: TextRange, content: string): string {
@@ -48,13 +48,15 @@ function replaced(text: string, { line, column, endLine, endColumn }: TextRange,
 const withComma = (text: string, at: Position): string =>
   replaced(text, { ...at, endLine: at.line, endColumn: at.column }, ',')
 
-/** The text after choosing what the list calls `label`. */
+/** The text after choosing what the list calls `label`; "¦" stands where the user goes on, if not at its end. */
 function chosen(marked: string, mode: SuggestRequest['mode'], label: string): string {
   const asked = request(marked, mode)
   const list = suggest(asked)!
   const suggestion = list.suggestions.find((each) => each.label === label)
   expect(suggestion, list.suggestions.map((each) => each.label).join()).toBeDefined()
-  const result = replaced(asked.text, list.range, suggestion!.insertText)
+  const { insertText, behindCursor, asksForChoice } = suggestion!
+  const typed = (asksForChoice ? ' ' : '') + (behindCursor ? `¦${behindCursor}` : '')
+  const result = replaced(asked.text, list.range, insertText + typed)
   return list.missingComma ? withComma(result, list.missingComma) : result
 }
 
@@ -69,7 +71,7 @@ test.each([
   ['a value right behind the colon', 'size:|', 'small', 'size: small'],
   ['a value in an item', 'goods:\n- kind: |', '"1"', 'goods:\n- kind: "1"'],
   ['a whole item', 'goods:\n  -|', 'Object (sample)', 'goods:\n  - id: 0\n    kind: x'],
-  ['an item with its dash', 'goods:\n  |\nname: x', 'id...', 'goods:\n  - id: \nname: x'],
+  ['an item with its dash', 'goods:\n  |\nname: x', 'id', 'goods:\n  - id: \nname: x'],
   [
     'a further item',
     'goods:\n  - id: 1\n    kind: x\n  |\n',
@@ -78,6 +80,7 @@ test.each([
   ],
   ['a key between brackets', 'owner: { name: x, |}', 'age', 'owner: { name: x, age: }'],
   ['a value between brackets', 'goods:\n  - { id: 1, kind: | }', 'x', 'goods:\n  - { id: 1, kind: x }'],
+  ['a value in quotes between brackets', 'goods: [{ kind: "|" }]', 'yes', 'goods: [{ kind: "yes" }]'],
   [
     'a key in brackets over lines',
     'goods: [\n  { id: 1,\n    k|\n  }\n]',
@@ -87,20 +90,26 @@ test.each([
   ['an item between brackets', 'goods: [|]', 'Object (sample)', 'goods: [{ id: 0, kind: x }]'],
   ['a key of brackets that has its colon', 'goods:\n  - { k|ind: 1 }', 'id', 'goods:\n  - { id: 1 }'],
   ['a key behind closed brackets', 'owner: {\n  name: x }\n|', 'open', 'owner: {\n  name: x }\nopen: '],
-  ['the start of an item', 'goods:\n  - |\nname: x', 'id...', 'goods:\n  - id: \nname: x'],
+  ['any key at the start of an item', 'goods:\n  - k|\nname: x', 'kind', 'goods:\n  - kind: \nname: x'],
+  ['a key with a list', '|\nname: x', 'goods', 'goods:\n  - \nname: x'],
+  ['a value in quotes', "size: '|'", 'large', "size: 'large'"],
+  ['a value in quotes that nobody closed', 'size: "la|', 'large', 'size: "large"'],
+  ['a value before the rest of another', 'size: s|mall # ours', 'large', 'size: large # ours'],
   ['a whole document', '|', 'Shop (preview)', 'name: string\nopen: false\nsize: small'],
 ])('YAML: %s', (_, text, label, result) => expect(chosen(text, 'yaml', label)).toBe(result))
 
 test.each([
   ['a last key', '{\n  "open": true,\n  |\n}', 'city', '{\n  "open": true,\n  "city": "Bern"\n}'],
-  ['a key before another', '{\n  |\n  "open": true\n}', 'size', '{\n  "size": "small",\n  "open": true\n}'],
-  ['a key on the line of the bracket', '{|"open": true}', 'goods', '{\n  "goods": [],"open": true}'],
+  ['a key before another', '{\n  |\n  "open": true\n}', 'size', '{\n  "size": ¦,\n  "open": true\n}'],
+  ['a key on the line of the bracket', '{|"open": true}', 'goods', '{\n  "goods": [¦],"open": true}'],
   [
     'a key behind one without a comma',
     '{\n  "open": true\n  |\n}',
     'city',
     '{\n  "open": true,\n  "city": "Bern"\n}',
   ],
+  ['a key with an object', '{\n  |\n}', 'owner', '{\n  "owner": {\n    ¦\n  }\n}'],
+  ['a key with a text', '{"na|"}', 'name', '{"name": "¦"}'],
   ['a half typed key', '{\n  "ci|"\n}', 'city', '{\n  "city": "Bern"\n}'],
   ['a key without quotes', '{\n  ci|\n}', 'city', '{\n  "city": "Bern"\n}'],
   ['a key that has its colon', '{"op|": 1}', 'owner', '{"owner": 1}'],
@@ -121,16 +130,11 @@ test.each([
 const components = 'components:\n  schemas:\n    Pet: {}\n    a/b: {}\n  parameters:\n    limit: {}\n'
 
 test.each([
-  [
-    'yaml',
-    `${components}x:\n  schema:\n    $ref: |`,
-    ['"#/components/schemas/Pet"', '"#/components/schemas/a~1b"'],
-  ],
-  ['yaml', `${components}parameters:\n  - $ref: |`, ['"#/components/parameters/limit"']],
-  ['json', '{"definitions": {"Pet": {}}, "schema": {"$ref": "|"}}', ['"#/definitions/Pet"']],
-] as const)('a reference is offered the components of its kind (%s)', (mode, text, references) => {
-  const asked = request(text, mode)
-  expect(suggestAutomatically(asked)).toBe(mode === 'yaml' ? 'list' : 'leave')
+  [`${components}x:\n  schema:\n    $ref: |`, ['"#/components/schemas/Pet"', '"#/components/schemas/a~1b"']],
+  [`${components}parameters:\n  - $ref: '|'`, ["#/components/parameters/limit'"]],
+  ['{"definitions": {"Pet": {}}, "schema": {"$ref": "|"}}', ['"#/definitions/Pet"']],
+])('a reference is offered the components of its kind: %j', (text, references) => {
+  const asked = { ...request(text, 'yaml'), onlyChoices: true }
   expect(suggest(asked)?.suggestions.map(({ insertText }) => insertText)).toEqual(references)
 })
 
@@ -138,11 +142,11 @@ test('keys that are there are not offered; required ones come first', () => {
   const { suggestions } = suggest(request('open: true\n|', 'yaml'))!
   expect(suggestions.map(({ sortText }) => sortText)).toEqual([
     '0_name',
-    '1_size',
-    '1_city',
-    '1_since',
-    '1_owner',
-    '1_goods',
+    '2_size',
+    '2_city',
+    '2_since',
+    '2_owner',
+    '2_goods',
   ])
   expect(suggestions[0]).toMatchObject({
     detail: 'string',
@@ -156,27 +160,42 @@ test.each([
   ['{"goods": []|}', 'json'],
   ['{"name": "x"}\n|', 'json'],
   ['unknown:\n  |', 'yaml'],
+  ['name: x # op|', 'yaml'],
+  ['name: x\n  op|', 'yaml'],
+  ['name: some op|', 'yaml'],
+  ['"op|"', 'yaml'],
+  ['size: "large"|', 'yaml'],
 ] as const)('nothing is offered at %j', (text, mode) => expect(suggest(request(text, mode))).toBeNull())
 
 test.each([
-  ['a likely value, as ghost text', 'city: |', 'inline', 'city: Bern'],
-  ['a value right behind the colon', 'since:|', 'inline', 'since: "2025-01-01"'],
-  ['the rest of a key', 'name: x\nci|', 'list', 'name: x\ncity: Bern'],
-  ['a choice, as a list', 'size: |', 'list', undefined],
-  ['a complete value', 'size: large|', 'inline', undefined],
-  ['a JSON key', '{\n  "ci|"\n}', 'leave', '{\n  "city": "Bern"\n}'],
-  ['an empty JSON line', '{\n  |\n}', 'list', '{\n  "name": ""\n}'],
-])('opens by itself: %s', (_, text, opened, result) => {
-  const asked = request(text, 'yaml')
-  expect(suggestAutomatically(asked)).toBe(opened)
-  const ghost = suggestInline(asked)
-  expect(ghost ? replaced(asked.text, ghost.range, ghost.insertText) : undefined).toBe(result)
+  ['size: |', 'yaml', ['small', 'large']],
+  ['open: |', 'yaml', ['true', 'false']],
+  ['goods:\n  - |', 'yaml', ['id', 'kind', 'Object (sample)']],
+  ['{"size": |}', 'json', ['"small"', '"large"']],
+  ['{"|"}', 'json', ['name', 'open', 'size', 'city', 'since', 'owner', 'goods']],
+  // Neither an indentation nor the space after a colon is a wish for something made up.
+  ['owner:\n  |', 'yaml', undefined],
+  ['owner: |', 'yaml', undefined],
+  ['city: |', 'yaml', undefined],
+  ['{\n  |\n}', 'json', undefined],
+] as const)('before a word is begun only a choice opens the list: %j', (text, mode, labels) => {
+  const list = suggest({ ...request(text, mode), onlyChoices: true })
+  expect(list?.suggestions.map(({ label }) => label)).toEqual(labels)
 })
 
-test('without ghost text the list offers everything', () => {
-  const asked = { ...request('city: |', 'yaml'), enableInlineSuggestions: false }
-  expect(suggestAutomatically(asked)).toBe('list')
-  expect(suggest(asked)?.suggestions.map(({ label }) => label)).toEqual(['Bern'])
+test.each([
+  ['city: |', 'city: Bern'],
+  ['city:|', 'city: Bern'],
+  ['city: B|', 'city: Bern'],
+  ['{"city": |\n}', '{"city": "Bern"\n}'],
+  ['city: Bern|', undefined],
+  ['city: | # ours', undefined],
+  ['since: |', undefined],
+  ['size: |', undefined],
+])('the value that the schema states shows as ghost text: %j', (text, result) => {
+  const asked = request(text, 'yaml')
+  const ghost = suggestInline(asked)
+  expect(ghost ? replaced(asked.text, ghost.range, ghost.insertText) : undefined).toBe(result)
 })
 
 test('snippets go with the word before the cursor', () => {
@@ -207,10 +226,12 @@ test('every suggestion leaves a document that can be read', () => {
   const json = JSON.stringify(document, null, 2).split('\n')
   let count = 0
   const chooseAll = (mode: 'yaml' | 'json', marked: string) => {
-    const asked = { ...request(marked, mode), schema: openApi, enableInlineSuggestions: false }
+    const asked = { ...request(marked, mode), schema: openApi }
     const list = suggest(asked)
-    for (const { insertText } of list?.suggestions ?? []) {
-      const result = replaced(asked.text, list!.range, insertText)
+    for (const { insertText, behindCursor = '' } of list?.suggestions ?? []) {
+      // Where a value is to follow, any will do.
+      const value = mode === 'json' && /: ?$/.test(insertText) ? ' 0' : ''
+      const result = replaced(asked.text, list!.range, insertText + value + behindCursor)
       const complete = list!.missingComma ? withComma(result, list!.missingComma) : result
       expect(() => (mode === 'yaml' ? load(complete) : JSON.parse(complete)), complete).not.toThrow()
       count++

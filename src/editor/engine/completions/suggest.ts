@@ -1,16 +1,16 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { type EditorMode, notationOf } from '../editor-mode'
-import { has, type JsonSchema, listOf } from '../schema/json-schema'
-import { inferSchemaTypes } from '../schema/kinds'
+import type { JsonSchema } from '../schema/json-schema'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
 import { jsonCompletions } from './json-completions'
 import { type JsonCompletionContext, jsonCompletionContext } from './json-context'
-import type { CompletionProposal } from './proposal'
+import { type CompletionProposal, isChoice, statedValue } from './proposal'
 import { snippetCompletions } from './snippet-completions'
 import { scriptWord, wordStart } from './word'
 import { yamlCompletions } from './yaml-completions'
 import { type YamlCompletionContext, yamlCompletionContext } from './yaml-context'
+import { yamlScalar } from './yaml-text'
 
 export interface SuggestRequest {
   text: string
@@ -19,9 +19,10 @@ export interface SuggestRequest {
   schema?: JsonSchema
   /** Offered in script mode. */
   snippets?: string[]
-  /** The editor's two switches: what one offers, the other leaves out. */
-  enableCompletion: boolean
+  /** The only snippet that fits shows as ghost text instead. */
   enableInlineSuggestions: boolean
+  /** Nobody asked or began to write a word: only a choice is worth opening a list. */
+  onlyChoices?: boolean
 }
 
 /** All suggestions replace the same range. */
@@ -37,7 +38,6 @@ export interface SuggestionList {
 export interface InlineSuggestion {
   range: TextRange
   insertText: string
-  missingComma?: Position
 }
 
 /** For the suggestion list; null when there is nothing to offer. */
@@ -47,17 +47,17 @@ export function suggest(request: SuggestRequest): SuggestionList | null {
 }
 
 function listAt(request: SuggestRequest): SuggestionList | null {
-  const { text, mode, cursor, enableInlineSuggestions } = request
+  const { text, mode, cursor, enableInlineSuggestions, onlyChoices } = request
   const schema = rootOf(request)
   if (mode === 'javascript') {
     const { range, proposals } = snippetsAt(request)
-    // The only one shows as ghost text.
     if (proposals.length === 1 && enableInlineSuggestions) return null
     return { range, suggestions: proposals, keepWhitespace: false }
   }
   if (notationOf(text, mode) === 'json') {
     const lines = new TextLines(text)
     const context = jsonCompletionContext(text, lines.offsetAt(cursor), schema)
+    if (onlyChoices && !isJsonChoice(context)) return null
     const start = lines.positionAt(context.replaceStart)
     const end = lines.positionAt(context.replaceEnd)
     // The code editor takes a range on the cursor's line only; in an empty document it may be longer.
@@ -71,67 +71,53 @@ function listAt(request: SuggestRequest): SuggestionList | null {
       range,
       suggestions: jsonCompletions(text, context, schema),
       keepWhitespace: true,
-      missingComma: commaPosition(lines, context),
+      missingComma: context.missingComma === undefined ? undefined : lines.positionAt(context.missingComma),
     }
   }
   const context = yamlCompletionContext(text, cursor, schema)
-  if (!prefersSuggestionList(context, enableInlineSuggestions)) return null
+  if (onlyChoices && !isYamlChoice(context)) return null
   const suggestions = yamlCompletions(context, schema).map((proposal) => spaced(proposal, context))
   return { range: yamlRange(context, cursor), suggestions, keepWhitespace: true }
 }
 
-/** The ghost text. */
-export function suggestInline(request: SuggestRequest): InlineSuggestion | null {
-  const suggestion = inlineAt(request)
-  return suggestion?.insertText ? suggestion : null
-}
+const isJsonChoice = ({ kind, valueSchemas, insideQuotes }: JsonCompletionContext): boolean =>
+  kind === 'property-key' ? insideQuotes : valueSchemas.some(isChoice)
 
-function inlineAt(request: SuggestRequest): InlineSuggestion | null {
+const isYamlChoice = ({ kind, valueSchemas, inSequenceItem }: YamlCompletionContext): boolean =>
+  kind === 'sequence-item' ? inSequenceItem : kind === 'value' && valueSchemas.some(isChoice)
+
+/** The ghost text: in documents a value that the schema itself states, in scripts a snippet. */
+export function suggestInline(request: SuggestRequest): InlineSuggestion | null {
   const { text, mode, cursor } = request
   if (mode === 'javascript') return inlineSnippet(request)
-  return notationOf(text, mode) === 'json'
-    ? inlineJson(text, cursor, rootOf(request))
-    : inlineYaml(text, cursor, rootOf(request))
-}
-
-function inlineJson(text: string, cursor: Position, schema: JsonObject): InlineSuggestion | null {
+  const schema = rootOf(request)
   const lines = new TextLines(text)
   const offset = lines.offsetAt(cursor)
-  const context = jsonCompletionContext(text, offset, schema)
-  const proposals = jsonCompletions(text, context, schema)
-  const start = Math.min(context.replaceStart, offset)
-  const end = Math.max(context.replaceEnd, offset)
-  const typed = context.insideQuotes ? `"${context.currentWord}` : context.currentWord
-  const pick =
-    context.kind === 'empty-document'
-      ? proposals[0]
-      : inOrder(proposals)
-          .filter(({ insertText }) => !insertText.startsWith('\n'))
-          .find(({ filterText }) => filterText.startsWith(typed))
-  if (!pick?.insertText.startsWith(typed) || !pick.insertText.startsWith(text.slice(start, offset)))
-    return null
-  const from = lines.positionAt(start)
-  const to = lines.positionAt(end)
-  return {
-    range: { ...from, endLine: to.line, endColumn: to.column },
-    insertText: pick.insertText,
-    missingComma: commaPosition(lines, context),
+  const behind = /.*/.exec(text.slice(offset, offset + 1000))![0].trim()
+  if (notationOf(text, mode) === 'json') {
+    const { kind, currentWord, valueSchemas, replaceStart } = jsonCompletionContext(text, offset, schema)
+    const isEmpty = currentWord === '' && replaceStart === offset && behind === ''
+    return kind === 'property-value' && isEmpty ? statedInline(valueSchemas, JSON.stringify, cursor) : null
   }
+  const context = yamlCompletionContext(text, cursor, schema)
+  if (context.kind !== 'value' || context.quote || behind !== '') return null
+  const suggestion = statedInline(context.valueSchemas, yamlScalar, cursor, context.prefix)
+  return suggestion && spaced(suggestion, context)
 }
 
-const commaPosition = (lines: TextLines, { missingComma }: JsonCompletionContext): Position | undefined =>
-  missingComma === undefined ? undefined : lines.positionAt(missingComma)
-
-function inlineYaml(text: string, cursor: Position, schema: JsonObject): InlineSuggestion | null {
-  const context = yamlCompletionContext(text, cursor, schema)
-  const { kind, prefix, line } = context
-  const fits = kind === 'value' ? !prefersSuggestionList(context) : kind === 'key' && prefix !== ''
-  if (!fits || line.raw.slice(cursor.column - 1).trim() !== '') return null
-  const pick = inOrder(yamlCompletions(context, schema)).find(
-    ({ insertText, filterText }) =>
-      insertText !== '' && filterText.toLowerCase().startsWith(prefix.toLowerCase()),
-  )
-  return pick ? { range: yamlRange(context, cursor), insertText: spaced(pick, context).insertText } : null
+function statedInline(
+  schemas: JsonObject[],
+  write: (value: unknown) => string,
+  { line, column }: Position,
+  typed = '',
+): InlineSuggestion | null {
+  const stated = schemas.some(isChoice)
+    ? undefined
+    : schemas.map(statedValue).find((value) => value !== undefined)
+  if (stated === undefined || typeof stated === 'object') return null
+  const insertText = write(stated)
+  if (!insertText.startsWith(typed) || insertText === typed) return null
+  return { insertText, range: { line, column: column - typed.length, endLine: line, endColumn: column } }
 }
 
 function inlineSnippet(request: SuggestRequest): InlineSuggestion | null {
@@ -147,79 +133,28 @@ function inlineSnippet(request: SuggestRequest): InlineSuggestion | null {
     : { range, insertText: pick.insertText }
 }
 
-/**
- * What to open once the cursor rests: the suggestion list; the ghost text (and close the list);
- * 'nothing' closes the list, 'leave' touches neither.
- */
-export function suggestAutomatically(request: SuggestRequest): 'list' | 'inline' | 'nothing' | 'leave' {
-  const { text, mode, cursor, enableCompletion, enableInlineSuggestions } = request
-  if (mode === 'javascript') return 'leave'
-  if (notationOf(text, mode) === 'json') {
-    const line = lineText(text, cursor.line)
-    return enableCompletion && line.trim() === '' ? 'list' : 'leave'
-  }
-  const schema = rootOf(request)
-  const context = yamlCompletionContext(text, cursor, schema)
-  if (enableCompletion && prefersSuggestionList(context, enableInlineSuggestions)) {
-    const proposals = yamlCompletions(context, schema)
-    const isComplete =
-      context.kind === 'value' && proposals.some(({ insertText }) => insertText === context.prefix)
-    if (proposals.length > 0 && !isComplete) return 'list'
-  }
-  return enableInlineSuggestions ? 'inline' : 'nothing'
-}
-
 const rootOf = ({ schema }: SuggestRequest): JsonObject => (isRecord(schema) ? schema : {})
 
-const inOrder = (proposals: CompletionProposal[]) =>
-  proposals.toSorted((a, b) => a.sortText.localeCompare(b.sortText))
-
-/** A choice is best seen as a list; a single likely value as ghost text. */
-function prefersSuggestionList(
-  { kind, valueSchemas, inFlow }: YamlCompletionContext,
-  inline?: boolean,
-): boolean {
-  return (
-    inline === false ||
-    // Ghost text needs the end of the line for itself.
-    inFlow ||
-    kind !== 'value' ||
-    valueSchemas.some(
-      (schema) =>
-        has(schema, 'enum') ||
-        inferSchemaTypes(schema).includes('boolean') ||
-        listOf(schema.examples).length > 1,
-    )
-  )
-}
-
-/** From the start of what was typed; a key that already has its colon is replaced whole. */
-function yamlRange(
-  { kind, prefix, line, hasColonAfter }: YamlCompletionContext,
-  cursor: Position,
-): TextRange {
-  const column = Math.max(1, cursor.column - prefix.length)
-  const colon = kind === 'key' && hasColonAfter ? line.raw.indexOf(':', cursor.column - 1) : -1
-  return {
-    line: cursor.line,
-    column,
-    endLine: cursor.line,
-    endColumn: colon === -1 ? cursor.column : colon + 1,
-  }
-}
+const yamlRange = ({ prefix, suffix }: YamlCompletionContext, { line, column }: Position): TextRange => ({
+  line,
+  column: column - prefix.length,
+  endLine: line,
+  endColumn: column + suffix.length,
+})
 
 /** Puts the space that YAML wants between a colon or a dash and what follows. */
-function spaced(proposal: CompletionProposal, { line, cursorColumn, prefix }: YamlCompletionContext) {
+function spaced<Suggestion extends { insertText: string }>(
+  suggestion: Suggestion,
+  { line, cursorColumn, prefix }: YamlCompletionContext,
+): Suggestion {
   const before = line.raw.slice(0, cursorColumn - 1 - prefix.length)
   const needsSpace = before.endsWith(':') || before.trim() === '-'
-  if (!needsSpace || /\s$/.test(before) || proposal.insertText.startsWith('\n')) return proposal
-  return { ...proposal, insertText: ` ${proposal.insertText}` }
+  if (!needsSpace || /\s$/.test(before) || suggestion.insertText.startsWith('\n')) return suggestion
+  return { ...suggestion, insertText: ` ${suggestion.insertText}` }
 }
 
-const lineText = (text: string, line: number): string => text.split(/\r\n|\r|\n/, line)[line - 1] ?? ''
-
 function snippetsAt({ text, cursor, snippets = [] }: SuggestRequest) {
-  const line = lineText(text, cursor.line)
+  const line = text.split(/\r\n|\r|\n/, cursor.line)[cursor.line - 1] ?? ''
   const end = cursor.column - 1
   const start = wordStart(line, end, scriptWord)
   const word = line.slice(start, end)

@@ -1,11 +1,17 @@
 import type { JsonObject } from '../../../base/record'
-import { has, listOf, recordOf } from '../schema/json-schema'
 import { inferSchemaTypes } from '../schema/kinds'
-import { collectProperties } from '../schema/members'
-import { sampleFromSchema } from '../schema/sample'
-import { type CompletionProposal, documentPreview, propertyProposal, valueProposals } from './proposal'
+import { accepting, collectProperties } from '../schema/members'
+import {
+  type CompletionProposal,
+  documentPreview,
+  isChoice,
+  type NewKey,
+  propertyProposal,
+  statedValue,
+  valueProposals,
+} from './proposal'
 import type { YamlCompletionContext } from './yaml-context'
-import { yamlBlock, yamlFlow, yamlScalar } from './yaml-text'
+import { yamlBlock, yamlFlow, yamlQuoted, yamlScalar } from './yaml-text'
 
 export function yamlCompletions(context: YamlCompletionContext, root: JsonObject): CompletionProposal[] {
   switch (context.kind) {
@@ -14,27 +20,15 @@ export function yamlCompletions(context: YamlCompletionContext, root: JsonObject
     case 'empty-document':
       return documentPreview(root, context.containerSchemas, (value) => yamlBlock(value, ''))
     case 'key':
-      return collectProperties(context.containerSchemas, root)
-        .filter(({ name }) => !context.existingKeys.has(name))
-        .map((property) => {
-          const key = yamlScalar(property.name)
-          if (context.hasColonAfter) return propertyProposal(property, key)
-          return propertyProposal(property, `${key}:${firstValue(property.schema, root, context)}`)
-        })
+      return keyProposals(context.containerSchemas, context, root)
     case 'value':
-      return valueProposals(context.valueSchemas, root, {
-        write(value) {
-          if (context.inFlow) return yamlFlow(value)
-          const isFilled = typeof value === 'object' && value !== null && Object.keys(value).length > 0
-          return isFilled ? `\n${yamlBlock(value, deeper(context))}` : yamlScalar(value)
-        },
-        offersEmptyCollections: false,
-        offersSample: (schema) =>
-          inferSchemaTypes(schema).some((kind) => ['string', 'number', 'integer'].includes(kind)) &&
-          !['const', 'default', 'examples', 'enum'].some((keyword) => has(schema, keyword)),
-      })
+      return valuesAt(context, root, (value) => `\n${yamlBlock(value, deeper(context))}`)
     case 'sequence-item': {
-      const proposals = context.valueSchemas.flatMap((schema) => itemProposals(schema, root, context))
+      const keys = context.quote ? [] : keyProposals(accepting(context.valueSchemas, 'object'), context, root)
+      const values = valuesAt(context, root, (value) =>
+        yamlBlock(value, ' '.repeat(context.indent)).trimStart(),
+      )
+      const proposals = [...keys, ...values]
       if (context.inSequenceItem) return proposals
       return proposals.map((proposal) => ({ ...proposal, insertText: `- ${proposal.insertText}` }))
     }
@@ -43,68 +37,48 @@ export function yamlCompletions(context: YamlCompletionContext, root: JsonObject
 
 const deeper = ({ indent }: YamlCompletionContext) => ' '.repeat(indent + 2)
 
-/** What follows the colon of a new key. */
-function firstValue(schema: JsonObject, root: JsonObject, context: YamlCompletionContext): string {
-  const kinds = inferSchemaTypes(schema)
-  if (kinds.includes('object') || kinds.includes('array')) {
-    if (context.inFlow) return kinds.includes('object') ? ' {}' : ' []'
-    return `\n${deeper(context)}`
-  }
-  const given = [schema.const, schema.default, listOf(schema.examples)[0]].find(
-    (value) => value !== undefined,
-  )
-  if (given !== undefined) return ` ${yamlScalar(given)}`
-  const sample =
-    kinds.includes('string') && has(schema, 'format') ? sampleFromSchema(schema, root) : undefined
-  return sample === undefined ? ' ' : ` ${yamlScalar(sample)}`
+function keyProposals(
+  schemas: JsonObject[],
+  context: YamlCompletionContext,
+  root: JsonObject,
+): CompletionProposal[] {
+  return collectProperties(schemas, root)
+    .filter(({ name }) => !context.existingKeys.has(name))
+    .map((property) => {
+      const key = yamlScalar(property.name)
+      if (context.hasColonAfter) return propertyProposal(property, { insertText: key })
+      const { insertText, ...rest } = afterNewKey(property.name, property.schema, context)
+      return propertyProposal(property, { ...rest, insertText: `${key}:${insertText}` })
+    })
 }
 
-function itemProposals(
-  schema: JsonObject,
-  root: JsonObject,
-  { indent }: YamlCompletionContext,
-): CompletionProposal[] {
+/** What follows a new key, up to where the user goes on. */
+function afterNewKey(name: string, schema: JsonObject, context: YamlCompletionContext): NewKey {
   const kinds = inferSchemaTypes(schema)
-  const proposal = { kind: 'snippet', deprecated: false } as const
-  const proposals: CompletionProposal[] = []
-  if (kinds.includes('object')) {
-    const names = Object.keys(recordOf(schema.properties))
-    if (names[0] !== undefined) {
-      const start = `${yamlScalar(names[0])}: `
-      const detail = `Object with ${names.length} properties`
-      proposals.push({
-        ...proposal,
-        label: `${names[0]}...`,
-        detail,
-        insertText: start,
-        filterText: start,
-        sortText: '0',
-      })
-    }
-    const sample = sampleFromSchema(schema, root)
-    if (typeof sample === 'object' && sample !== null) {
-      const insertText = yamlBlock(sample, ' '.repeat(indent)).trimStart()
-      const label = `${typeof schema.title === 'string' ? schema.title : 'Object'} (sample)`
-      const detail = Object.keys(sample).join(', ')
-      proposals.push({ ...proposal, label, detail, insertText, filterText: insertText, sortText: '1' })
-    }
+  if (name === '$ref' || isChoice(schema)) return { insertText: '', asksForChoice: true }
+  if (context.inFlow) {
+    if (kinds.includes('object')) return { insertText: ' {', behindCursor: '}' }
+    if (kinds.includes('array')) return { insertText: ' [', behindCursor: ']' }
   }
-  if (kinds.some((kind) => ['string', 'number', 'integer'].includes(kind))) {
-    const offer = (value: unknown, detail: string, sortText: string) => {
-      const text = yamlScalar(value)
-      proposals.push({
-        label: text,
-        detail,
-        insertText: text,
-        filterText: text,
-        sortText,
-        kind: 'value',
-        deprecated: false,
-      })
-    }
-    if (has(schema, 'const')) offer(schema.const, 'const', '0')
-    for (const value of listOf(schema.enum)) offer(value, 'enum', '1')
-    if (has(schema, 'default')) offer(schema.default, 'default', '2')
-  }
-  return proposals
+  if (kinds.includes('object')) return { insertText: `\n${deeper(context)}` }
+  if (kinds.includes('array')) return { insertText: `\n${deeper(context)}-`, asksForChoice: true }
+  const stated = statedValue(schema)
+  return { insertText: stated === undefined ? ' ' : ` ${yamlScalar(stated)}` }
+}
+
+function valuesAt(
+  context: YamlCompletionContext,
+  root: JsonObject,
+  block: (value: object) => string,
+): CompletionProposal[] {
+  return valueProposals(context.valueSchemas, root, {
+    write(value) {
+      if (context.quote) return typeof value === 'string' ? yamlQuoted(value, context.quote) : undefined
+      if (context.inFlow) return yamlFlow(value)
+      const isFilled = typeof value === 'object' && value !== null && Object.keys(value).length > 0
+      return isFilled ? block(value) : yamlScalar(value)
+    },
+    name: context.quote && String,
+    offersEmptyCollections: false,
+  })
 }

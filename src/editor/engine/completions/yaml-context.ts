@@ -4,17 +4,16 @@ import { accepting, itemSchemas, propertyValueSchemas, schemasAtPath } from '../
 import { resolveSchemaVariants } from '../schema/resolve'
 import type { Position } from '../text-range'
 import { YamlLineModel, type YamlLineRecord } from '../yaml/line-model'
-import { mappingColon } from '../yaml/line-rules'
+import { commentStart, mappingColon, opensBlock } from '../yaml/line-rules'
 import { referenceSchema } from './component-references'
 import { flowPlace } from './flow-place'
+import { type TypedPart, typedPart, wordEnd } from './typed-part'
 import { documentWord, wordStart } from './word'
 
-export interface YamlCompletionContext {
-  /** 'text': inside a block text, where nothing is to be offered. */
+export interface YamlCompletionContext extends TypedPart {
+  /** 'text': in a comment or amidst a text, where nothing is to be offered. */
   kind: 'empty-document' | 'key' | 'value' | 'sequence-item' | 'text'
   line: YamlLineRecord
-  prefix: string
-  path: DocumentPath
   parentPath: DocumentPath
   containerSchemas: JsonObject[]
   valueSchemas: JsonObject[]
@@ -38,12 +37,13 @@ export function yamlCompletionContext(
 ): YamlCompletionContext {
   const model = YamlLineModel.of(text)
   const line = model.lineAt(lineNumber)
-  const cursor = Math.min(column - 1, line.raw.length)
+  const { raw } = line
+  const cursor = Math.min(column - 1, raw.length)
   const context: YamlCompletionContext = {
     kind: 'key',
     line,
     prefix: '',
-    path: line.path,
+    suffix: '',
     parentPath: [],
     containerSchemas: [],
     valueSchemas: [],
@@ -54,31 +54,35 @@ export function yamlCompletionContext(
     hasColonAfter: line.hasColon,
     cursorColumn: column,
   }
+  const nothing: YamlCompletionContext = { ...context, kind: 'text' }
   if (text.trim() === '') {
     const containerSchemas = resolveSchemaVariants(schema, schema)
     return { ...context, kind: 'empty-document', containerSchemas, indent: 0 }
   }
-  if (line.blockTextIndent !== undefined && context.indent > line.blockTextIndent) {
-    return { ...context, kind: 'text' }
-  }
+  if (line.blockTextIndent !== undefined && context.indent > line.blockTextIndent) return nothing
+  if (cursor > commentStart(raw)) return nothing
 
   const flow = flowPlace(model, { line: lineNumber, column })
   if (flow) {
     const { parentPath, key, prefix, existingKeys, hasColonAfter } = flow
     const isItem = typeof key === 'number'
     const containerSchemas = accepting(schemasAtPath(schema, parentPath), isItem ? 'array' : 'object')
+    const typed = typedPart(raw, cursor - prefix.length, cursor)
+    if (!typed) return nothing
     const inside = {
       ...context,
+      ...typed,
       inFlow: true,
       parentPath,
       containerSchemas,
-      prefix,
       existingKeys,
       hasColonAfter,
     }
-    if (key === undefined) return inside
+    if (key === undefined) return typed.quote ? nothing : inside
     return { ...inside, kind: 'value', valueSchemas: valueSchemasOf(text, inside, key, schema) }
   }
+
+  if (continuesValue(model, line, context.indent)) return nothing
 
   const parentPath = line.isBlank ? containerAt(model, lineNumber, context.indent) : line.parentPath
   const around = schemasAtPath(schema, parentPath)
@@ -88,24 +92,41 @@ export function yamlCompletionContext(
   context.parentPath = parentPath
   context.containerSchemas = accepting(around, isItem ? 'array' : 'object')
   const contentStart = Math.min(cursor, line.contentIndent)
-  context.prefix = line.raw.slice(Math.max(contentStart, wordStart(line.raw, cursor, documentWord)), cursor)
 
   if (isItem) {
-    const valueSchemas = itemSchemas(context.containerSchemas, line.sequenceIndex ?? 0, schema)
-    const indent = isNewItem ? cursor + 2 : context.indent
-    return { ...context, kind: 'sequence-item', valueSchemas, indent, inSequenceItem: !isNewItem }
-  }
-  const colon = line.hasColon ? line.contentIndent + mappingColon(line.raw.slice(line.contentIndent)) : -1
-  if (colon !== -1 && cursor > colon) {
+    const typed = typedPart(raw, contentStart, cursor)
+    if (!typed) return nothing
     return {
       ...context,
+      ...typed,
+      kind: 'sequence-item',
+      valueSchemas: itemSchemas(context.containerSchemas, line.sequenceIndex ?? 0, schema),
+      existingKeys: isNewItem ? new Set() : otherKeys(model, line.path, lineNumber),
+      indent: isNewItem ? cursor + 2 : context.indent,
+      inSequenceItem: !isNewItem,
+    }
+  }
+  const colon = line.hasColon ? line.contentIndent + mappingColon(raw.slice(line.contentIndent)) : -1
+  if (colon !== -1 && cursor > colon) {
+    const blanks = /^\s*/.exec(raw.slice(colon + 1, cursor))![0].length
+    const typed = typedPart(raw, colon + 1 + blanks, cursor)
+    if (!typed) return nothing
+    return {
+      ...context,
+      ...typed,
       kind: 'value',
-      prefix: line.raw.slice(colon + 1, cursor).trimStart(),
       valueSchemas: valueSchemasOf(text, context, line.key!, schema),
     }
   }
-  context.existingKeys = otherKeys(model, parentPath, lineNumber)
-  return context
+  const keyStart = Math.max(contentStart, wordStart(raw, cursor, documentWord))
+  // A path or a status code in quotes, or a text that is no key.
+  if (raw.slice(contentStart, keyStart).trim() !== '') return nothing
+  return {
+    ...context,
+    prefix: raw.slice(keyStart, cursor),
+    suffix: raw.slice(cursor, colon === -1 ? wordEnd(raw, cursor) : colon),
+    existingKeys: otherKeys(model, parentPath, lineNumber),
+  }
 }
 
 function valueSchemasOf(
@@ -117,6 +138,14 @@ function valueSchemasOf(
   if (typeof key === 'number') return itemSchemas(containerSchemas, key, schema)
   const reference = key === '$ref' ? referenceSchema(text, 'yaml', parentPath) : undefined
   return reference ? [reference] : propertyValueSchemas(containerSchemas, key, schema)
+}
+
+/** Deeper than a key that has its value, a line only goes on with that value. */
+function continuesValue(model: YamlLineModel, line: YamlLineRecord, indent: number): boolean {
+  let above = model.lineAt(line.line - 1)
+  while (above.line > 1 && !above.hasColon && !above.isSequence) above = model.lineAt(above.line - 1)
+  if (line.hasColon || line.isSequence || opensBlock(above.value)) return false
+  return indent > (above.hasColon ? above.contentIndent : above.indent)
 }
 
 /** The object that a new key would belong to on a blank line. */

@@ -13,6 +13,10 @@ export function yamlScalar(value: unknown): string {
   return needsQuotes ? JSON.stringify(value) : value
 }
 
+/** A text and its closing quote, for behind the opening one. */
+export const yamlQuoted = (value: string, quote: '"' | "'"): string =>
+  quote === "'" ? `${value.replaceAll("'", "''")}'` : JSON.stringify(value).slice(1)
+
 /** A value on one line, also between brackets. */
 export function yamlFlow(value: unknown): string {
   if (typeof value !== 'object' || value === null) return yamlScalar(value)

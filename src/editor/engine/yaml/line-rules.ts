@@ -15,7 +15,7 @@ export function indentationOf(line: string): number {
 }
 
 /** The offset just after the quoted run that opens at `start`; the end of the text when it never closes. */
-function quotedRunEnd(text: string, start: number): number {
+export function quotedRunEnd(text: string, start: number): number {
   const quote = text[start]
   for (let index = start + 1; index < text.length; index++) {
     if (quote === '"' && text[index] === '\\') index++
@@ -24,17 +24,21 @@ function quotedRunEnd(text: string, start: number): number {
   return text.length
 }
 
-/** The line without its comment and without blanks at its end. */
-export function withoutComment(line: string): string {
-  if (!line.includes('#')) return line.trimEnd()
+/** Where the comment starts; the line's end without one. */
+export function commentStart(line: string): number {
+  if (!line.includes('#')) return line.length
   for (let index = 0; index < line.length; index++) {
     const char = line[index]
-    if (char === '"' || char === "'") index = quotedRunEnd(line, index) - 1
-    else if (char === '#' && (index === 0 || /\s/.test(line[index - 1]!)))
-      return line.slice(0, index).trimEnd()
+    // An apostrophe within a word opens nothing.
+    if ((char === '"' || char === "'") && !/\w/.test(line[index - 1] ?? ''))
+      index = quotedRunEnd(line, index) - 1
+    else if (char === '#' && (index === 0 || /\s/.test(line[index - 1]!))) return index
   }
-  return line.trimEnd()
+  return line.length
 }
+
+/** The line without its comment and without blanks at its end. */
+export const withoutComment = (line: string): string => line.slice(0, commentStart(line)).trimEnd()
 
 /** The offset of the colon between key and value, or -1. */
 export function mappingColon(text: string): number {
@@ -54,6 +58,10 @@ export function unquotedKey(text: string): string {
 /** "|" or ">" with chomping and indentation signs, after an anchor or a tag perhaps. */
 export const isBlockScalarHeader = (value: string): boolean =>
   /^(?:[&!]\S*\s+)*[|>](?:[+-]?\d?|\d[+-])$/.test(value.trim())
+
+/** Whether the value goes on below: it is nothing yet, an anchor or a tag, or the header of a block text. */
+export const opensBlock = (value = ''): boolean =>
+  /^(?:[&!]\S*\s*)*$/.test(value) || isBlockScalarHeader(value)
 
 export interface YamlLine {
   /** Without comment, trimmed. */

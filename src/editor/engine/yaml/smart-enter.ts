@@ -1,5 +1,5 @@
 import type { Position } from '../text-range'
-import { analyzeYamlLine, indentationOf, isBlockScalarHeader } from './line-rules'
+import { analyzeYamlLine, indentationOf, isBlockScalarHeader, opensBlock } from './line-rules'
 
 /** What smart Enter reads of the editor's model: single lines, so that a keystroke costs the same in every document. */
 export interface LineSource {
@@ -18,9 +18,6 @@ export function smartEnterIndent(model: LineSource, { line, column }: Position):
   if (hasColon) return contentIndent + (opensBlock(value) ? 2 : 0)
   return indent + (isSequence && opensBlock(content) ? 2 : 0)
 }
-
-/** Nothing, an anchor or tag for what follows, or the header of a block text. */
-const opensBlock = (value = ''): boolean => /^(?:[&!]\S*\s*)*$/.test(value) || isBlockScalarHeader(value)
 
 /** How far above its end a block text may begin for smart Enter to know it. */
 const farthest = 2000
