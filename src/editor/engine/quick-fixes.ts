@@ -1,8 +1,13 @@
 import type { Node } from 'jsonc-parser'
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import type { Finding } from './diagnostics/diagnostic'
+import type { DocumentPath } from './document-path'
 import type { JsonDocumentModel } from './json-document-model'
+import { validateAgainstSchema } from './schema/check'
+import { listOf } from './schema/json-schema'
+import { inferSchemaTypes } from './schema/kinds'
 import { propertyValueSchemas, schemasAtPath } from './schema/members'
+import { rememberPerSchema } from './schema/remember'
 import { sampleFromSchema } from './schema/sample'
 import { lineStartAt } from './text-lines'
 import type { TextEdit } from './text-range'
@@ -22,12 +27,31 @@ export function fixEdits(
     case 'add-required': {
       const { property } = action
       if (node.type !== 'object' || !isRecord(schema)) return undefined
-      const [valueSchema] = propertyValueSchemas(schemasAtPath(schema, path), property, schema)
-      const value = valueSchema && sampleFromSchema(valueSchema, schema)
+      const value = requiredValue(property, path, schema)
       return value === undefined ? undefined : [insertMember(document.text, node, property, value)]
     }
   }
 }
+
+/** A value that the schema accepts; of those that fit the smallest. */
+function requiredValue(property: string, path: DocumentPath, root: JsonObject): unknown {
+  // Of several alternatives only some ask for the property, and the others say nothing about it.
+  const asking = schemasAtPath(root, path).filter(({ required }) => listOf(required).includes(property))
+  for (const schema of propertyValueSchemas(asking, property, root)) {
+    if (inferSchemaTypes(schema).length === 0) continue
+    const samples = [sampleFromSchema(schema, root, 'required'), sampleFromSchema(schema, root)]
+    const valid = samples.find(
+      (sample) => sample !== undefined && validateAgainstSchema(sample, alone(schema, root)).length === 0,
+    )
+    if (valid !== undefined) return valid
+  }
+  return undefined
+}
+
+/** A part of a schema that can be checked by itself: with what its references lead to. */
+const alone = rememberPerSchema(
+  (schema, { $schema, $defs, definitions }): JsonObject => ({ ...schema, $schema, $defs, definitions }),
+)
 
 /** Adds a member at the end of an object, laid out like the document. */
 function insertMember(text: string, object: Node, key: string, value: unknown): TextEdit {

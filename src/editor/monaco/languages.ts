@@ -45,13 +45,23 @@ languages.setTokensProvider('json', {
   }),
 })
 
+const none = languages.IndentAction.None
 languages.register({ id: 'yaml', extensions: ['.yaml', '.yml'], aliases: ['YAML'] })
 languages.setLanguageConfiguration('yaml', {
   brackets,
   autoClosingPairs: [...pairs, { open: "'", close: "'", notIn: ['string', 'comment'] }],
   comments: { lineComment: '#' },
   folding: { offSide: true },
-  onEnterRules: [{ beforeText: /:\s*$/, action: { indentAction: languages.IndentAction.Indent } }],
+  // For Enter amidst a line; smart Enter knows more about its end.
+  onEnterRules: [
+    { beforeText: /^\s*#/, afterText: /\S/, action: { indentAction: none, appendText: '# ' } },
+    {
+      beforeText: /^\s*- +[^\s#].*:\s*$/,
+      action: { indentAction: languages.IndentAction.Indent, appendText: '  ' },
+    },
+    { beforeText: /^\s*- +[^\s#].*:\s/, action: { indentAction: none, appendText: '  ' } },
+    { beforeText: /:\s*$/, action: { indentAction: languages.IndentAction.Indent } },
+  ],
 })
 languages.setTokensProvider('yaml', {
   getInitialState: () => start,

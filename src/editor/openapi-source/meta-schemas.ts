@@ -9,6 +9,7 @@ import draft04 from 'ajv-draft-04/dist/refs/json-schema-draft-04.json'
 import { isRecord, type JsonObject } from '../../base/record'
 import { publishedSchemas } from '../../openapi/schemas/published'
 import type { OpenApiVersion } from '../../openapi/version'
+import { recordOf } from '../engine/schema/json-schema'
 
 const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\.[012])(?=[.'"\s]|$)/m
 
@@ -40,7 +41,9 @@ function withDraft04(published: JsonObject): JsonObject {
 }
 
 function fromDraft04(published: JsonObject, versionKey: string, version: string): JsonObject {
-  const { id, ...schema } = mapObjects(published, (each) => withNamedReference(withNumericBounds(each)))
+  const { id, ...schema } = mapObjects(published, (each) =>
+    withNames(withNamedReference(withNumericBounds(each))),
+  )
   return withVersion(
     { ...schema, $id: id, $schema: 'http://json-schema.org/draft-07/schema#' },
     versionKey,
@@ -66,8 +69,17 @@ function withNumericBounds(schema: JsonObject): JsonObject {
 
 /** 3.0 describes "$ref" by a pattern, from which no key can be offered. */
 function withNamedReference(schema: JsonObject): JsonObject {
-  const patterns = schema.patternProperties as JsonObject | undefined
-  return patterns?.['^\\$ref$'] ? { ...schema, patternProperties: {}, properties: reference } : schema
+  return recordOf(schema.patternProperties)['^\\$ref$']
+    ? { ...schema, patternProperties: {}, properties: reference }
+    : schema
+}
+
+/** What the name of a component may be 3.0 says by a pattern, too, and then allows any other name beside it. */
+function withNames(schema: JsonObject): JsonObject {
+  const pattern = Object.keys(recordOf(schema.patternProperties)).find((each) =>
+    each.startsWith('^[a-zA-Z0-9'),
+  )
+  return pattern ? { ...schema, propertyNames: { pattern } } : schema
 }
 
 /** Without a format, so that no made-up address is offered in place of the document's components. */

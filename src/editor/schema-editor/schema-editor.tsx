@@ -13,6 +13,7 @@ import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
 import { addClosingBrackets } from './closing-brackets'
 import { addFormatAction } from './format-action'
+import { addPastedLines } from './paste-lines'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
 import { useDiagnostics } from './use-diagnostics'
@@ -126,13 +127,11 @@ export function SchemaEditor({
 
   useEffect(() => {
     if (!session || language === 'javascript') return
-    const action = addFormatAction(session, language)
-    const brackets = addClosingBrackets(session.instance)
-    const endSmartEnter = language === 'yaml' ? addSmartEnter(session.instance) : undefined
+    const { instance } = session
+    const parts = [addFormatAction(session, language), addClosingBrackets(instance)]
+    if (language === 'yaml') parts.push(addSmartEnter(instance), addPastedLines(instance))
     return () => {
-      action.dispose()
-      brackets.dispose()
-      endSmartEnter?.()
+      for (const part of parts) part.dispose()
     }
   }, [session, language])
 

@@ -1,5 +1,5 @@
 import { smartEnterIndent } from '../engine/yaml/smart-enter'
-import { editor, KeyCode, Range, Selection } from '../monaco/monaco'
+import { editor, type IDisposable, KeyCode, Range, Selection } from '../monaco/monaco'
 
 const smartEnter = 'schema-editor-smart-enter'
 const smartEnterContext = 'smartEnter'
@@ -7,12 +7,12 @@ const suggestionIsChosen =
   'suggestWidgetVisible && suggestWidgetHasFocusedSuggestion && suggestionMakesTextEdit'
 let registered = false
 
-/** Lets Enter at the end of a line start the next one where YAML expects it; the answer ends that. */
-export function addSmartEnter(instance: editor.IStandaloneCodeEditor): () => void {
+/** Lets Enter at the end of a line start the next one where YAML expects it. */
+export function addSmartEnter(instance: editor.IStandaloneCodeEditor): IDisposable {
   registerSmartEnter()
   const active = instance.createContextKey<boolean>(smartEnterContext, false)
   active.set(true)
-  return () => active.reset()
+  return { dispose: () => active.reset() }
 }
 
 function registerSmartEnter() {

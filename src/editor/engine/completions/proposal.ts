@@ -27,7 +27,7 @@ export const shortened = (text: string, limit: number): string =>
 
 /** What people write most stands before what merely is allowed. */
 const usual = new Set(
-  `$ref type properties items required enum format description example summary operationId tags parameters
+  `$ref type properties items required enum format title description example summary operationId tags parameters
   requestBody responses content schema name in get post put delete patch info paths components servers security
   schemas securitySchemes`.split(/\s+/),
 )
@@ -115,9 +115,10 @@ export function valueProposals(
         detail,
         documentation: described ? textOrNothing(schema.description) : undefined,
         insertText,
-        filterText: insertText,
-        // Quotes say nothing about the order.
-        sortText: `${group}_${(label ?? insertText).replace(/^"/, '')}`,
+        // What begins to write a key wants that key, not a sample that begins with it.
+        filterText: label ?? insertText,
+        // Within a group in the author's order.
+        sortText: `${group}_${String(proposals.size).padStart(4, '0')}`,
         kind,
         deprecated: false,
       })

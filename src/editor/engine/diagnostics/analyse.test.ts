@@ -129,6 +129,45 @@ test.each([
   expect(edits && applyEdits(text, edits)).toBe(fixed)
 })
 
+test.each(['3.0.3', '3.1.0', '3.2.0'])('in %s Fix puts in only what the schema allows there', (openapi) => {
+  const text = JSON.stringify({
+    openapi,
+    info: { title: 'A', version: '1' },
+    paths: {
+      '/a': {
+        get: {
+          parameters: [
+            { name: 'x', schema: {} },
+            { in: 'query', schema: {} },
+          ],
+        },
+      },
+    },
+    components: { securitySchemes: { key: { type: 'apiKey' }, web: { type: 'http' } } },
+    tags: [{}],
+  })
+  const check = (source: string) =>
+    analyse({ text: source, mode: 'json', schema: metaSchemaOf(text), check: 'schema' }).diagnostics
+  const fixes = check(text).flatMap(({ edits }) => (edits ? [edits] : []))
+  expect(fixes.length).toBeGreaterThan(4)
+  for (const edits of fixes) {
+    const messages = check(applyEdits(text, edits)).map(({ message }) => message)
+    // A parameter in the path asks for one property more.
+    expect(
+      messages.filter((message) => !message.startsWith('Missing')),
+      edits[0]!.content,
+    ).toEqual([])
+  }
+})
+
+test.each(['3.0.3', '3.1.0'])('in %s a bad name of a component is marked at that name', (version) => {
+  const text = `openapi: ${version}\ninfo: { title: A, version: '1' }\npaths: {}\ncomponents:\n  schemas:\n    Pet: {}\n    my pet: {}\n`
+  const { diagnostics } = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })
+  expect(diagnostics).toMatchObject([
+    { line: 7, column: 5, endColumn: 11, message: 'The name "my pet" is not allowed here.' },
+  ])
+})
+
 test.each([
   ['http://json-schema.org/draft-04/schema#', { id: 'http://x.y', minimum: 1, exclusiveMinimum: true }],
   ['http://json-schema.org/draft-06/schema#', { $id: 'http://x.y', exclusiveMinimum: 1 }],

@@ -7,10 +7,11 @@ type Description = Pick<Finding, 'path' | 'message' | 'fix' | 'action'>
 
 /** What one error of the schema validator says about `value`, in words for the person who wrote it. */
 export function describeValidatorError(
-  { keyword, instancePath, params, message }: ErrorObject,
+  { keyword, instancePath, params, message, propertyName }: ErrorObject,
   value: unknown,
 ): Description {
   const path = semanticPath(instancePath, value)
+  if (propertyName !== undefined) return describeName(propertyName, keyword, params.pattern, path)
   const place = pathText(path)
   switch (keyword) {
     case 'required': {
@@ -65,6 +66,18 @@ export function describeValidatorError(
       return { path, message: message ? sentence(message) : `Schema violation (${keyword}).` }
   }
 }
+
+/** What is wrong with a key itself. */
+const describeName = (
+  name: string,
+  keyword: string,
+  pattern: string | undefined,
+  container: DocumentPath,
+): Description => ({
+  path: [...container, name],
+  message: `The name "${name}" is not allowed here.`,
+  fix: keyword === 'pattern' ? `Choose a name that matches ${pattern}.` : 'Choose another name.',
+})
 
 function typeAdvice(type: string, place: string): Pick<Description, 'fix' | 'action'> {
   switch (type) {

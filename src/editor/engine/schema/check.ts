@@ -55,7 +55,7 @@ function* listsIn(value: unknown, pointer: string): Generator<[unknown, string]>
 }
 
 /** Keywords that only say that something inside does not fit. */
-const summaries = new Set(['oneOf', 'anyOf', 'if'])
+const summaries = new Set(['oneOf', 'anyOf', 'if', 'propertyNames'])
 
 export function validateAgainstSchema(
   value: unknown,

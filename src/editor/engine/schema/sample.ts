@@ -19,13 +19,13 @@ const textSamples: Record<string, string> = {
   ipv6: '2001:db8::1',
 }
 
-export function primitiveSample(kind: Kind, { format, minimum }: JsonObject): unknown {
+function primitiveSample(kind: Kind, { format, minimum, exclusiveMinimum }: JsonObject): unknown {
   switch (kind) {
     case 'string':
       return textSamples[String(format)] ?? 'string'
     case 'number':
     case 'integer':
-      return minimum ?? 0
+      return typeof exclusiveMinimum === 'number' ? exclusiveMinimum + 1 : (minimum ?? 0)
     case 'boolean':
       return false
     case 'null':
@@ -36,50 +36,55 @@ export function primitiveSample(kind: Kind, { format, minimum }: JsonObject): un
 }
 
 /** The value that the schema's author names: a constant, a default, an example or an allowed value. */
-export const givenValue = (schema: JsonObject): unknown =>
+const givenValue = (schema: JsonObject): unknown =>
   [schema.const, schema.default, listOf(schema.examples)[0], listOf(schema.enum)[0]].find(
     (value) => value !== undefined,
   )
 
-/** How many optional properties fill up an object's sample. */
-const enoughProperties = 3
+/** Nested values and followed references alike. */
+const maxDepth = 5
 
-/** A plausible value, or undefined. `depth` counts nested values and followed references alike. */
-export function buildSample(schema: unknown, root: JsonObject, depth: number, maxDepth: number): unknown {
+/** A plausible value, or undefined. Objects get as many optional properties as make `enough` with the required ones. */
+function buildSample(schema: unknown, root: JsonObject, depth: number, enough: number): unknown {
   const given = isRecord(schema) ? givenValue(schema) : undefined
   if (given !== undefined) return given
   if (depth > maxDepth) return undefined
   const variant = resolveSchemaVariants(schema, root)[0]
   if (!variant) return undefined
-  if (variant !== schema) return buildSample(variant, root, depth + 1, maxDepth)
+  if (variant !== schema) return buildSample(variant, root, depth + 1, enough)
 
   const kind = inferSchemaTypes(variant)[0] ?? 'object'
   const inner = (member: unknown) =>
-    buildSample(resolveSchemaVariants(member, root)[0] ?? {}, root, depth + 1, maxDepth)
+    buildSample(resolveSchemaVariants(member, root)[0] ?? {}, root, depth + 1, enough)
   switch (kind) {
     case 'array': {
       const item = depth < maxDepth && itemSchemas([variant], 0, root)[0]
       return item ? [inner(item)] : []
     }
     case 'object':
-      return depth < maxDepth ? objectSample(variant, root, inner) : {}
+      return depth < maxDepth ? objectSample(variant, root, inner, enough) : {}
     default:
       return primitiveSample(kind, variant)
   }
 }
 
-function objectSample(schema: JsonObject, root: JsonObject, inner: (member: unknown) => unknown): JsonObject {
+function objectSample(
+  schema: JsonObject,
+  root: JsonObject,
+  inner: (member: unknown) => unknown,
+  enough: number,
+): JsonObject {
   const required = listOf(schema.required)
   const sample: JsonObject = {}
   let taken = 0
   for (const [name, member] of Object.entries(recordOf(schema.properties))) {
-    if (!required.includes(name) && taken >= enoughProperties) continue
+    if (!required.includes(name) && taken >= enough) continue
     if (resolveSchemaVariants(member, root).length === 0) continue
     sample[name] = inner(member)
     taken++
   }
   const { additionalProperties } = schema
-  if (taken === 0 && additionalProperties !== undefined && additionalProperties !== false) {
+  if (taken < Math.min(1, enough) && additionalProperties !== undefined && additionalProperties !== false) {
     sample[sampleKey(recordOf(schema.propertyNames).pattern)] = inner(additionalProperties)
   }
   return sample
@@ -91,19 +96,12 @@ function sampleKey(pattern: unknown): string {
   return pattern.includes('x-') || pattern.includes('^x') ? 'x-extension' : 'key'
 }
 
-const defaultSampleDepth = 5
-const samplesByDepth = rememberPerSchema(() => new Map<number, unknown>())
+const fullSample = rememberPerSchema((schema, root) => buildSample(schema, root, 0, 3))
+const requiredSample = rememberPerSchema((schema, root) => buildSample(schema, root, 0, 0))
 
-/** A plausible value for a schema: always the same one. */
-export function sampleFromSchema(
+/** A plausible value for a schema, always the same one: with a few optional members, or with those it needs alone. */
+export const sampleFromSchema = (
   schema: JsonObject,
   root: JsonObject,
-  { maxSampleDepth = defaultSampleDepth }: { maxSampleDepth?: number } = {},
-): unknown {
-  const depth = Number.isFinite(maxSampleDepth)
-    ? Math.min(10, Math.max(0, Math.floor(maxSampleDepth)))
-    : defaultSampleDepth
-  const samples = samplesByDepth(schema, root)
-  if (!samples.has(depth)) samples.set(depth, buildSample(schema, root, 0, depth))
-  return samples.get(depth)
-}
+  members: 'some' | 'required' = 'some',
+): unknown => (members === 'some' ? fullSample : requiredSample)(schema, root)

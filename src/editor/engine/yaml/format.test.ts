@@ -97,6 +97,12 @@ test.each([
     '{\n  "n": 9223372036854775807,\n  "a": [\n    1\n  ]\n}\n',
   ],
   ['JSON with a mistake', '{"a":1,}', '{\n  "a": 1,\n}'],
+  [
+    'texts in quotes that JSON does not know',
+    `{"openapi": '3.1.0', "info": {"title": 'Pets {beta}, v2'}}`,
+    `openapi: 3.1.0\ninfo:\n  title: Pets {beta}, v2`,
+  ],
+  ['what reads as nothing', `{"a": 'b {c}'  "d"}`, `{"a": 'b {c}'  "d"}`],
   ['several documents', 'a:   1\n---\nb: 2\n', 'a:   1\n---\nb: 2\n'],
   ['only comments', '  # a\n', '  # a\n'],
   ['nothing', ' \n', ' \n'],

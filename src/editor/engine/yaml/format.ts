@@ -20,17 +20,11 @@ export function formatYaml(text: string): string {
   return text.includes('\r\n') ? formatted.replaceAll('\n', '\r\n') : formatted
 }
 
-/** Also when it is not valid: brackets alone could still be YAML, a quoted key in them is meant as JSON. */
-function isJson(text: string): boolean {
-  if (!/^\s*[{[]/.test(text)) return false
-  if (/^\s*\{\s*"/.test(text)) return true
-  try {
-    JSON.parse(text)
-    return true
-  } catch {
-    return false
-  }
-}
+const jsonParts =
+  /\s+|"[^"\\\n]*(?:\\.[^"\\\n]*)*"|[{}[\],:]|true|false|null|-?\d[\d.eE+-]*|\/\/.*|\/\*[\s\S]*?\*\//g
+
+/** Also when it is not valid, as long as every word in it is one of JSON's: with others it could still be YAML. */
+const isJson = (text: string): boolean => /^\s*[{[]/.test(text) && text.replace(jsonParts, '') === ''
 
 function formatLines(text: string): string {
   let source: YamlEvents
@@ -39,7 +33,8 @@ function formatLines(text: string): string {
     source = readEvents(text, defaultMaxDepth)
     documents = buildTree(text, source.events)
   } catch (error) {
-    if (error instanceof YamlError) return tidyLines(text)
+    // Brackets that don't read as anything have no lines to tidy.
+    if (error instanceof YamlError) return /^\s*[{[]/.test(text) ? text : tidyLines(text)
     throw error
   }
   const [document, second] = documents

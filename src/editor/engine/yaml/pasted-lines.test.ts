@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { indentPasted } from './pasted-lines'
+
+test.each([
+  ['whole lines', '    get:\n      a: 1\n\n    put:\n', '  get:\n    a: 1\n\n  put:\n'],
+  [
+    'lines copied from behind their indentation',
+    'get:\n      a: 1\n    put:\n',
+    '  get:\n    a: 1\n  put:\n',
+  ],
+  ['an item', '- a: 1\n        b: 2\n', '  - a: 1\n    b: 2\n'],
+  ['a text for a description', 'What it does:\n- first\n- second', '  What it does:\n  - first\n  - second'],
+  ['what ends further out', '      a: 1\n  b: 2', '  a: 1\nb: 2'],
+  ['a single line', '  a: 1\n', '    a: 1\n'],
+])('%s move behind the cursor as a block', (_, copied, pasted) => {
+  expect(`  ${indentPasted(copied, 2)}`).toBe(pasted)
+})
