@@ -7,7 +7,10 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import { fragmentTo } from '../../../openapi/json-pointer'
 import type { Finding } from '../diagnostics/diagnostic'
 import { describeValidatorError } from '../diagnostics/validator-message'
+import type { DocumentPath } from '../document-path'
 import { type AlternativeChecks, explainUnions } from './explain-unions'
+import { recordOf } from './json-schema'
+import { schemasAtPath } from './members'
 
 const options: Options = {
   allErrors: true,
@@ -57,6 +60,15 @@ function* listsIn(value: unknown, pointer: string): Generator<[unknown, string]>
 /** Keywords that only say that something inside does not fit. */
 const summaries = new Set(['oneOf', 'anyOf', 'if', 'propertyNames'])
 
+/**
+ * An alternative that lacks something no longer vouches for the properties that are there, so the validator calls
+ * them unexpected. What is missing has a finding of its own.
+ */
+function isDeclared(path: DocumentPath, schema: JsonObject): boolean {
+  const around = schemasAtPath(schema, path.slice(0, -1))
+  return around.some(({ properties }) => Object.hasOwn(recordOf(properties), path.at(-1)!))
+}
+
 export function validateAgainstSchema(
   value: unknown,
   schema: unknown,
@@ -96,10 +108,15 @@ export function validateAgainstSchema(
     explained.has(instancePath) ||
     // What an "if" asks for is reported by itself, also further inside.
     (keyword === 'if' && [...explained].some((path) => path.startsWith(`${instancePath}/`)))
+  const incomplete = new Set(
+    errors.filter(({ keyword }) => keyword === 'required').map(({ instancePath }) => instancePath),
+  )
   const findings = new Map<string, Finding>()
   for (const error of errors.slice(0, maxSchemaErrors)) {
     if (summaries.has(error.keyword) && isExplained(error)) continue
     const description = describeValidatorError(error, value)
+    const isUnvouched = error.keyword === 'unevaluatedProperties' && incomplete.has(error.instancePath)
+    if (isUnvouched && isDeclared(description.path, schema)) continue
     const key = JSON.stringify([description.path, description.message])
     if (!findings.has(key)) findings.set(key, { ...finding, ...description })
   }
