@@ -1,10 +1,8 @@
 import { fragmentKeys } from '../../openapi/json-pointer'
-import { diagnosticRange } from './diagnostics/diagnostic-range'
 import { type EditorMode, notationOf } from './editor-mode'
-import { JsonDocumentModel } from './json-document-model'
+import { findKey } from './find-key'
 import { TextLines } from './text-lines'
 import type { Position, TextRange } from './text-range'
-import { YamlLineModel } from './yaml/line-model'
 
 export interface FollowRequest {
   text: string
@@ -29,14 +27,10 @@ export function followReference({ text, mode, cursor }: FollowRequest): Referenc
     const column = index + key.length + 1
     const endColumn = index + whole.length + 1
     if (cursor.column < column || cursor.column > endColumn) continue
-    const path = fragmentKeys(fragment)
-    const notation = notationOf(text, mode)
-    const model = notation === 'json' ? JsonDocumentModel.of(text) : YamlLineModel.of(text)
-    if (!model.findNode(path)) return null
-    return {
-      reference: { line: cursor.line, column, endLine: cursor.line, endColumn },
-      target: diagnosticRange(path, text, notation),
-    }
+    const target = findKey(text, notationOf(text, mode), fragmentKeys(fragment))
+    return target
+      ? { reference: { line: cursor.line, column, endLine: cursor.line, endColumn }, target }
+      : null
   }
   return null
 }

@@ -99,6 +99,7 @@ export function SchemaEditor({
   const { status, findings, isCurrent } = useDiagnostics(session, {
     enabled: checks,
     delay: diagnosticsDebounceMs,
+    value,
     mode: language,
     schema,
     check: diagnosticsMode,

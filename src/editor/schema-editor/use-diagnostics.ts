@@ -8,7 +8,8 @@ import type { EditorSession } from './use-editor-session'
 
 const markerOwner = 'schema-editor'
 
-const paused: Analysis = { status: 'Validation paused: large document', diagnostics: [] }
+/** A large text is handed to its owner after a pause only, and takes a moment to read. */
+const largeDelay = 1000
 
 const unavailable: Analysis = { status: 'Validation unavailable', diagnostics: [] }
 
@@ -23,18 +24,21 @@ interface DiagnosticsSettings extends Omit<AnalyseRequest, 'text'> {
   enabled: boolean
   /** Milliseconds of quiet before a pass. */
   delay: number
+  /** The text as its owner has it: to put a large one together again would hold up the typing. */
+  value: string
   onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
 }
 
 /** Checks an editor's text whenever it rests, and marks what is wrong. */
 export function useDiagnostics(
   session: EditorSession | null,
-  { enabled, delay, mode, schema, check, onDiagnostics }: DiagnosticsSettings,
+  { enabled, delay, value, mode, schema, check, onDiagnostics }: DiagnosticsSettings,
 ) {
   const [status, setStatus] = useState<Analysis['status'] | 'Checking'>('Checking')
   const [findings, setFindings] = useState<EditorDiagnostic[]>([])
   /** Whether the findings are about exactly the present text. */
   const [isCurrent, setIsCurrent] = useState(false)
+  const ownedText = useEffectEvent(() => value)
   const report = useEffectEvent((diagnostics: EditorDiagnostic[]) => onDiagnostics?.(diagnostics))
 
   useEffect(() => {
@@ -49,14 +53,13 @@ export function useDiagnostics(
     if (!enabled) return show([])
 
     let over = false
+    const isLarge = () => model.getValueLength() > maxAnalysedLength
     const pass = async () => {
       const version = model.getVersionId()
-      const analysis =
-        model.getValueLength() > maxAnalysedLength
-          ? paused
-          : await session.engine
-              .ask('analyse', { text: model.getValue(), mode, schema, check })
-              .catch(() => unavailable)
+      const text = isLarge() ? ownedText() : model.getValue()
+      const analysis = await session.engine
+        .ask('analyse', { text, mode, schema, check })
+        .catch(() => unavailable)
       if (!analysis || over || model.getVersionId() !== version) return
       setStatus(analysis.status)
       show(analysis.diagnostics)
@@ -66,7 +69,7 @@ export function useDiagnostics(
     const changes = model.onDidChangeContent(() => {
       setIsCurrent(false)
       clearTimeout(timer)
-      timer = setTimeout(pass, delay)
+      timer = setTimeout(pass, isLarge() ? largeDelay : delay)
     })
     return () => {
       over = true

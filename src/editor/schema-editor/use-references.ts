@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { type EditorMode, maxAnalysedLength } from '../engine/editor-mode'
+import type { EditorMode } from '../engine/editor-mode'
 import { languages } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import type { EditorSession } from './use-editor-session'
@@ -11,7 +11,7 @@ export function useReferences(session: EditorSession | null, mode: EditorMode) {
     if (!session || !own || mode === 'javascript') return
     const provider = languages.registerDefinitionProvider(mode, {
       async provideDefinition(model, { lineNumber, column }) {
-        if (model !== own || own.getValueLength() > maxAnalysedLength) return
+        if (model !== own) return
         const cursor = { line: lineNumber, column }
         const places = await session.engine.ask('followReference', { text: own.getValue(), mode, cursor })
         if (!places) return

@@ -1,4 +1,5 @@
 import { errorText } from '../../../base/error-text'
+import { parseYaml as parseQuickly } from '../../../openapi/parse-spec'
 import { displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
 import { JsonDocumentModel } from '../json-document-model'
@@ -37,12 +38,11 @@ export interface Analysis {
 /** One pass of the editor's diagnostics. */
 export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis {
   if (mode === 'javascript') return { status: 'Language diagnostics', diagnostics: [] }
-  if (text.length > maxAnalysedLength) {
-    return { status: 'Validation paused: large document', diagnostics: [] }
-  }
   const notation = notationOf(text, mode)
-  const warnings = notation === 'yaml' ? colonWarnings(text) : []
-  const parsed = notation === 'json' ? parseJson(text, mode) : parseYaml(text)
+  const isLarge = text.length > maxAnalysedLength
+  const warnings = notation === 'yaml' && !isLarge ? colonWarnings(text) : []
+  const parsed =
+    notation === 'json' ? parseJson(text, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
   if ('offset' in parsed) {
     const { message, offset } = parsed
     const range = oneColumn(new TextLines(text).positionAt(offset))
@@ -51,6 +51,7 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
       diagnostics: [{ ...range, message, severity: 'error', source: notation, path: [] }, ...warnings],
     }
   }
+  if (isLarge) return { status: 'Validation paused: large document', diagnostics: [] }
   if (check === 'syntax' || schema === undefined) return { status: 'Syntax checked', diagnostics: warnings }
   try {
     const findings = validateAgainstSchema(parsed.value, schema).map(
@@ -90,6 +91,15 @@ function parseYaml(text: string): Parsed {
     return error instanceof YamlError
       ? explainYamlError(error, text)
       : { message: errorText(error), offset: 0 }
+  }
+}
+
+/** Our reader knows best what is wrong and where, the other is several times as fast. */
+function parseLargeYaml(text: string): Parsed {
+  try {
+    return { value: parseQuickly(text) }
+  } catch {
+    return parseYaml(text)
   }
 }
 
