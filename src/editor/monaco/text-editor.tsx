@@ -52,18 +52,20 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
   const mounted = useEffectEvent(onMount)
   const create = useEffectEvent((parent: HTMLElement) => {
     applyEditorTheme(theme)
-    const model = createModel(value, language, documentId)
-    isLarge.current = model.getValueLength() > maxAnalysedLength
-    text.current = new ModelText(model, value, handOut, documentId)
+    isLarge.current = value.length > maxAnalysedLength
     const widgets = addWidgetLayer(parent)
     instance.current = editor.create(parent, {
       overflowWidgetsDomNode: widgets.layer,
       fixedOverflowWidgets: true,
       ...options,
       ...(isLarge.current && largeTextOptions),
-      model,
+      model: null,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
+    // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
+    const model = createModel(value, language, documentId)
+    text.current = new ModelText(model, value, handOut, documentId)
+    instance.current.setModel(model)
     const place = documentId && places.get(documentId)
     if (place) instance.current.restoreViewState(place)
     return { model, widgets, created: instance.current, follower: text.current }
