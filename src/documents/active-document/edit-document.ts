@@ -1,5 +1,6 @@
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
+import { recordAction, redoAction, undoAction } from '../../editor/action-history'
 import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -14,7 +15,19 @@ export function changeText(documentId: string, change: (text: string) => string)
   const { documents, update } = useDocumentStore.getState()
   const document = documents.find(({ id }) => id === documentId)
   if (!document) throw new Error('Create or open an API document before applying specification changes.')
-  update(documentId, change(document.value))
+  const changed = change(document.value)
+  recordAction(documentId, document.value, changed)
+  update(documentId, changed)
+}
+
+/** Takes back what `changeText` did last, or does it again. False when something was typed since: that comes first. */
+export function goBack(documentId: string, direction: 'undo' | 'redo'): boolean {
+  flushEdits()
+  const { documents, update } = useDocumentStore.getState()
+  const text = documents.find(({ id }) => id === documentId)?.value ?? ''
+  const other = (direction === 'undo' ? undoAction : redoAction)(documentId, text)
+  if (other !== undefined) update(documentId, other)
+  return other !== undefined
 }
 
 /** Changes a document by its content; what stays the same in it keeps its text. */

@@ -46,16 +46,16 @@ afterEach(() => void vi.useRealTimers())
 test('an owner that answers late does not take back what was typed since', () => {
   const { model, type, owned } = openModel('')
   for (const letter of 'cba') type(1, letter)
-  owned.follow('c', false)
-  owned.follow('bc', false)
+  owned.follow('c')
+  owned.follow('bc')
   expect(model.getValue()).toBe('abc')
-  owned.follow('new', false)
+  owned.follow('new')
   expect(model.getValue()).toBe('new')
 })
 
 test('what the owner writes is no edit of the user', () => {
   const { told, owned } = openModel('old')
-  owned.follow('new', false)
+  owned.follow('new')
   expect(told).toEqual([])
 })
 

@@ -1,4 +1,5 @@
 import { commonEnd, commonStart } from '../../base/common-ends'
+import { statesUpTo } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
 import { EditedText } from './edited-text'
@@ -38,8 +39,13 @@ export class ModelText implements HeldText {
     this.#subscription = model.onDidChangeContent(({ changes }) => this.#changed(changes))
   }
 
-  /** Takes over the owner's text; `undoable` keeps the user's history. */
-  follow(text: string, undoable: boolean) {
+  /** The owner's text, as far as it is known here. */
+  get known(): string {
+    return this.#echoes.at(-1)!
+  }
+
+  /** Takes over the owner's text. That of a document keeps the user's history, and each action gets its own undo. */
+  follow(text: string, documentId?: string) {
     const echo = this.#echoes.lastIndexOf(text)
     if (echo >= 0) {
       // An owner that answers late brings back a text that the user has typed on since.
@@ -47,10 +53,12 @@ export class ModelText implements HeldText {
       return
     }
     this.#forgetPending()
+    const states = documentId === undefined ? [] : statesUpTo(documentId, text, this.known)
+    const isConnected = states[0] === this.known
     this.#echoes = [text]
     this.#replacing = true
-    if (undoable) replaceDifference(this.#model, text)
-    else this.#model.setValue(text)
+    if (documentId === undefined) this.#model.setValue(text)
+    else for (const state of isConnected ? states.slice(1) : [text]) replaceDifference(this.#model, state)
     this.#replacing = false
     this.#keepSource(text)
   }

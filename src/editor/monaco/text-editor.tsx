@@ -1,5 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { statesUpTo } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
@@ -27,8 +28,8 @@ export interface TextEditorProps {
   onMount: (instance: editor.IStandaloneCodeEditor) => () => void
 }
 
-/** Where the user was in the documents of this session. */
-const places = new Map<string, editor.ICodeEditorViewState | null>()
+/** Where the user was in the documents of this session, and their texts then. */
+const places = new Map<string, { view: editor.ICodeEditorViewState | null; text: string }>()
 
 /** The component keeps the undo history of a closed text only if that is called a file. */
 function createModel(text: string, language: string, documentId?: string) {
@@ -63,16 +64,19 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
-    const model = createModel(value, language, documentId)
-    text.current = new ModelText(model, value, handOut, documentId)
+    const place = documentId === undefined ? undefined : places.get(documentId)
+    // What was done to the document meanwhile follows step by step.
+    const [start = value] = documentId === undefined ? [] : statesUpTo(documentId, value, place?.text)
+    const model = createModel(start, language, documentId)
+    text.current = new ModelText(model, start, handOut, documentId)
+    text.current.follow(value, documentId)
     instance.current.setModel(model)
-    const place = documentId && places.get(documentId)
-    if (place) instance.current.restoreViewState(place)
+    if (place?.view) instance.current.restoreViewState(place.view)
     return { model, widgets, created: instance.current, follower: text.current }
   })
 
   const leave = useEffectEvent((created: editor.IStandaloneCodeEditor) => {
-    if (documentId) places.set(documentId, created.saveViewState())
+    if (documentId) places.set(documentId, { view: created.saveViewState(), text: text.current!.known })
   })
 
   useLayoutEffect(() => {
@@ -110,7 +114,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     const model = instance.current?.getModel()
     if (model && model.getLanguageId() !== language) editor.setModelLanguage(model, language)
   }, [language])
-  useLayoutEffect(() => text.current?.follow(value, documentId !== undefined), [value, documentId])
+  useLayoutEffect(() => text.current?.follow(value, documentId), [value, documentId])
 
   // Menus open right inside the box; the second class gives them the component's colours.
   return <div ref={box} className="kr-text-editor monaco-component" />

@@ -18,6 +18,7 @@ import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
+import { useUndoKeys } from './use-undo-keys'
 import { WorkspaceBody } from './workspace-body'
 
 const TestDrawer = lazy(prefetchDebugWorkbench)
@@ -44,6 +45,8 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
     void useDocumentStore.getState().save(documentId)
     return true
   })
+
+  useUndoKeys(documentId)
 
   const remove = ({ metadata, ...node }: ExplorerNode) => {
     const { scratchId, pointer } = metadata ?? {}
