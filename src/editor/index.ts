@@ -1,4 +1,5 @@
 export type { CodeEditorProps } from './code-editor-props'
+export { operationAt } from './engine/operation-at'
 export { LazyCodeEditor } from './lazy-code-editor'
 // Put each of these into a `ChunkErrorBoundary` with a `loading` placeholder.
 export { DiffCodeEditor, OpenApiSchemaEditor, PatchDiffPane, SpecDiffView } from './lazy-views'

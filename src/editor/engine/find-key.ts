@@ -1,6 +1,22 @@
 import { visit } from 'jsonc-parser'
+import { notationOf } from './editor-mode'
 import type { Position, TextRange } from './text-range'
 import { analyzeYamlLine, indentationOf } from './yaml/line-rules'
+
+export interface FindKeyRequest {
+  text: string
+  mode: 'json' | 'yaml'
+  path: string[]
+}
+
+/** Where the key at a path of keys stands, or else the last key on the way to it. */
+export function findNearestKey({ text, mode, path }: FindKeyRequest): TextRange | null {
+  for (let length = path.length; length > 0; length--) {
+    const range = findKey(text, notationOf(text, mode), path.slice(0, length))
+    if (range) return range
+  }
+  return null
+}
 
 /** Where the key at a path of keys stands. Reads no further than that, and needs no model of the whole text. */
 export const findKey = (text: string, notation: 'json' | 'yaml', path: string[]): TextRange | undefined =>

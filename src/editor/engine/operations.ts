@@ -1,6 +1,7 @@
 import { suggest, suggestInline } from './completions/suggest'
 import { describe } from './describe'
 import { analyse } from './diagnostics/analyse'
+import { findNearestKey } from './find-key'
 import { followReference } from './follow-reference'
 import { formatYaml } from './yaml/format'
 
@@ -10,6 +11,7 @@ export const operations = {
   suggest,
   suggestInline,
   describe,
+  findNearestKey,
   followReference,
   formatYaml,
 }

@@ -19,6 +19,7 @@ import { addSuggestions } from './suggestions'
 import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
+import { usePlace } from './use-place'
 import { useReferences } from './use-references'
 
 type Instance = editor.IStandaloneCodeEditor | null
@@ -44,6 +45,8 @@ export interface SchemaEditorProps {
   diagnosticsMode?: AnalyseRequest['check']
   onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
   editorRef?: Ref<Instance>
+  /** The keys that lead to what the editor has to show; a new list asks anew. */
+  place?: string[]
   options?: TextEditorOptions
   style?: CSSProperties
   className?: string
@@ -87,6 +90,7 @@ export function SchemaEditor({
   diagnosticsMode = 'schema',
   onDiagnostics,
   editorRef,
+  place,
   options,
   style,
   className,
@@ -108,6 +112,7 @@ export function SchemaEditor({
 
   useHovers(session, language, schema)
   useReferences(session, language)
+  usePlace(session, language, value, place)
 
   useEffect(() => {
     if (!session || !isCurrent || readOnly) return

@@ -1,10 +1,14 @@
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiChatHost } from '../../assistant/use-ai-chat-host'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { type CodeEditorProps, operationAt } from '../../editor'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { formatOperationRef } from '../../openapi/operation-ref'
+import { operationKeyPath } from '../../openapi/path-item'
 import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
-import { PreviewPane } from '../preview/preview-pane'
+import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
 import type { SpecPreview } from './use-spec-preview'
 
 interface DocumentPreviewProps {
@@ -16,6 +20,16 @@ interface DocumentPreviewProps {
 /** The operations at which the documents of this session were left. */
 const readUpTo = new Map<string, string>()
 
+type SourceEditor = Parameters<NonNullable<CodeEditorProps['onMount']>>[0]
+
+const refOf = ({ method, path }: EndpointLocation) => formatOperationRef(method, path)
+
+function operationAtCursor(editor: SourceEditor | null): EndpointLocation | undefined {
+  const model = editor?.getModel()
+  const line = editor?.getPosition()?.lineNumber
+  return model && line ? operationAt(model, line) : undefined
+}
+
 /** The active document as documentation and as text, or what the assistant wants to show of it. */
 export function DocumentPreview({ documentId, preview, host }: DocumentPreviewProps) {
   const { t } = useTranslation()
@@ -24,6 +38,22 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
   const previewSpec = useMemo(() => document && normalizeForPreview(document), [document])
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
+
+  const source = useRef<SourceEditor>(null)
+  const [place, setPlace] = useState<string[]>()
+  /** The operation at which one view was left: the other follows if somebody has gone on since. */
+  const leftAt = useRef('')
+  const changeView = (mode: PreviewViewMode) => {
+    const isText = mode === 'yaml'
+    const operation = isText ? preview.shownOp : operationAtCursor(source.current)
+    preview.setViewMode(mode)
+    if (!operation || leftAt.current === refOf(operation)) return
+    leftAt.current = refOf(operation)
+    if (!isText) return preview.openOperation(operation)
+    const { path, method } = operation
+    const pathItem = document?.paths?.[path]
+    if (pathItem) setPlace(['paths', path, ...operationKeyPath(method, pathItem)])
+  }
 
   const closeProposal = () => preview.setProposalPreview(null)
   const sendRevision = () => {
@@ -38,13 +68,14 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
     <PreviewPane
       documentId={documentId}
       viewMode={preview.viewMode}
-      onViewModeChange={preview.setViewMode}
+      onViewModeChange={changeView}
       onClosePreview={() => preview.setContextOpen(false)}
       hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
       isLoading={isReading}
       previewSpec={previewSpec}
       firstOperationId={firstOperationId}
       yamlValue={text}
+      source={{ editorRef: source, place }}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
       errorMessage={documentError ?? (isBroken ? t('spec.cannotParse') : null)}
       onDismissError={documentError === null ? undefined : () => preview.setDocumentError(null)}
@@ -75,7 +106,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
         readUpTo.set(documentId, operation.id)
         preview.setShownOp(operation)
       }}
-      onSwitchToYaml={() => preview.setViewMode('yaml')}
+      onSwitchToYaml={() => changeView('yaml')}
       previewRef={preview.previewRef}
     />
   )

@@ -1,5 +1,5 @@
 import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
-import type { ReactNode, Ref } from 'react'
+import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -49,6 +49,8 @@ export interface PreviewPaneProps {
   /** Where its reader begins. */
   firstOperationId?: string
   yamlValue: string
+  /** The editor of the text, and where it has to lead. */
+  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place'>
   onYamlChange: (text: string) => void
   errorMessage?: string | null
   /** Without it the message is about the document's text. */
@@ -160,6 +162,7 @@ export function PreviewPane(props: PreviewPaneProps) {
       <KeepAlive visible={!isVisual}>
         <ChunkErrorBoundary scope="preview-schema-editor" loading={<EditorPlaceholder />}>
           <OpenApiSchemaEditor
+            {...props.source}
             documentId={props.documentId}
             className="kr-preview-source"
             value={props.yamlValue}
