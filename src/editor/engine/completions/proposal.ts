@@ -25,18 +25,18 @@ const textOrNothing = (value: unknown): string | undefined =>
 export const shortened = (text: string, limit: number): string =>
   text.length > limit ? `${text.slice(0, limit - 3)}...` : text
 
-/** What people write most stands before what merely is allowed. */
-const usual = new Set(
-  `$ref type properties items required enum format title description example summary operationId tags parameters
-  requestBody responses content schema name in get post put delete patch info paths components servers security
-  schemas securitySchemes`.split(/\s+/),
-)
+/** What people write most, the most usual first, stands before what merely is allowed. */
+const usual =
+  `$ref type properties items required enum format description title example summary operationId tags
+  parameters requestBody responses content schema name in get post put delete patch info paths components servers
+  security schemas securitySchemes`.split(/\s+/)
 
-function rankOf({ name, required }: SchemaProperty): number {
-  if (required) return 0
-  if (usual.has(name)) return 1
+function rankOf({ name, required }: SchemaProperty): string {
+  const place = usual.indexOf(name)
+  if (required) return '0'
+  if (place !== -1) return `1_${String(place).padStart(2, '0')}`
   // JSON Schema's own machinery is rarely what somebody looks for.
-  return name.startsWith('$') ? 3 : 2
+  return name.startsWith('$') ? '3' : '2'
 }
 
 /** What is written for a new key. */
