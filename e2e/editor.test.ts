@@ -124,23 +124,28 @@ test('the undo history of a document outlives its editor', async () => {
   await expect.poll(text).toBe(before)
 })
 
-test('suggestions open by themselves, in YAML and in JSON, each editor with its own', async () => {
+test('the list opens for a word that was begun and never for a mere move, each editor with its own', async () => {
   const { page } = preview
   await show('pair')
   const [left, right] = ['.preview-pair > :first-child', '.preview-pair > :last-child']
   await goTo('"id": 4711', left)
   await press('Enter')
-  await expect.poll(suggestions).toEqual(['customer', 'express', 'note'])
+  await page.keyboard.type('"c')
+  await expect.poll(suggestions).toEqual(['customer'])
   await press('Enter')
-  await expect.poll(text).toContain('"customer": {')
+  await expect.poll(text).toContain('"customer": {\n')
 
   await goTo('in: query', right)
-  await press('Enter')
-  await expect.poll(suggestions).toContain('deprecated')
+  for (const key of ['ArrowDown', 'ArrowUp', 'End', 'Enter', 'Enter'] as const) await press(key)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(await suggestions()).toEqual([])
   await page.keyboard.type('exp')
   await expect.poll(async () => (await suggestions())[0]).toBe('explode')
   await press('Enter')
-  await expect.poll(text).toContain('          in: query\n          explode:')
+  await expect.poll(suggestions).toEqual(['true', 'false'])
+  await press('Enter')
+  // Nothing was chosen, and the empty line above kept no blanks.
+  await expect.poll(text).toContain('          in: query\n\n          explode: \n')
 })
 
 test('a large text arrives whole, once the typing pauses or the focus goes', async () => {

@@ -88,7 +88,7 @@ const paces = [60, 120, 250]
 
 /** Types lines as fast as it goes, but rests where a list could open, and before Enter could choose from it. */
 async function typeLine(page: Page, line: string, index: number) {
-  for (const part of line.trimStart().split(/(?<=: |^- |^")/)) {
+  for (const part of line.trimStart().split(/(?<=: |^- )/)) {
     await Promise.all(Array.from(part, (key) => page.keyboard.press(key as KeyInput)))
     await sleep(paces[index % paces.length]!)
   }

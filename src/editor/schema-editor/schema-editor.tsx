@@ -54,11 +54,10 @@ export interface SchemaEditorProps {
 
 const noSnippets: string[] = []
 
-function suggestionOptions(enabled: {
-  completion: boolean
-  inline: boolean
-  automatic: boolean
-}): TextEditorOptions {
+function suggestionOptions(
+  language: EditorMode,
+  enabled: { completion: boolean; inline: boolean; automatic: boolean },
+): TextEditorOptions {
   const list = enabled.completion && enabled.automatic
   const inline = enabled.inline && enabled.automatic
   return {
@@ -66,8 +65,12 @@ function suggestionOptions(enabled: {
     acceptSuggestionOnEnter: enabled.completion ? 'smart' : 'off',
     inlineSuggest: { enabled: inline, mode: 'subwordSmart' },
     quickSuggestions: { other: list, strings: list, comments: false },
-    // Until a word is begun nothing is chosen, and Enter stays Enter.
-    suggest: { selectionMode: 'whenQuickSuggestion', filterGraceful: false, showWords: false },
+    suggest: {
+      // Until a word of a document is begun nothing is chosen, and Enter stays Enter.
+      selectionMode: language === 'javascript' ? 'always' : 'whenQuickSuggestion',
+      filterGraceful: false,
+      showWords: false,
+    },
     suggestOnTriggerCharacters: list,
     tabCompletion: 'off',
   }
@@ -145,7 +148,7 @@ export function SchemaEditor({
     () => ({
       ...commonOptions,
       ariaLabel: t('codeEditor.codeEditor'),
-      ...suggestionOptions({
+      ...suggestionOptions(language, {
         completion: enableCompletion,
         inline: enableInlineSuggestions,
         automatic: automaticSuggestions,
@@ -153,7 +156,7 @@ export function SchemaEditor({
       ...options,
       readOnly,
     }),
-    [enableCompletion, enableInlineSuggestions, automaticSuggestions, options, readOnly, t],
+    [language, enableCompletion, enableInlineSuggestions, automaticSuggestions, options, readOnly, t],
   )
 
   return (

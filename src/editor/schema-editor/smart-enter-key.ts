@@ -39,18 +39,19 @@ function startLine(instance: editor.ICodeEditor): boolean {
   const selection = selections?.[0]
   if (!model || !selection?.isEmpty() || selections?.length !== 1) return false
   const { lineNumber, column } = selection.getPosition()
-  const indent = smartEnterIndent(model, { line: lineNumber, column })
+  const indent = smartEnterIndent(model, { line: lineNumber, column }, model.getOptions().indentSize)
   if (indent === undefined) return false
-  const end = model.getLineMaxColumn(lineNumber)
   const cursor = new Selection(lineNumber + 1, indent + 1, lineNumber + 1, indent + 1)
   instance.pushUndoStop()
-  // Blanks behind the cursor go apart, so that those of the new line go by themselves when it stays empty.
-  if (end > column)
-    instance.executeEdits(smartEnter, [{ range: new Range(lineNumber, column, lineNumber, end), text: '' }])
+  // Blanks at the line's end go: those behind the cursor, and the space for a value that came on its own line instead.
+  const before = model.getLineContent(lineNumber).slice(0, column - 1)
+  const start = before.replace(/(?<=[:-])\s+$/, '').length + 1
+  const blanks = new Range(lineNumber, start, lineNumber, model.getLineMaxColumn(lineNumber))
+  if (!blanks.isEmpty()) instance.executeEdits(smartEnter, [{ range: blanks, text: '' }])
   const command: editor.ICommand & { insertsAutoWhitespace: boolean } = {
     insertsAutoWhitespace: true,
     getEditOperations: (_, edits) =>
-      edits.addEditOperation(new Range(lineNumber, column, lineNumber, column), `\n${' '.repeat(indent)}`),
+      edits.addEditOperation(new Range(lineNumber, start, lineNumber, start), `\n${' '.repeat(indent)}`),
     computeCursorState: () => cursor,
   }
   instance.executeCommand(smartEnter, command)

@@ -5,7 +5,7 @@ import { editor, type IDisposable, languages, type Position } from '../monaco/mo
 import { editorRange } from './editor-range'
 import type { EditorSession } from './use-editor-session'
 
-export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor' | 'onlyChoices'> & {
+export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor' | 'indentSize' | 'onlyChoices'> & {
   enableCompletion: boolean
 }
 
@@ -18,15 +18,14 @@ const itemKinds: Record<CompletionProposal['kind'], languages.CompletionItemKind
   snippet: CompletionItemKind.Snippet,
 }
 
-/** Typed by the user, a space opens the list of a choice with nothing chosen in it yet. So does this one. */
-const typeSpace = { id: 'schema-editor-type-space', title: '' }
+const typeNext = 'schema-editor-type-next'
 editor.addCommand({
-  id: typeSpace.id,
-  run: () =>
+  id: typeNext,
+  run: (_, text: string) =>
     editor
       .getEditors()
       .find((each) => each.hasTextFocus())
-      ?.trigger('keyboard', 'type', { text: ' ' }),
+      ?.trigger('keyboard', 'type', { text }),
 })
 
 /** Offers the engine's suggestions in one editor; the answer takes them away again. */
@@ -41,6 +40,7 @@ export function addSuggestions(
   const request = ({ lineNumber, column }: Position): SuggestRequest => ({
     ...settings,
     text: own.getValue(),
+    indentSize: own.getOptions().indentSize,
     cursor: { line: lineNumber, column },
   })
   const parts: IDisposable[] = []
@@ -78,15 +78,7 @@ export function addSuggestions(
 }
 
 function completionItem(
-  {
-    label,
-    detail,
-    documentation,
-    insertText,
-    behindCursor,
-    asksForChoice,
-    ...suggestion
-  }: CompletionProposal,
+  { label, detail, documentation, insertText, behindCursor, thenTypes, ...suggestion }: CompletionProposal,
   { range, keepWhitespace, missingComma }: SuggestionList,
 ): languages.CompletionItem {
   const comma = missingComma && {
@@ -109,7 +101,7 @@ function completionItem(
     insertTextRules:
       (keepWhitespace ? CompletionItemInsertTextRule.KeepWhitespace : 0) |
       (behindCursor ? CompletionItemInsertTextRule.InsertAsSnippet : 0),
-    command: asksForChoice ? typeSpace : undefined,
+    command: thenTypes ? { id: typeNext, title: '', arguments: [thenTypes] } : undefined,
   }
 }
 

@@ -7,7 +7,6 @@ import {
   type CompletionProposal,
   documentPreview,
   isChoice,
-  type NewKey,
   propertyProposal,
   statedValue,
   valueProposals,
@@ -59,25 +58,27 @@ function keyProposals(
       const key = JSON.stringify(property.name)
       const filterText = context.insideQuotes ? key : property.name
       if (context.hasColonAfter) return propertyProposal(property, { insertText: start + key }, filterText)
-      const { insertText, behindCursor = '', ...rest } = afterNewKey(property.name, property.schema, indent)
-      const written = {
-        ...rest,
-        insertText: `${start}${key}:${insertText}`,
-        behindCursor: behindCursor + end,
+      const stated = statedValue(property.schema)
+      const insertText = `${start}${key}:`
+      if (stated !== undefined && !isChoice(property.schema)) {
+        return propertyProposal(
+          property,
+          { insertText: `${insertText} ${written(stated, indent)}${end}` },
+          filterText,
+        )
       }
-      return propertyProposal(property, written, filterText)
+      const thenTypes = startOfValue(property.name, property.schema)
+      return propertyProposal(property, { insertText, thenTypes, behindCursor: end || undefined }, filterText)
     })
 }
 
-/** What follows a new key, up to where the user goes on. */
-function afterNewKey(name: string, schema: JsonObject, indent: string): NewKey {
-  if (name === '$ref' || isChoice(schema)) return { insertText: '', asksForChoice: true }
-  const stated = statedValue(schema)
-  if (stated !== undefined) return { insertText: ` ${written(stated, indent)}` }
+/** What somebody would type behind a new key. */
+function startOfValue(name: string, schema: JsonObject): string {
+  if (name === '$ref' || isChoice(schema)) return ' '
   const kinds = inferSchemaTypes(schema)
-  if (kinds.includes('object')) return { insertText: ` {\n${indent}  `, behindCursor: `\n${indent}}` }
-  if (kinds.includes('array')) return { insertText: ' [', behindCursor: ']' }
-  return kinds.includes('string') ? { insertText: ' "', behindCursor: '"' } : { insertText: ' ' }
+  if (kinds.includes('object')) return ' {\n'
+  if (kinds.includes('array')) return ' ['
+  return kinds.includes('string') ? ' "' : ' '
 }
 
 const blanksBefore = (line: string): string => /^[ \t]*/.exec(line)![0]

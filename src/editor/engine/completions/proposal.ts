@@ -11,8 +11,8 @@ export interface CompletionProposal {
   insertText: string
   /** Inserted as well, behind the place where the user goes on writing. */
   behindCursor?: string
-  /** A choice comes next: the space that the user would type now opens its list. */
-  asksForChoice?: boolean
+  /** Typed next, as the user would: a space opens the list of a choice, quotes and brackets come in pairs. */
+  thenTypes?: string
   filterText: string
   sortText: string
   kind: 'property' | 'value' | 'snippet'
@@ -40,7 +40,7 @@ function rankOf({ name, required }: SchemaProperty): string {
 }
 
 /** What is written for a new key. */
-export type NewKey = Pick<CompletionProposal, 'insertText' | 'behindCursor' | 'asksForChoice'>
+export type NewKey = Pick<CompletionProposal, 'insertText' | 'behindCursor' | 'thenTypes'>
 
 /** What can be told of a key: title, kinds and format, and its author's words. */
 export function aboutKey(schema: JsonObject): Pick<CompletionProposal, 'detail' | 'documentation'> {

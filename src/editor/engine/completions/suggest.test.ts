@@ -48,14 +48,17 @@ function replaced(text: string, { line, column, endLine, endColumn }: TextRange,
 const withComma = (text: string, at: Position): string =>
   replaced(text, { ...at, endLine: at.line, endColumn: at.column }, ',')
 
-/** The text after choosing what the list calls `label`; "¦" stands where the user goes on, if not at its end. */
+/**
+ * The text after choosing what the list calls `label`, without the brackets and quotes that the editor adds to those
+ * it types. "¦" stands where the user goes on, if not at the end.
+ */
 function chosen(marked: string, mode: SuggestRequest['mode'], label: string): string {
   const asked = request(marked, mode)
   const list = suggest(asked)!
   const suggestion = list.suggestions.find((each) => each.label === label)
   expect(suggestion, list.suggestions.map((each) => each.label).join()).toBeDefined()
-  const { insertText, behindCursor, asksForChoice } = suggestion!
-  const typed = (asksForChoice ? ' ' : '') + (behindCursor ? `¦${behindCursor}` : '')
+  const { insertText, behindCursor, thenTypes = '' } = suggestion!
+  const typed = thenTypes + (behindCursor ? `¦${behindCursor}` : '')
   const result = replaced(asked.text, list.range, insertText + typed)
   return list.missingComma ? withComma(result, list.missingComma) : result
 }
@@ -101,15 +104,15 @@ test.each([
 test.each([
   ['a last key', '{\n  "open": true,\n  |\n}', 'city', '{\n  "open": true,\n  "city": "Bern"\n}'],
   ['a key before another', '{\n  |\n  "open": true\n}', 'size', '{\n  "size": ¦,\n  "open": true\n}'],
-  ['a key on the line of the bracket', '{|"open": true}', 'goods', '{\n  "goods": [¦],"open": true}'],
+  ['a key on the line of the bracket', '{|"open": true}', 'goods', '{\n  "goods": [¦,"open": true}'],
   [
     'a key behind one without a comma',
     '{\n  "open": true\n  |\n}',
     'city',
     '{\n  "open": true,\n  "city": "Bern"\n}',
   ],
-  ['a key with an object', '{\n  |\n}', 'owner', '{\n  "owner": {\n    ¦\n  }\n}'],
-  ['a key with a text', '{"na|"}', 'name', '{"name": "¦"}'],
+  ['a key with an object', '{\n  |\n}', 'owner', '{\n  "owner": {\n\n}'],
+  ['a key with a text', '{"na|"}', 'name', '{"name": "}'],
   ['a half typed key', '{\n  "ci|"\n}', 'city', '{\n  "city": "Bern"\n}'],
   ['a key without quotes', '{\n  ci|\n}', 'city', '{\n  "city": "Bern"\n}'],
   ['a key that has its colon', '{"op|": 1}', 'owner', '{"owner": 1}'],
@@ -136,6 +139,11 @@ test.each([
 ])('a reference is offered the components of its kind: %j', (text, references) => {
   const asked = { ...request(text, 'yaml'), onlyChoices: true }
   expect(suggest(asked)?.suggestions.map(({ insertText }) => insertText)).toEqual(references)
+})
+
+test('a new level is as deep as those of the document', () => {
+  const list = suggest({ ...request('name: x\no|', 'yaml'), indentSize: 4 })
+  expect(list?.suggestions.find(({ label }) => label === 'owner')?.insertText).toBe('owner:\n    ')
 })
 
 test('keys that are there are not offered; required ones come first', () => {
@@ -230,7 +238,7 @@ test('every suggestion leaves a document that can be read', () => {
     const list = suggest(asked)
     for (const { insertText, behindCursor = '' } of list?.suggestions ?? []) {
       // Where a value is to follow, any will do.
-      const value = mode === 'json' && /: ?$/.test(insertText) ? ' 0' : ''
+      const value = mode === 'json' && insertText.endsWith(':') ? ' 0' : ''
       const result = replaced(asked.text, list!.range, insertText + value + behindCursor)
       const complete = list!.missingComma ? withComma(result, list!.missingComma) : result
       expect(() => (mode === 'yaml' ? load(complete) : JSON.parse(complete)), complete).not.toThrow()

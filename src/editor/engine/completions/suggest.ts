@@ -21,6 +21,8 @@ export interface SuggestRequest {
   snippets?: string[]
   /** The only snippet that fits shows as ghost text instead. */
   enableInlineSuggestions: boolean
+  /** What one level of the document's indentation takes. */
+  indentSize?: number
   /** Nobody asked or began to write a word: only a choice is worth opening a list. */
   onlyChoices?: boolean
 }
@@ -47,7 +49,7 @@ export function suggest(request: SuggestRequest): SuggestionList | null {
 }
 
 function listAt(request: SuggestRequest): SuggestionList | null {
-  const { text, mode, cursor, enableInlineSuggestions, onlyChoices } = request
+  const { text, mode, cursor, enableInlineSuggestions, indentSize, onlyChoices } = request
   const schema = rootOf(request)
   if (mode === 'javascript') {
     const { range, proposals } = snippetsAt(request)
@@ -76,7 +78,9 @@ function listAt(request: SuggestRequest): SuggestionList | null {
   }
   const context = yamlCompletionContext(text, cursor, schema)
   if (onlyChoices && !isYamlChoice(context)) return null
-  const suggestions = yamlCompletions(context, schema).map((proposal) => spaced(proposal, context))
+  const suggestions = yamlCompletions(context, schema, indentSize).map((proposal) =>
+    spaced(proposal, context),
+  )
   return { range: yamlRange(context, cursor), suggestions, keepWhitespace: true }
 }
 

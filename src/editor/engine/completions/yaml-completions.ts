@@ -13,18 +13,25 @@ import {
 import type { YamlCompletionContext } from './yaml-context'
 import { yamlBlock, yamlFlow, yamlQuoted, yamlScalar } from './yaml-text'
 
-export function yamlCompletions(context: YamlCompletionContext, root: JsonObject): CompletionProposal[] {
+/** `step` is what one level of the document's indentation takes. */
+export function yamlCompletions(
+  context: YamlCompletionContext,
+  root: JsonObject,
+  step = 2,
+): CompletionProposal[] {
+  const deeper = ' '.repeat(context.indent + step)
   switch (context.kind) {
     case 'text':
       return []
     case 'empty-document':
       return documentPreview(root, context.containerSchemas, (value) => yamlBlock(value, ''))
     case 'key':
-      return keyProposals(context.containerSchemas, context, root)
+      return keyProposals(context.containerSchemas, context, root, deeper)
     case 'value':
-      return valuesAt(context, root, (value) => `\n${yamlBlock(value, deeper(context))}`)
+      return valuesAt(context, root, (value) => `\n${yamlBlock(value, deeper)}`)
     case 'sequence-item': {
-      const keys = context.quote ? [] : keyProposals(accepting(context.valueSchemas, 'object'), context, root)
+      const objects = context.quote ? [] : accepting(context.valueSchemas, 'object')
+      const keys = keyProposals(objects, context, root, deeper)
       const values = valuesAt(context, root, (value) =>
         yamlBlock(value, ' '.repeat(context.indent)).trimStart(),
       )
@@ -35,33 +42,37 @@ export function yamlCompletions(context: YamlCompletionContext, root: JsonObject
   }
 }
 
-const deeper = ({ indent }: YamlCompletionContext) => ' '.repeat(indent + 2)
-
 function keyProposals(
   schemas: JsonObject[],
   context: YamlCompletionContext,
   root: JsonObject,
+  deeper: string,
 ): CompletionProposal[] {
   return collectProperties(schemas, root)
     .filter(({ name }) => !context.existingKeys.has(name))
     .map((property) => {
       const key = yamlScalar(property.name)
       if (context.hasColonAfter) return propertyProposal(property, { insertText: key })
-      const { insertText, ...rest } = afterNewKey(property.name, property.schema, context)
+      const { insertText, ...rest } = afterNewKey(property.name, property.schema, context, deeper)
       return propertyProposal(property, { ...rest, insertText: `${key}:${insertText}` })
     })
 }
 
 /** What follows a new key, up to where the user goes on. */
-function afterNewKey(name: string, schema: JsonObject, context: YamlCompletionContext): NewKey {
+function afterNewKey(
+  name: string,
+  schema: JsonObject,
+  context: YamlCompletionContext,
+  deeper: string,
+): NewKey {
   const kinds = inferSchemaTypes(schema)
-  if (name === '$ref' || isChoice(schema)) return { insertText: '', asksForChoice: true }
+  if (name === '$ref' || isChoice(schema)) return { insertText: '', thenTypes: ' ' }
   if (context.inFlow) {
-    if (kinds.includes('object')) return { insertText: ' {', behindCursor: '}' }
-    if (kinds.includes('array')) return { insertText: ' [', behindCursor: ']' }
+    if (kinds.includes('object')) return { insertText: '', thenTypes: ' {' }
+    if (kinds.includes('array')) return { insertText: '', thenTypes: ' [' }
   }
-  if (kinds.includes('object')) return { insertText: `\n${deeper(context)}` }
-  if (kinds.includes('array')) return { insertText: `\n${deeper(context)}-`, asksForChoice: true }
+  if (kinds.includes('object')) return { insertText: `\n${deeper}` }
+  if (kinds.includes('array')) return { insertText: `\n${deeper}-`, thenTypes: ' ' }
   const stated = statedValue(schema)
   return { insertText: stated === undefined ? ' ' : ` ${yamlScalar(stated)}` }
 }

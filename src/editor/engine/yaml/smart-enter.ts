@@ -6,8 +6,12 @@ export interface LineSource {
   getLineContent(line: number): string
 }
 
-/** Columns to indent the new line by; undefined leaves Enter to the editor. */
-export function smartEnterIndent(model: LineSource, { line, column }: Position): number | undefined {
+/** Columns to indent the new line by; undefined leaves Enter to the editor. `step` is what one level takes. */
+export function smartEnterIndent(
+  model: LineSource,
+  { line, column }: Position,
+  step = 2,
+): number | undefined {
   const raw = model.getLineContent(line)
   const indent = indentationOf(raw)
   const { text, isSequence, hasColon, value, content, contentIndent } = analyzeYamlLine(raw)
@@ -15,7 +19,7 @@ export function smartEnterIndent(model: LineSource, { line, column }: Position):
   if (isInBlockText(model, line, indent)) return indent
   // The editor knows how to indent between brackets.
   if (/[{[]$/.test(text)) return undefined
-  if (hasColon) return contentIndent + (opensBlock(value) ? 2 : 0)
+  if (hasColon) return contentIndent + (opensBlock(value) ? step : 0)
   return indent + (isSequence && opensBlock(content) ? 2 : 0)
 }
 
