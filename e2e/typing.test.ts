@@ -11,6 +11,21 @@ info:
   description: |
     What it knows:
     - the pets, and who's theirs
+components:
+  parameters:
+    page:
+      name: page
+      in: query
+      schema:
+        type: integer
+  schemas:
+    Pet:
+      type: object
+      required:
+        - name
+      properties:
+        name:
+          type: string
 paths:
   /pets:
     get:
@@ -50,22 +65,7 @@ paths:
       responses: {}
     delete:
       deprecated: true
-      responses: {}
-components:
-  parameters:
-    page:
-      name: page
-      in: query
-      schema:
-        type: integer
-  schemas:
-    Pet:
-      type: object
-      required:
-        - name
-      properties:
-        name:
-          type: string`
+      responses: {}`
 
 /** The application with an empty document in front, and the cursor in it. */
 async function openEmpty(name: string) {

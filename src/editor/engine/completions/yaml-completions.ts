@@ -82,7 +82,7 @@ function valuesAt(
   root: JsonObject,
   block: (value: object) => string,
 ): CompletionProposal[] {
-  return valueProposals(context.valueSchemas, root, {
+  const proposals = valueProposals(context.valueSchemas, root, {
     write(value) {
       if (context.quote) return typeof value === 'string' ? yamlQuoted(value, context.quote) : undefined
       if (context.inFlow) return yamlFlow(value)
@@ -92,4 +92,6 @@ function valuesAt(
     name: context.quote && String,
     offersEmptyCollections: false,
   })
+  // Whoever types "#" without a quote before it writes a comment, like it or not.
+  return proposals.map((proposal) => ({ ...proposal, filterText: proposal.filterText.replace(/^"#/, '') }))
 }

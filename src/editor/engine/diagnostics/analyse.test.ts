@@ -23,10 +23,12 @@ test.each([
   ],
   ['get: 1\nget: 2', '2:1 error: The key "get" stands here twice. Remove or rename one of them.'],
   ['a:\n  b:1', '2:4 warning: Missing space after the mapping colon.'],
+  ['a:\n  - $ref: #/a', '2:11 warning: This reference is a comment to YAML.'],
 ])('YAML %j', (text, message) => expect(syntaxOf(text, 'yaml')).toEqual([message]))
 
 test('texts with colons inside are no mistakes', () => {
-  const text = 'scopes:\n  - read:pets\n  - https://x.y\nd: |\n  note:this\n"a:b":\nurl:\n  http://x.y\n'
+  const text =
+    'scopes:\n  - read:pets\n  - https://x.y\nd: |\n  note:this\n"a:b":\nurl:\n  http://x.y\nx: |\n  $ref: #/a'
   expect(syntaxOf(text, 'yaml')).toEqual([])
 })
 

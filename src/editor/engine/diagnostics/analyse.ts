@@ -13,6 +13,7 @@ import { YamlError } from '../yaml/yaml-error'
 import type { EditorDiagnostic } from './diagnostic'
 import { diagnosticRange } from './diagnostic-range'
 import { lintMappingColons } from './lint-mapping-colons'
+import { lintReferences } from './lint-references'
 import { explainJsonError, explainYamlError, type SyntaxFault } from './syntax-error'
 
 export interface AnalyseRequest {
@@ -40,7 +41,7 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   if (mode === 'javascript') return { status: 'Language diagnostics', diagnostics: [] }
   const notation = notationOf(text, mode)
   const isLarge = text.length > maxAnalysedLength
-  const warnings = notation === 'yaml' && !isLarge ? colonWarnings(text) : []
+  const warnings = notation === 'yaml' && !isLarge ? lintWarnings(text) : []
   const parsed =
     notation === 'json' ? parseJson(text, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
   if ('offset' in parsed) {
@@ -103,8 +104,8 @@ function parseLargeYaml(text: string): Parsed {
   }
 }
 
-const colonWarnings = (text: string): EditorDiagnostic[] =>
-  lintMappingColons(text).map(({ line, column, message, fix }) => ({
+const lintWarnings = (text: string): EditorDiagnostic[] =>
+  [...lintMappingColons(text), ...lintReferences(text)].map(({ line, column, message, fix }) => ({
     ...oneColumn({ line, column }),
     message,
     fix,
