@@ -218,6 +218,56 @@ test("a quick request joins a document on the document's own server", async () =
   expect(await text()).not.toContain('localhost')
 })
 
+test('the usual keys take back one action at a time, in Design and in the text, and both views stay together', async () => {
+  const { page, quit } = await openApp()
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', written)
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await page.waitForSelector('.kr-explorer [role="treeitem"]')
+  await click(page, 'Expand all')
+  const text = async () => (await documents.state()).documents[0]!.value
+  const remove = async (name: string) => {
+    await (await placeOf(page, name)).row.focus()
+    await chord(page, 'Shift', 'F10')
+    await page.waitForSelector('[role="menu"]:focus')
+    await page.keyboard.type('Delete')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('::-p-aria([name="Delete operation?"])')
+    await page.keyboard.press('Enter')
+    await expect.poll(text).not.toContain(`summary: ${name.replace(/^\w+ /, '')}`)
+  }
+
+  await remove('GET List pets')
+  const withoutList = await text()
+  await remove('POST Buy a pet')
+  const withoutPets = await text()
+  await chord(page, 'Control', 'z')
+  await expect.poll(text).toBe(withoutList)
+  await chord(page, 'Control', 'y')
+  await expect.poll(text).toBe(withoutPets)
+
+  await click(page, 'YAML')
+  await page.locator('.monaco-editor .view-lines').click()
+  for (const state of [withoutList, written]) {
+    await chord(page, 'Control', 'z')
+    await expect.poll(text).toBe(state)
+  }
+
+  const cursorLine = () => page.$eval('.line-numbers.active-line-number', (line) => line.textContent)
+  await (await placeOf(page, 'POST Buy a pet')).row.click()
+  await page.waitForSelector('.kre-oas-content ::-p-text(Buy a pet)')
+  await click(page, 'YAML')
+  await expect.poll(cursorLine).toBe(String(written.split('\n').indexOf('    post:') + 1))
+  await page.locator('.monaco-editor .view-line ::-p-text(List\u00A0orders)').click()
+  await click(page, 'Design')
+  const selected = () =>
+    page.$eval('.kr-explorer [role="treeitem"][aria-selected="true"]', (row) => row.ariaLabel)
+  await expect.poll(selected).toBe('GET List orders')
+  await quit()
+})
+
 test('a restart brings back the tool, its tabs and the way the document was shown', async () => {
   const first = await openApp()
   writeFileSync(join(first.home, 'shop.yaml'), written)

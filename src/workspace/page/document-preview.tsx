@@ -5,11 +5,10 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { type CodeEditorProps, operationAt } from '../../editor'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationKeyPath } from '../../openapi/path-item'
 import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
 import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
-import type { SpecPreview } from './use-spec-preview'
+import { isSameOperation, type SpecPreview } from './use-spec-preview'
 
 interface DocumentPreviewProps {
   documentId: string
@@ -21,8 +20,6 @@ interface DocumentPreviewProps {
 const readUpTo = new Map<string, string>()
 
 type SourceEditor = Parameters<NonNullable<CodeEditorProps['onMount']>>[0]
-
-const refOf = ({ method, path }: EndpointLocation) => formatOperationRef(method, path)
 
 function operationAtCursor(editor: SourceEditor | null): EndpointLocation | undefined {
   const model = editor?.getModel()
@@ -41,18 +38,20 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
 
   const source = useRef<SourceEditor>(null)
   const [place, setPlace] = useState<string[]>()
-  /** The operation at which one view was left: the other follows if somebody has gone on since. */
-  const leftAt = useRef('')
+  /** What Design showed as the user came from elsewhere in the text: there is nothing to follow on the way back. */
+  const bypassed = useRef<EndpointLocation>(undefined)
   const changeView = (mode: PreviewViewMode) => {
-    const isText = mode === 'yaml'
-    const operation = isText ? preview.shownOp : operationAtCursor(source.current)
+    const { shownOp } = preview
+    const written = operationAtCursor(source.current)
     preview.setViewMode(mode)
-    if (!operation || leftAt.current === refOf(operation)) return
-    leftAt.current = refOf(operation)
-    if (!isText) return preview.openOperation(operation)
-    const { path, method } = operation
-    const pathItem = document?.paths?.[path]
-    if (pathItem) setPlace(['paths', path, ...operationKeyPath(method, pathItem)])
+    if (mode === 'visual') {
+      if (!written) bypassed.current = shownOp
+      else if (!isSameOperation(shownOp, written)) preview.openOperation(written)
+    } else if (shownOp && shownOp !== bypassed.current && !isSameOperation(written, shownOp)) {
+      const { path, method } = shownOp
+      const pathItem = document?.paths?.[path]
+      if (pathItem) setPlace(['paths', path, ...operationKeyPath(method, pathItem)])
+    }
   }
 
   const closeProposal = () => preview.setProposalPreview(null)
@@ -104,7 +103,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
       }
       onOperationChange={(operation) => {
         readUpTo.set(documentId, operation.id)
-        preview.setShownOp(operation)
+        preview.reportShownOp(operation)
       }}
       onSwitchToYaml={() => changeView('yaml')}
       previewRef={preview.previewRef}

@@ -43,13 +43,17 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
   const target = proposalPreview ? affected : scrolledOp
   const isVisual = viewMode === 'visual' && !isCovered
   const reached = useRef<EndpointLocation>(null)
+  /** What the viewer shows until then is not what the user asked for. */
+  const isOnTheWay = useRef(false)
   // The viewer's code or the newest state of the document may still be on their way.
   useEffect(() => {
     if (!target || !isVisual || reached.current === target) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = (left: number) => {
-      if (showOperation(previewRef.current, target)) reached.current = target
-      else if (left > 0) timer = setTimeout(attempt, pause, left - 1)
+      const isShown = showOperation(previewRef.current, target)
+      if (isShown) reached.current = target
+      isOnTheWay.current = !isShown && left > 0
+      if (isOnTheWay.current) timer = setTimeout(attempt, pause, left - 1)
     }
     attempt(attempts)
     return () => clearTimeout(timer)
@@ -63,6 +67,8 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
       setDiffView(null)
       setProposalPreview(null)
       setScrolledOp(place)
+      setShownOp(place)
+      isOnTheWay.current = true
     },
     viewMode,
     setViewMode,
@@ -79,10 +85,16 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
     revisionText,
     setRevisionText,
     shownOp,
-    setShownOp,
+    /** The same operation stays the same object until somebody opens it again. */
+    reportShownOp(place: EndpointLocation) {
+      if (!isOnTheWay.current) setShownOp((known) => (isSameOperation(known, place) ? known : place))
+    },
     previewRef,
   }
 }
+
+export const isSameOperation = (one: EndpointLocation | undefined, other: EndpointLocation): boolean =>
+  one?.path === other.path && one.method.toLowerCase() === other.method.toLowerCase()
 
 export type SpecPreview = ReturnType<typeof useSpecPreview>
 
