@@ -15,7 +15,8 @@ interface History {
 }
 
 const histories = new Map<string, History>()
-const maxActions = 100
+/** An editor that comes later takes every step once: together they must not be much to read. */
+const maxActions = (length: number) => Math.min(100, Math.max(5, Math.floor(100_000_000 / length)))
 
 const exchange = (text: string, { start, removed, inserted }: Action): string =>
   text.slice(0, start) + inserted + text.slice(start + removed.length)
@@ -36,7 +37,7 @@ export function recordAction(documentId: string, before: string, after: string):
   const removed = copy(before.slice(start, before.length - same))
   const inserted = copy(after.slice(start, after.length - same))
   const known = histories.get(documentId)
-  const done = known?.text === before ? known.done.slice(1 - maxActions) : []
+  const done = known?.text === before ? known.done.slice(1 - maxActions(after.length)) : []
   histories.set(documentId, { text: after, done: [...done, { start, removed, inserted }], undone: [] })
 }
 

@@ -27,16 +27,15 @@ export const shortened = (text: string, limit: number): string =>
 
 /** What people write most, the most usual first, stands before what merely is allowed. */
 const usual =
-  `$ref type properties items required enum format description title example summary operationId tags
-  parameters requestBody responses content schema name in get post put delete patch info paths components servers
-  security schemas securitySchemes`.split(/\s+/)
+  `name in $ref type properties items required schema enum format summary operationId tags parameters requestBody
+  responses content description title example get post put delete patch info paths components servers security
+  schemas securitySchemes`.split(/\s+/)
 
 function rankOf({ name, required }: SchemaProperty): string {
   const place = usual.indexOf(name)
-  if (required) return '0'
-  if (place !== -1) return `1_${String(place).padStart(2, '0')}`
   // JSON Schema's own machinery is rarely what somebody looks for.
-  return name.startsWith('$') ? '3' : '2'
+  const group = required ? 0 : place !== -1 ? 1 : name.startsWith('$') ? 3 : 2
+  return `${group}_${place === -1 ? '' : String(place).padStart(2, '0')}`
 }
 
 /** What is written for a new key. */

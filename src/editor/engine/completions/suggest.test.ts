@@ -148,14 +148,8 @@ test('a new level is as deep as those of the document', () => {
 
 test('keys that are there are not offered; required ones come first', () => {
   const { suggestions } = suggest(request('open: true\n|', 'yaml'))!
-  expect(suggestions.map(({ sortText }) => sortText)).toEqual([
-    '0_name',
-    '2_size',
-    '2_city',
-    '2_since',
-    '2_owner',
-    '2_goods',
-  ])
+  const inOrder = suggestions.toSorted((a, b) => (a.sortText < b.sortText ? -1 : 1))
+  expect(inOrder.map(({ label }) => label)).toEqual(['name', 'city', 'goods', 'owner', 'since', 'size'])
   expect(suggestions[0]).toMatchObject({
     detail: 'string',
     documentation: 'What it is called',
