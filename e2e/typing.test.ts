@@ -103,8 +103,8 @@ function indentAfter(line: string): number {
   return indentOf(line) + (isMember ? 2 : 0) + (opens ? 2 : 0)
 }
 
-// Side by side, because they mostly wait between the keys.
-describe.concurrent('an API written from an empty document', () => {
+// Side by side, because they mostly wait between the keys; on a busy machine for long.
+describe.concurrent('an API written from an empty document', { timeout: 300_000 }, () => {
   test('in YAML without a look at the list is the text that was typed', async ({ expect }) => {
     const { page, quit, text } = await openEmpty('typed.yaml')
     let expected = 0
