@@ -63,10 +63,10 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       model: null,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
-    // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const place = documentId === undefined ? undefined : places.get(documentId)
     // What was done to the document meanwhile follows step by step.
     const [start = value] = documentId === undefined ? [] : statesUpTo(documentId, value, place?.text)
+    // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(start, language, documentId)
     text.current = new ModelText(model, start, handOut, documentId)
     text.current.follow(value, documentId)

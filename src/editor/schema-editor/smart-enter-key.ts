@@ -1,5 +1,6 @@
 import { smartEnterIndent } from '../engine/yaml/smart-enter'
 import { editor, type IDisposable, KeyCode, Range, Selection } from '../monaco/monaco'
+import { focusedEditor } from './focused-editor'
 
 const smartEnter = 'schema-editor-smart-enter'
 const smartEnterContext = 'smartEnter'
@@ -21,7 +22,7 @@ function registerSmartEnter() {
   editor.addCommand({
     id: smartEnter,
     run() {
-      const instance = editor.getEditors().find((each) => each.hasTextFocus())
+      const instance = focusedEditor()
       if (instance && !startLine(instance)) instance.trigger('keyboard', 'type', { text: '\n' })
     },
   })

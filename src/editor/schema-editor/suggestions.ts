@@ -3,6 +3,7 @@ import type { SuggestionList, SuggestRequest } from '../engine/completions/sugge
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { editor, type IDisposable, languages, type Position } from '../monaco/monaco'
 import { editorRange } from './editor-range'
+import { focusedEditor } from './focused-editor'
 import type { EditorSession } from './use-editor-session'
 
 export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor' | 'indentSize' | 'onlyChoices'> & {
@@ -18,14 +19,11 @@ const itemKinds: Record<CompletionProposal['kind'], languages.CompletionItemKind
   snippet: CompletionItemKind.Snippet,
 }
 
+/** Types what follows a suggestion. */
 const typeNext = 'schema-editor-type-next'
 editor.addCommand({
   id: typeNext,
-  run: (_, text: string) =>
-    editor
-      .getEditors()
-      .find((each) => each.hasTextFocus())
-      ?.trigger('keyboard', 'type', { text }),
+  run: (_, text: string) => focusedEditor()?.trigger('keyboard', 'type', { text }),
 })
 
 /** Offers the engine's suggestions in one editor; the answer takes them away again. */
