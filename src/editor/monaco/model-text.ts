@@ -45,7 +45,7 @@ export class ModelText implements HeldText {
   }
 
   /** Takes over the owner's text. That of a document keeps the user's history, and each action gets its own undo. */
-  follow(text: string, documentId?: string) {
+  follow(text: string) {
     const echo = this.#echoes.lastIndexOf(text)
     if (echo >= 0) {
       // An owner that answers late brings back a text that the user has typed on since.
@@ -53,6 +53,7 @@ export class ModelText implements HeldText {
       return
     }
     this.#forgetPending()
+    const { documentId } = this
     const states = documentId === undefined ? [] : statesUpTo(documentId, text, this.known)
     const isConnected = states[0] === this.known
     this.#echoes = [text]
@@ -74,7 +75,7 @@ export class ModelText implements HeldText {
 
   change(): HeldChange {
     if (this.#source === undefined) return this.#edited.sinceThen()
-    const text = this.#echoes.at(-1)!
+    const text = this.known
     const offset = commonStart(text, this.#source)
     const rest = Math.min(text.length, this.#source.length) - offset
     const end = commonEnd(text, this.#source, rest)

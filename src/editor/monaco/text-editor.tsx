@@ -69,7 +69,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(start, language, documentId)
     text.current = new ModelText(model, start, handOut, documentId)
-    text.current.follow(value, documentId)
+    text.current.follow(value)
     instance.current.setModel(model)
     if (place?.view) instance.current.restoreViewState(place.view)
     return { model, widgets, created: instance.current, follower: text.current }
@@ -114,7 +114,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     const model = instance.current?.getModel()
     if (model && model.getLanguageId() !== language) editor.setModelLanguage(model, language)
   }, [language])
-  useLayoutEffect(() => text.current?.follow(value, documentId), [value, documentId])
+  useLayoutEffect(() => text.current?.follow(value), [value])
 
   // Menus open right inside the box; the second class gives them the component's colours.
   return <div ref={box} className="kr-text-editor monaco-component" />
