@@ -144,8 +144,8 @@ test('the list opens for a word that was begun and never for a mere move, each e
   await press('Enter')
   await expect.poll(suggestions).toEqual(['true', 'false'])
   await press('Enter')
-  // Nothing was chosen, and the empty line above kept no blanks.
-  await expect.poll(text).toContain('          in: query\n\n          explode: \n')
+  // Nothing was chosen, and no line kept blanks at its end.
+  await expect.poll(text).toContain('          in: query\n\n          explode:\n')
 })
 
 test('a large text arrives whole, once the typing pauses or the focus goes', async () => {

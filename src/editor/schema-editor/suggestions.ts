@@ -51,6 +51,11 @@ export function addSuggestions(
           if (!serves(model)) return
           const onlyChoices = triggerKind === CompletionTriggerKind.TriggerCharacter
           const list = await engine.ask('suggest', { ...request(position), onlyChoices })
+          // A word begun meanwhile deserves a list in which something is chosen.
+          if (onlyChoices && !instance.getPosition()?.equals(position)) {
+            setTimeout(openForWord, 0, instance)
+            return
+          }
           return (
             list && { suggestions: list.suggestions.map((suggestion) => completionItem(suggestion, list)) }
           )
@@ -73,6 +78,12 @@ export function addSuggestions(
   return () => {
     for (const part of parts) part.dispose()
   }
+}
+
+function openForWord(instance: editor.IStandaloneCodeEditor) {
+  const cursor = instance.hasTextFocus() && instance.getPosition()
+  if (cursor && instance.getModel()?.getWordUntilPosition(cursor).word)
+    instance.trigger('schema-editor', 'editor.action.triggerSuggest', { auto: true })
 }
 
 function completionItem(
