@@ -56,7 +56,7 @@ function keyProposals(
     .filter(({ name }) => !context.existingKeys.includes(name))
     .map((property) => {
       const key = JSON.stringify(property.name)
-      const filterText = context.insideQuotes ? key : property.name
+      const filterText = context.insideQuotes ? `"${property.name}` : property.name
       if (context.hasColonAfter) return propertyProposal(property, { insertText: start + key }, filterText)
       const stated = statedValue(property.schema)
       const insertText = `${start}${key}:`
