@@ -4,7 +4,7 @@ import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
-import { killTree, localPrograms } from './local-programs'
+import { endWithUs, killTree, localPrograms } from './local-programs'
 
 interface LocalProgram {
   command: string
@@ -45,7 +45,10 @@ export class StdioTransport implements Transport {
     })
     this.#child = child
     // A command that does not exist has no process.
-    if (child.pid) localPrograms.add(child)
+    if (child.pid) {
+      localPrograms.add(child)
+      endWithUs(child)
+    }
     const buffer = new ReadBuffer({ maxBufferSize: maxMessageSize })
     child.stdout!.on('data', (chunk: Buffer) => this.#receive(buffer, chunk))
     child.stderr!.on('data', (chunk: Buffer) => {
