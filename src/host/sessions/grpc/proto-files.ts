@@ -34,7 +34,7 @@ export async function readProtoFiles(
     const path = resolve(given)
     const source = await readFile(path, 'utf8')
     const isPartOfMany = protoPaths.length > 1
-    if (!files.has(path) && (!isPartOfMany || /^\s*service\s/m.test(source))) await read(path, source)
+    if (!files.has(path) && (!isPartOfMany || /^[^\S\n]*service\s/m.test(source))) await read(path, source)
   }
 
   const services = new Map<string, FileDescriptorProto>()
