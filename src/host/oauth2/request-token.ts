@@ -80,7 +80,7 @@ export function tokenFrom(fields: JsonObject, status?: number): OAuth2Token {
     const { error } = fields
     const reason = explained.includes(error)
       ? error
-      : (text('error_description') ?? error ?? `HTTP ${status}`)
+      : (text('error_description') ?? text('error') ?? `HTTP ${status}`)
     throw new Refusal(`Token request failed: ${reason}`)
   }
   const type = text('token_type')
