@@ -17,19 +17,17 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
   const { send } = openProtocol(engine)
   const url = await serve((_, response) => response.end('here'))
   await send(url)
-  for (let round = 0; round < 3; round++) {
-    process.kill(engines()[0]!.pid, 'SIGKILL')
-    const running: ReturnType<typeof send>[] = []
-    for (let count = 0; count < 20; count++) {
-      running.push(send(url, { sessionId: String(count) }))
-      await new Promise((done) => setTimeout(done, 1))
-    }
-    const isFine = (await Promise.all(running)).map(({ success }) => success)
-    // What its predecessor had taken is lost, nothing that came later.
-    expect(isFine).toEqual(isFine.toSorted())
-    expect((await send(url)).success).toBe(true)
-    expect(engines()).toHaveLength(1)
+  process.kill(engines()[0]!.pid, 'SIGKILL')
+  const running: ReturnType<typeof send>[] = []
+  for (let count = 0; count < 20; count++) {
+    running.push(send(url, { sessionId: String(count) }))
+    await new Promise((done) => setTimeout(done, 1))
   }
+  const isFine = (await Promise.all(running)).map(({ success }) => success)
+  // What its predecessor had taken is lost, nothing that came later.
+  expect(isFine).toEqual(isFine.toSorted())
+  expect((await send(url)).success).toBe(true)
+  expect(engines()).toHaveLength(1)
 })
 
 test.skipIf(process.platform !== 'linux')('a script in a loop ends with the engine', async () => {

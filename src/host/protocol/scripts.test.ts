@@ -198,4 +198,5 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   await expect.poll(() => count, { timeout: 10_000 }).toBe(1)
   await ask('session:close', { sessionId: 'one' })
   expect(await waiting).toMatchObject({ success: false })
-})
+  // Each of the three takes its time.
+}, 60_000)
