@@ -106,7 +106,8 @@ export async function exchange(
     })
   } catch (error) {
     // The server has closed the idle line at the very moment when it was to be used again.
-    const isStale = connection?.reusedSocket && !answer && !signal.aborted
+    const isBroken = /^(?:ECONNRESET|EPIPE)$/.test(String((error as { code?: unknown }).code))
+    const isStale = isBroken && connection?.reusedSocket && !answer && !signal.aborted
     if (isStale) return exchange(outgoing, way, {}, signal, listener)
     throw way.proxy && isUnreachable(error)
       ? new Error(`Proxy ${way.proxy.host}: ${failureText(error)}`)
