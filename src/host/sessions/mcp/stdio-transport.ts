@@ -100,7 +100,11 @@ export class StdioTransport implements Transport {
 
   send(message: JSONRPCMessage): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.#child!.stdin!.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()))
+      this.#child!.stdin!.write(serializeMessage(message), (error) => {
+        if (!error) return resolve()
+        // A program that takes nothing more is about to end, and says why.
+        void this.#farewell().then(() => reject(error))
+      })
     })
   }
 
@@ -108,11 +112,19 @@ export class StdioTransport implements Transport {
   async close(): Promise<void> {
     const child = this.#child
     if (!child || this.hasEnded) return
-    const ended = new Promise((resolve) => child.once('close', resolve))
     child.stdin!.end()
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, farewellMs).unref())])
+      await this.#farewell()
       killTree(child, signal)
     }
+  }
+
+  /** Settles once the program has ended, or has had its time to. */
+  async #farewell(): Promise<void> {
+    if (this.hasEnded) return
+    await new Promise((resolve) => {
+      this.#child!.once('close', resolve)
+      setTimeout(resolve, farewellMs).unref()
+    })
   }
 }
