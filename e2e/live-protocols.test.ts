@@ -119,7 +119,7 @@ test('the user signs in with a window of its own', async () => {
   )
 })
 
-test('with the window every connection and every local program ends', async () => {
+test.each(['quit', 'kill'] as const)('no connection and no local program outlives a %s', async (end) => {
   const own = await openApp()
   const socket = await startWebSocketServer()
   onTestFinished(socket.close)
@@ -146,6 +146,6 @@ test('with the window every connection and every local program ends', async () =
     mcpProgram,
   )
   expect([socket.connections(), isAlive(child)]).toEqual([1, true])
-  await own.quit()
+  await own[end]()
   await vi.waitFor(() => expect([socket.connections(), isAlive(child)]).toEqual([0, false]))
 })

@@ -20,13 +20,13 @@ export async function awaitCallback(address: string) {
     arrive = resolve
   })
   const server = createServer((request, response) => {
-    const asked = new URL(request.url ?? '/', url)
-    const isCallback = asked.pathname === url.pathname
+    const asked = request.url ?? ''
+    const isCallback = asked.split('?')[0] === url.pathname
     response.writeHead(isCallback ? 200 : 404, {
       'Content-Type': 'text/html; charset=utf-8',
       Connection: 'close',
     })
-    response.end(isCallback ? farewell : undefined, () => isCallback && arrive(asked.href))
+    response.end(isCallback ? farewell : undefined, () => isCallback && arrive(url.origin + asked))
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)

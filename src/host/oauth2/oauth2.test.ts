@@ -1,3 +1,4 @@
+import { get } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
@@ -60,6 +61,21 @@ test('a renewed token keeps the refresh token that the server does not repeat', 
   expect(await refresh('renew')).toMatchObject({ accessToken: 'refresh_token', refreshToken: 'renew' })
   await expect(refresh('old')).rejects.toThrow(/^Error: Token request failed: invalid_grant$/)
   await expect(refresh('')).rejects.toThrow('has no refresh token')
+})
+
+test('whatever else knocks at the callback is sent away', async () => {
+  const { authorize, shell } = await openWindow()
+  const answers: (number | undefined)[] = []
+  shell.openExternal.mockImplementation(async (url: string) => {
+    const { hostname, port } = new URL(new URL(url).searchParams.get('redirect_uri')!)
+    for (const path of ['//', '//[', '/favicon.ico'])
+      await new Promise<void>((done) => {
+        get({ hostname, port, path }, ({ statusCode }) => done(void answers.push(statusCode)))
+      })
+    return (await fetch(url)).ok
+  })
+  expect(await authorize({ grantType: 'pkce' })).toMatchObject({ accessToken: 'authorization_code' })
+  expect(answers).toEqual([404, 404, 404])
 })
 
 test('an answer to another question is refused', async () => {

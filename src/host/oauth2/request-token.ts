@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2ExtraParameter, OAuth2Token } from '../../request/model/auth/auth-config'
+import { withinTime } from '../abort-signals'
 import { failureText } from '../protocol/http/failure-text'
 import { openFetch, readText } from '../protocol/http/open-fetch'
 
@@ -39,7 +40,7 @@ export async function requestToken(
     else (place === 'query' ? url.searchParams : body).set(name, value)
   }
 
-  const signal = timeoutMs ? AbortSignal.any([stopped, AbortSignal.timeout(timeoutMs)]) : stopped
+  const signal = timeoutMs ? withinTime(stopped, timeoutMs) : stopped
   const way = await openFetch(url, config.transport)
   try {
     // A redirect would carry the secrets to another address.
@@ -79,7 +80,7 @@ export function tokenFrom(fields: JsonObject, status?: number): OAuth2Token {
     const { error } = fields
     const reason = explained.includes(error)
       ? error
-      : (text('error_description') ?? error ?? `HTTP ${status}`)
+      : (text('error_description') ?? text('error') ?? `HTTP ${status}`)
     throw new Refusal(`Token request failed: ${reason}`)
   }
   const type = text('token_type')

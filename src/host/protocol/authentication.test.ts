@@ -149,6 +149,7 @@ test.each([
   ['OAUTH_TOKEN_REQUIRED', desktop('oauth2', {})],
   ['AUTH_CONFIGURATION', { type: 'apikey', key: ' ' } as AuthConfig],
   ['AUTH_CONFIGURATION', desktop('hawk', { authId: 'me' })],
+  ['AUTH_CONFIGURATION', desktop('oauth1', { consumerKey: 'me', signatureMethod: 'RSA-SHA1' })],
   ['AUTH_CONFIGURATION', desktop('jwt', { secret: 'x', payload: '{' })],
   ['AUTH_CONFIGURATION', desktop('asap', { kid: 'k', iss: 'me', aud: 'x', privateKey: 'no key' })],
 ])('%s is the answer to unusable fields, and nothing goes out', async (code, auth) => {

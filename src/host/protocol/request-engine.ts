@@ -2,6 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { join } from 'node:path'
 import type { ProtocolSendAnswer } from '../../bridge/services/protocol'
 import type { SessionEvent } from '../../bridge/services/session'
+import { onAbort } from '../abort-signals'
 import type { FromEngine, ToEngine } from './engine/line'
 import type { RequestOrder } from './engine/run-request'
 
@@ -21,21 +22,17 @@ export class RequestEngine {
 
   send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {
     const id = ++this.#lastId
-    return new Promise((resolve) => {
-      const stop = () => this.#say({ id, stop: true })
-      const settle = (answer: ProtocolSendAnswer) => {
-        signal.removeEventListener('abort', stop)
-        resolve(answer)
-      }
-      this.#runs.set(id, { onEvent, resolve: settle })
+    const stop = () => this.#say({ id, stop: true })
+    return new Promise<ProtocolSendAnswer>((resolve) => {
+      this.#runs.set(id, { onEvent, resolve })
       this.#say({ id, order })
-      signal.addEventListener('abort', stop, { once: true })
-      if (signal.aborted) stop()
-    })
+      onAbort(signal, stop)
+    }).finally(() => signal.removeEventListener('abort', stop))
   }
 
+  /** It ends by itself once nobody is on the line, and takes the scripts that run with it. */
   end(): void {
-    this.#process?.kill()
+    if (this.#process?.connected) this.#process.disconnect()
   }
 
   #say(message: ToEngine): void {
@@ -57,6 +54,8 @@ export class RequestEngine {
       run?.resolve(message.answer)
     })
     const onLost = () => {
+      // What it says last must not hurt its successor.
+      if (this.#process !== started) return
       this.#process = undefined
       const message = 'The process that sends requests has ended. Send the request again.'
       for (const run of this.#runs.values()) {
@@ -64,6 +63,6 @@ export class RequestEngine {
       }
       this.#runs.clear()
     }
-    return started.once('exit', onLost).once('error', onLost)
+    return started.on('exit', onLost).on('error', onLost)
   }
 }

@@ -166,6 +166,19 @@ test('a script reaches neither files nor processes nor the cookies of others', a
   expect(refused.error).toBe('A script may not add files to a request.')
 })
 
+test('an answer is shown, though the script that checks it runs for ever', async () => {
+  const { send } = openProtocol(engine)
+  const answer = await send(await serve(echo), {
+    variables: { a: '1' },
+    scripts: { after: 'while (true) {}' },
+  })
+  const error = { message: 'The script runs for ever and was ended.' }
+  expect(answer.result).toMatchObject({
+    response: { status: 200 },
+    scripts: { passed: false, test: [{ error, environment: { a: '1' } }] },
+  })
+})
+
 test('a script that runs for ever is ended, and the request stays at home', async () => {
   const { send, ask } = openProtocol(engine)
   let count = 0
@@ -185,4 +198,5 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   await expect.poll(() => count, { timeout: 10_000 }).toBe(1)
   await ask('session:close', { sessionId: 'one' })
   expect(await waiting).toMatchObject({ success: false })
-})
+  // Each of the three takes its time.
+}, 60_000)

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import type { RequestListener, Server } from 'node:http'
+import { createServer, type RequestListener, type Server } from 'node:http'
 import { createSecureServer } from 'node:http2'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
-import { echo, fixture, identity, listen, serve, serveProxy, serveSecurely } from './test/servers'
+import { bodyOf, echo, fixture, identity, listen, serve, serveProxy, serveSecurely } from './test/servers'
 import { digest, guardedBy } from './test/verifiers'
 
 const engine = useEngine()
@@ -27,7 +27,7 @@ test('a request goes out as it was made, and the answer comes back as text', asy
     })
   })
   const answer = await send(url, {
-    target: { path: '/a/{id}/./b%2f', method: 'PURGE' },
+    target: { path: "/a/{id}/./b%2f('c')", method: 'PURGE' },
     values: {
       path: { id: 'x/y' },
       querystring: 'q=a%20b',
@@ -44,7 +44,7 @@ test('a request goes out as it was made, and the answer comes back as text', asy
     headers: { 'Set-Cookie': ['a=1', 'b=2'], constructor: 'x' },
     body: JSON.stringify({
       method: 'PURGE',
-      path: '/a/x%2Fy/./b%2f?q=a%20b&list=1&list=2',
+      path: "/a/x%2Fy/./b%2f('c')?q=a%20b&list=1&list=2",
       body: '{"n":1}',
       host: 'elsewhere.example',
       cookie: 'c=d',
@@ -66,6 +66,34 @@ test.each([
   expect([response?.body, response?.media]).toEqual([body, media])
 })
 
+test('an empty body is a body, a large one with variables too', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(async (request, response) =>
+    response.end(`${request.headers['content-length']} ${(await bodyOf(request)).subarray(0, 20)}`),
+  )
+  const sent = async (body: string) => {
+    const values = { header: { 'Content-Type': 'application/json' }, body }
+    const answer = await send(url, { target: { path: '/', method: 'POST' }, variables: { a: '"' }, values })
+    return answer.result.response?.body ?? answer.error
+  }
+  expect(await sent('')).toBe('0 ')
+  const file = 'QUJD'.repeat(3_000_000)
+  expect(await sent(`{"a":"{{a}}","file":"${file}"}`)).toBe(`12000020 {"a":"\\"","file":"QU`)
+})
+
+test('an answer is shown, though it leads nowhere', async () => {
+  const { send } = openProtocol(engine)
+  const lost = await serve((_, response) => response.writeHead(302, { Location: 'http://[' }).end('lost'))
+  expect((await send(lost)).result.response).toMatchObject({ status: 302, body: 'lost' })
+  const upgraded = createServer()
+  upgraded.on('upgrade', (_, socket) =>
+    socket.write('HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: chat\r\n\r\n'),
+  )
+  const headers = { Connection: 'Upgrade', Upgrade: 'chat' }
+  const answer = await send(`http://${await listen(upgraded)}`, { values: { header: headers } })
+  expect(answer.result.response?.status).toBe(101)
+})
+
 test.each(['GET', 'HEAD', 'TRACE', 'QUERY', 'CONNECT'])('%s goes out, with a body too', async (method) => {
   const { send } = openProtocol(engine)
   const seen: unknown[] = []
@@ -73,7 +101,6 @@ test.each(['GET', 'HEAD', 'TRACE', 'QUERY', 'CONNECT'])('%s goes out, with a bod
     request.on('data', (data) => seen.push(request.method, String(data)))
     request.on('end', () => response.end())
   }
-  const { createServer } = await import('node:http')
   const server = createServer(answer)
   server.on('connect', ({ method, headers }, socket) => {
     seen.push(method, headers['x-a'])

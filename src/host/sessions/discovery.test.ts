@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startGraphqlServer } from '../../../e2e/servers/graphql'
 import { protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
@@ -102,13 +102,15 @@ test('what is no definition is refused without a word of what it says', async ()
   const { discover, folder } = openWindow()
   const path = join(folder, 'passwords')
   writeFileSync(path, 'root:secret\n')
-  const { error } = await discover({
-    protocol: 'grpc',
-    address: 'x:1',
-    reflection: false,
-    protoPaths: [path],
-  })
-  expect(error).toBe('passwords is not a valid Protobuf definition (line 1).')
+  const errorOf = async (file: string) => {
+    const files = { reflection: false, protoPaths: [file] }
+    return (await discover({ protocol: 'grpc', address: 'x:1', ...files })).error
+  }
+  expect(await errorOf(path)).toBe('passwords is not a valid Protobuf definition (line 1).')
+  expect(await errorOf(folder)).toBe(`${basename(folder)} is not a valid Protobuf definition.`)
+  // It would never end.
+  if (existsSync('/dev/zero'))
+    expect(await errorOf('/dev/zero')).toBe('zero is not a valid Protobuf definition.')
 })
 
 test('gRPC over TLS asks for a certificate that the user trusts', async () => {

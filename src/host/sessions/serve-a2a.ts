@@ -19,6 +19,7 @@ export function serveA2a(host: Host): void {
       return { success: false, error: failureText(error) }
     } finally {
       running.delete(callId)
+      canceling.abort()
     }
   })
 

@@ -2,7 +2,7 @@ import { opendir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
-import { unlessAborted } from '../abort-signals'
+import { unlessAborted, withinTime } from '../abort-signals'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
@@ -16,7 +16,7 @@ const mostEntries = 200_000
 export function serveDiscovery(host: Host): void {
   host.handle('protocol:discover', async (options, caller) => {
     const patience = Math.min(options.timeoutMs || longestDiscovery, longestDiscovery)
-    const stopped = AbortSignal.any([caller.gone, AbortSignal.timeout(patience)])
+    const stopped = withinTime(caller.gone, patience)
     try {
       return { success: true, discovery: await unlessAborted(stopped, discover(options, stopped)) }
     } catch (error) {

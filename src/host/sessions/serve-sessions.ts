@@ -25,9 +25,10 @@ export function serveSessions(host: Host): void {
     const closing = new AbortController()
     const closed = AbortSignal.any([closing.signal, caller.gone])
     const entry: Entry = {
-      log: new SessionLog(sessionId, caller, closed, maxEvents),
+      log: new SessionLog(sessionId, (event) => caller.send('session:event', event), closed, maxEvents),
       close: () => closing.abort(new Error('The session was closed.')),
     }
+    sessions.get(sessionId)?.close()
     sessions.set(sessionId, entry)
     onAbort(closed, () => sessions.delete(sessionId))
     const patience = setTimeout(

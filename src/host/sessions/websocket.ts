@@ -38,7 +38,7 @@ export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, 
       log.add('meta', 'open')
       socket.on('close', (code, reason) => {
         if (problem) log.add('meta', 'error', problem.message)
-        log.add('meta', 'close', `${code} ${reason}`.trim(), problem ? 'error' : 'closed')
+        log.add('meta', 'close', `${code} ${reason}`.trim(), { state: problem ? 'error' : 'closed' })
       })
       resolve()
     })

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { UpdateState } from '../../bridge/services/auto-update'
+import { withinTime } from '../abort-signals'
 import { readIfThere } from '../read-if-there'
 import { writeWhole } from '../write-whole'
 import { isNewer, type Release, readFeed } from './feed'
@@ -69,7 +70,7 @@ export class Updater {
     const { source, currentVersion } = this.options
     if (!source || this.#work || this.#stage.status === 'ready') return this.state
     const state = await this.#run({ status: 'checking' }, async (signal) => {
-      const patience = AbortSignal.any([signal, AbortSignal.timeout(feedPatienceMs)])
+      const patience = withinTime(signal, feedPatienceMs)
       try {
         const release = await readFeed(source.feed, this.#choices.channel, patience)
         const offers = isNewer(release.version, currentVersion) && release.version !== this.#choices.skipped

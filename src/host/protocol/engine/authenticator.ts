@@ -48,9 +48,9 @@ export class Authenticator {
 
   /** Whether the answer stands; if not, a request signed anew may fare better. */
   async accepts(status: number, header: Field[]): Promise<boolean> {
-    const algorithm = this.#type === 'digest' && !this.#fields.get('algorithm') && demandedAlgorithm(header)
-    if (algorithm) this.#fields.set('algorithm', algorithm)
-    const response = new Response({ code: status, header })
+    const challenge = this.#type === 'digest' && digestChallenge(header, this.#fields)
+    if (challenge) this.#fields.set('algorithm', challenge.algorithm)
+    const response = new Response({ code: status, header: challenge ? [challenge.header] : header })
     return (await this.#ask((done) => this.#handler.post(this.#fields, response, done))) !== false
   }
 
@@ -85,10 +85,30 @@ const readable = (body: Blob | undefined) =>
 
 const digestAlgorithms = ['MD5', 'MD5-sess', 'SHA-256', 'SHA-256-sess', 'SHA-512-256', 'SHA-512-256-sess']
 
-/** The first that we know: a server names the one it likes best first. */
-const demandedAlgorithm = (header: readonly Field[]): string | undefined =>
-  header
-    .filter(({ key, value }) => /^www-authenticate$/i.test(key) && /^digest\b/i.test(value))
-    .map(({ value }) => /\balgorithm="?([\w-]+)/i.exec(value)?.[1]?.toLowerCase())
-    .map((demanded) => digestAlgorithms.find((known) => known.toLowerCase() === demanded))
-    .find(Boolean)
+/**
+ * The first challenge that we can meet, or that fits the user's algorithm: a server names the one it likes best first.
+ * Written as the library reads it, which knows no choices.
+ */
+function digestChallenge(header: readonly Field[], chosen: AuthFields) {
+  const all = header.flatMap(({ key, value }) => (/^www-authenticate$/i.test(key) ? [value] : [])).join(', ')
+  for (const challenge of all.split(/(?:^|,)\s*Digest\s+/i).slice(1)) {
+    // What another kind of authentication says after it must not count.
+    const field = (name: string) => {
+      const [, quoted, bare] =
+        new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|([^\\s",]+))`, 'i').exec(challenge) ?? []
+      return quoted ?? bare
+    }
+    const demanded = (field('algorithm') ?? 'MD5').toLowerCase()
+    const algorithm = digestAlgorithms.find((known) => known.toLowerCase() === demanded)
+    if (!algorithm || (chosen.get('algorithm') || algorithm) !== algorithm) continue
+    const offered =
+      field('qop')
+        ?.toLowerCase()
+        .split(/[\s,]+/) ?? []
+    const qop = [chosen.get('qop'), 'auth', 'auth-int'].find((one) => offered.includes(String(one)))
+    const fields = { realm: field('realm'), nonce: field('nonce'), opaque: field('opaque'), qop }
+    const written = Object.entries(fields).flatMap(([name, value]) => (value ? [`${name}="${value}"`] : []))
+    return { algorithm, header: { key: 'WWW-Authenticate', value: `Digest ${written.join(', ')}` } }
+  }
+  return undefined
+}

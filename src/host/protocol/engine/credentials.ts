@@ -43,7 +43,9 @@ export function credentialsOf(auth: AuthConfig, fill: (text: string) => string):
   }
   if (kind.type === 'jwt' && fields.addTokenTo === 'queryParams') fields.addTokenTo = 'queryParam'
   if (typeof fields.privateKey === 'string') fields.privateKey = asPkcs8(fields.privateKey)
-  const missing = required[kind.type]?.find((name) => !String(fields[name] ?? '').trim())
+  const secret = /^RSA/.test(String(fields.signatureMethod)) ? 'privateKey' : 'consumerSecret'
+  const needed = [...(required[kind.type] ?? []), ...(kind.type === 'oauth1' ? [secret] : [])]
+  const missing = needed.find((name) => !String(fields[name] ?? '').trim())
   if (missing) throw new RequestFailure(`The authentication has no ${missing}.`, 'AUTH_CONFIGURATION')
   return { type: kind.type === 'aws4' ? 'awsv4' : kind.type, fields }
 }

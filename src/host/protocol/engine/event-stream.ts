@@ -1,29 +1,13 @@
-import type { SessionEvent } from '../../../bridge/services/session'
 import { SseParser } from '../../../request/model/sse-parser'
+import type { SessionLog } from '../../sessions/session-log'
 
-/** Turns the body of an event stream into events, each handed on at once. */
+/** Turns the body of an event stream into events as it comes. */
 export class EventStream {
-  /** The newest. */
-  readonly events: SessionEvent[] = []
   readonly #decoder = new TextDecoder()
   readonly #parser: SseParser
-  #count = 0
 
-  constructor(sessionId: string, maxEvents: number, onEvent: (event: SessionEvent) => void) {
-    this.#parser = new SseParser(({ event, data }) => {
-      const record: SessionEvent = {
-        sessionId,
-        seq: this.#count++,
-        at: Date.now(),
-        direction: 'in',
-        kind: 'message',
-        event,
-        data,
-      }
-      this.events.push(record)
-      if (this.events.length > maxEvents) this.events.shift()
-      onEvent(record)
-    })
+  constructor(log: SessionLog) {
+    this.#parser = new SseParser(({ event, data }) => log.add('in', 'message', data, { event }))
   }
 
   onData(chunk: Uint8Array): void {

@@ -40,7 +40,7 @@ export async function exchange(
   if (body && body.size > smallBody) {
     content = Readable.fromWeb(body.stream() as never)
     if (!headerOf(header, 'content-length')) headers['Content-Length'] = String(body.size)
-  } else if (body) {
+  } else if (body?.size) {
     content = Buffer.from(await body.arrayBuffer())
   }
   signal.throwIfAborted()
@@ -68,6 +68,9 @@ export async function exchange(
         gzip: true,
         brotli: true,
       })
+      // The library would encode more marks, which have been signed as they stand.
+      const path = /^https?:\/\/[^/?#]*(\/[^#]*)/i.exec(url)?.[1]
+      if (path) sent.path = sent.path.slice(0, -sent.uri.path.length) + path
       const stop = (reason: unknown) => {
         sent.abort()
         reject(reason)
@@ -76,12 +79,13 @@ export async function exchange(
       sent
         .on('request', (made) => {
           connection = made
-          // The answer to CONNECT is an open line, which nobody here has a use for.
-          made.on('connect', (response: IncomingMessage) => {
+          const onOpenLine = (response: IncomingMessage) => {
             response.socket.destroy()
             onHead(response)
             resolve()
-          })
+          }
+          // The answer to CONNECT, or to "Upgrade", is an open line, which nobody here has a use for.
+          made.on('connect', onOpenLine).on('upgrade', onOpenLine)
         })
         .on('response', onHead)
         .on('data', (chunk) => {
@@ -102,7 +106,8 @@ export async function exchange(
     })
   } catch (error) {
     // The server has closed the idle line at the very moment when it was to be used again.
-    const isStale = connection?.reusedSocket && !answer && !signal.aborted
+    const isBroken = /^(?:ECONNRESET|EPIPE)$/.test(String((error as { code?: unknown }).code))
+    const isStale = isBroken && connection?.reusedSocket && !answer && !signal.aborted
     if (isStale) return exchange(outgoing, way, {}, signal, listener)
     throw way.proxy && isUnreachable(error)
       ? new Error(`Proxy ${way.proxy.host}: ${failureText(error)}`)

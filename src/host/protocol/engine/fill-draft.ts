@@ -40,12 +40,14 @@ export function fillDraft(draft: Draft, values: Values): Draft {
 /** Inside a string a value is text, whatever marks it holds; elsewhere it is JSON of its own. */
 function fillJson(json: string, values: Values): string {
   if (!json.includes('{{')) return json
-  const filled = json.replace(/"(?:[^"\\]|\\.)*"|\{\{[^{}]+\}\}/gs, (part) =>
-    fillPlaceholders(part, (name) => {
+  let isInString = false
+  const filled = json.replace(/"|\\.|\{\{[^{}"\\]+\}\}/gs, (part) => {
+    if (part === '"') isInString = !isInString
+    return fillPlaceholders(part, (name) => {
       const value = values.get(name)
-      return value === undefined || part[0] !== '"' ? value : JSON.stringify(value).slice(1, -1)
-    }),
-  )
+      return value === undefined || !isInString ? value : JSON.stringify(value).slice(1, -1)
+    })
+  })
   try {
     JSON.parse(filled)
   } catch {

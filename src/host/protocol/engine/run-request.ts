@@ -8,6 +8,7 @@ import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { isWrittenMedia, mediaTypeOf } from '../../../request/model/response-media'
 import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
+import { SessionLog } from '../../sessions/session-log'
 import { RequestFailure } from '../http/request-failure'
 import { transportFrom } from '../http/transport'
 import { cookiesAfter } from './cookies'
@@ -39,8 +40,8 @@ export async function runRequest(
   const timeout = limitMs > 0 ? AbortSignal.timeout(limitMs) : undefined
   const signal = timeout ? AbortSignal.any([stopped, timeout]) : stopped
   // The page shows the answer to a query as a whole.
-  const stream =
-    protocol === 'graphql' ? undefined : new EventStream(order.sessionId, order.maxEvents ?? 500, onEvent)
+  const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
+  const stream = protocol === 'graphql' ? undefined : new EventStream(log)
   const rules = rulesOf(order)
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
@@ -69,10 +70,11 @@ export async function runRequest(
     const durationMs = Math.round(performance.now() - started)
     if (scripts && after.trim()) {
       await scripts.run('test', after, filled, await answerForScripts(received, rules, durationMs))
+      stopped.throwIfAborted()
     }
     return {
       warnings: received.warnings,
-      events: stream?.events ?? [],
+      events: log.events(),
       result: {
         response: responseOf(received, durationMs),
         ...(scripts && { scripts: scripts.report }),
@@ -82,6 +84,7 @@ export async function runRequest(
     if (!timeout?.aborted || stopped.aborted) throw error
     throw new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout')
   } finally {
+    log.flush()
     scripts?.end()
   }
 }

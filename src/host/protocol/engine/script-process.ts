@@ -33,6 +33,12 @@ const memoryLimit = '--max-old-space-size=512'
 /** A process that answers nothing for so long is kept busy by a loop without end. */
 const silenceMs = 5000
 
+/** One that runs in circles does not notice that it is alone. */
+const running = new Set<ChildProcess>()
+process.once('exit', () => {
+  for (const child of running) child.kill('SIGKILL')
+})
+
 /** Where the scripts of one request run: a process that holds nothing of ours and can be ended at any time. */
 export class ScriptProcess {
   /** Fails when the process doesn't start. */
@@ -52,7 +58,9 @@ export class ScriptProcess {
       on: (event: string, listener: (...args: unknown[]) => void) => this.#process.on(event, listener),
       off: (event: string, listener: (...args: unknown[]) => void) => this.#process.off(event, listener),
     }
+    running.add(this.#process)
     this.#lost = once(this.#process, 'exit').then(() => {
+      running.delete(this.#process)
       throw new Error('The script used up its memory and was ended.')
     })
     this.context = Promise.race([promisify(sandbox.createContext)({ _sandbox: line }), this.#lost])

@@ -71,11 +71,17 @@ export class Scripts {
       ...answer,
     }
     try {
-      const { error, result } = await this.#process.execute(
-        { listen: phase, script: { exec: [code] } },
-        { id, context, disabledAPIs: ['vault', 'datasets', 'execution.runRequest'] },
-        this.signal,
-      )
+      const { error, result } = await this.#process
+        .execute(
+          { listen: phase, script: { exec: [code] } },
+          { id, context, disabledAPIs: ['vault', 'datasets', 'execution.runRequest'] },
+          this.signal,
+        )
+        .catch((error) => {
+          // An answer that has come is shown, whatever becomes of the script that was to check it.
+          if (answer) return { error, result: undefined }
+          throw error
+        })
       if (error) entry.error ??= { message: messageOf(error) }
       if (isRecord(result)) {
         this.scopes = {

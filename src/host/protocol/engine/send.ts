@@ -127,6 +127,7 @@ const aboutBody = /^content-/i
 function redirected(request: Outgoing, { status, header }: ResponseHead): Outgoing | undefined {
   const location = headerOf(header, 'location')?.value
   if (!location || ![301, 302, 303, 307, 308].includes(status)) return undefined
+  if (!URL.canParse(location, request.url)) return undefined
   const url = new URL(location, request.url)
   if (!/^https?:$/.test(url.protocol)) return undefined
   const becomesGet =

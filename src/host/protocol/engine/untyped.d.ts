@@ -12,6 +12,9 @@ declare module 'postman-request' {
     [option: string]: unknown
   }
   interface Exchange {
+    /** The request's target; through a proxy the whole address. */
+    path: string
+    readonly uri: { path: string }
     abort(): void
     on(event: 'request', listener: (request: ClientRequest) => void): this
     on(event: 'response', listener: (response: IncomingMessage) => void): this

@@ -58,7 +58,9 @@ export const header =
 export const digest =
   (algorithm: 'MD5' | 'SHA-256', username: string, password: string): Verifier =>
   ({ method, url, authorization }) => {
-    const challenge = `Digest realm="pets", qop="auth", nonce="abc", opaque="xyz", algorithm=${algorithm}`
+    const choice = (name: string, nonce: string) =>
+      `Digest realm="pets", qop="auth-int, auth", nonce="${nonce}", opaque="xyz", algorithm=${name}`
+    const challenge = `Basic realm="a", ${choice('SHA-1', 'no')}, ${choice(algorithm, 'abc')}, Basic realm="b"`
     if (!authorization.startsWith('Digest ')) return challenge
     const { nonce, nc, cnonce, response, opaque, uri, username: user } = fieldsOf(authorization)
     const digestOf = (text: string) => hash(algorithm.replace('-', ''), text)

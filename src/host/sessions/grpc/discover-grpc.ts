@@ -1,8 +1,9 @@
+import { setImmediate } from 'node:timers/promises'
 import type { DescMethod, FileRegistry } from '@bufbuild/protobuf'
 import type { FileDescriptorProto, MethodDescriptorProto } from '@bufbuild/protobuf/wkt'
 import { errorText } from '../../../base/error-text'
 import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
-import type { DiscoveryResult, GrpcMethod } from '../../../request/model/discovery-result'
+import type { DiscoveryResult, GrpcMethod, GrpcService } from '../../../request/model/discovery-result'
 import type { GrpcCallKind } from '../../../request/model/grpc-call-kind'
 import type { Definitions } from './definitions'
 import { fullName, linkFiles } from './link-files'
@@ -32,16 +33,19 @@ async function describeServices(definitions: Definitions): Promise<DiscoveryResu
     requestSchema: schemaOf(method.input),
     responseSchema: schemaOf(method.output),
   })
-  const services = [...files].map(([name, own]) => {
+  const services: GrpcService[] = []
+  for (const [name, own] of files) {
+    // Hundreds take seconds one by one, in which others want to be served.
+    if (!all) await setImmediate()
     try {
       const service = (all ?? linkFiles(own)).getService(name)
       if (!service) throw new Error('The server does not describe it.')
-      return { name, methods: service.methods.map(describeMethod) }
+      services.push({ name, methods: service.methods.map(describeMethod) })
     } catch (error) {
       notes.push(`${name} cannot be called: ${errorText(error)}`)
-      return { name, methods: methodsOf(name, own) }
+      services.push({ name, methods: methodsOf(name, own) })
     }
-  })
+  }
   return { services, notes }
 }
 

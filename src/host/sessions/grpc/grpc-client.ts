@@ -20,7 +20,7 @@ export async function openGrpcClient({
   address,
   tls = false,
   transport: options = {},
-  maxResponseSize = -1,
+  maxResponseSize = 64 * 1024 * 1024,
 }: GrpcServer): Promise<Client> {
   const bare = address.trim().replace(/^[a-z]+:\/\//i, '')
   if (!bare || !URL.canParse(`http://${bare}`))

@@ -132,6 +132,6 @@ function reportEnd({ code, details, metadata }: StatusObject, log: SessionLog): 
   const trailers = metadataRecord(metadata)
   if (Object.keys(trailers).length > 0) log.add('in', 'metadata', trailers)
   log.add('meta', 'status', { code, details: details || status[code] })
-  if (code === status.OK) log.add('in', 'end', undefined, 'closed')
-  else log.add('meta', 'error', `${code} ${status[code]}: ${details}`, 'error')
+  if (code === status.OK) log.add('in', 'end', undefined, { state: 'closed' })
+  else log.add('meta', 'error', `${code} ${status[code]}: ${details}`, { state: 'error' })
 }

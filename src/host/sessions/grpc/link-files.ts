@@ -44,6 +44,9 @@ const wellKnownPackage = 'google.protobuf'
 /** Files that belong to the protocol itself: nobody has to provide them. */
 export const isWellKnown = (name: string): boolean => name.startsWith('google/protobuf/')
 
+/** A name is looked for at every level of the one that it stands in. */
+const longestName = 1000
+
 interface Place {
   file: FileDescriptorProto
   isEnum: boolean
@@ -109,7 +112,8 @@ function completeNames(file: FileDescriptorProto, places: Map<string, Place>): S
   const needed = new Set<FileDescriptorProto>()
   const find = (name: string, scope: string): [string, Place] => {
     const isFull = name.startsWith('.')
-    for (let place = isFull ? '' : scope; ; place = place.replace(/\.?[^.]*$/, '')) {
+    if (scope.length > longestName) throw new Error(`The names in ${file.name} are too long.`)
+    for (let place = isFull ? '' : scope; ; place = place.slice(0, Math.max(0, place.lastIndexOf('.')))) {
       const full = fullName(place, isFull ? name.slice(1) : name)
       const found = places.get(full)
       if (found) {

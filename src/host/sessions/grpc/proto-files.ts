@@ -1,10 +1,12 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { FileDescriptorProto } from '@bufbuild/protobuf/wkt'
 import { readIfThere } from '../../read-if-there'
 import type { Definitions } from './definitions'
 import { fullName, isWellKnown } from './link-files'
 import { parseProto } from './parse-proto'
+
+const largestSource = 16 * 1024 * 1024
 
 /** Definitions from .proto files. Of a whole folder only the files that define services are read, and their imports. */
 export async function readProtoFiles(
@@ -32,9 +34,10 @@ export async function readProtoFiles(
   }
   for (const given of protoPaths) {
     const path = resolve(given)
+    await assertSource(path)
     const source = await readFile(path, 'utf8')
     const isPartOfMany = protoPaths.length > 1
-    if (!files.has(path) && (!isPartOfMany || /^\s*service\s/m.test(source))) await read(path, source)
+    if (!files.has(path) && (!isPartOfMany || /^[^\S\n]*service\s/m.test(source))) await read(path, source)
   }
 
   const services = new Map<string, FileDescriptorProto>()
@@ -54,6 +57,13 @@ export async function readProtoFiles(
   }
 }
 
+/** Paths may stem from somebody else's document, and lead to a device that has no end. */
+async function assertSource(path: string): Promise<void> {
+  const found = await stat(path).catch(() => undefined)
+  if (found && (!found.isFile() || found.size > largestSource))
+    throw new Error(`${basename(path)} is not a valid Protobuf definition.`)
+}
+
 /** In the include folders, else beside the importing file or in a folder above it. */
 async function findImport(
   name: string,
@@ -65,6 +75,7 @@ async function findImport(
   for (let folder = dirname(importer); above.at(-1) !== folder; folder = dirname(folder)) above.push(folder)
   for (const folder of [...includeDirs, ...above]) {
     const path = resolve(join(folder, name))
+    await assertSource(path)
     const source = known.has(path) ? '' : await readIfThere(path)
     if (source !== null) return { path, source }
   }

@@ -7,18 +7,20 @@ import {
 } from '@modelcontextprotocol/sdk/types.js'
 import { errorText } from '../../../base/error-text'
 import type { DiscoverOptions } from '../../../bridge/services/discovery'
+import type { Schema } from '../../../openapi/document'
 import type { DiscoveryResult, McpCapability } from '../../../request/model/discovery-result'
 import { connectMcp, httpTransport } from './connect-mcp'
-import { selfContained } from './self-contained'
+import { schemaFiller } from './self-contained'
 
 /** A server that always names a next page would keep us for ever. */
 const mostPages = 100
+const largestList = 32 * 1024 * 1024
 
 type McpServer = Extract<DiscoverOptions, { endpoint: string }>
 
 export async function discoverMcp(server: McpServer, stopped: AbortSignal): Promise<DiscoveryResult> {
   const done = new AbortController()
-  const transport = await httpTransport(server)
+  const transport = await httpTransport({ ...server, maxResponseSize: largestList })
   try {
     const client = await connectMcp(transport, AbortSignal.any([stopped, done.signal]))
     const { name = '', version = '' } = client.getServerVersion() ?? {}
@@ -61,6 +63,7 @@ async function listCapabilities(client: Client): Promise<Pick<DiscoveryResult, '
   const offered = client.getServerCapabilities() ?? {}
   const capabilities: McpCapability[] = []
   const warnings: string[] = []
+  const filled = schemaFiller()
   for (const { offer, method, schema, member, kind } of lists) {
     if (!offered[offer]) continue
     try {
@@ -70,7 +73,7 @@ async function listCapabilities(client: Client): Promise<Pick<DiscoveryResult, '
         // The client's own lists would compile the schemas of a stranger.
         const page = await client.request({ method, params: { cursor } }, schema)
         const entries = (page as unknown as Record<string, Omit<McpCapability, 'kind'>[]>)[member] ?? []
-        capabilities.push(...entries.map((entry) => describe(kind, entry)))
+        capabilities.push(...entries.map((entry) => describe(kind, filled, entry)))
         cursor = page.nextCursor
       } while (cursor && ++pages < mostPages)
     } catch (error) {
@@ -83,6 +86,7 @@ async function listCapabilities(client: Client): Promise<Pick<DiscoveryResult, '
 
 const describe = (
   kind: McpCapability['kind'],
+  filled: (schema: Schema) => Schema,
   { name, title, description, uri, uriTemplate, inputSchema, outputSchema }: Omit<McpCapability, 'kind'>,
 ): McpCapability => ({
   kind,
@@ -91,6 +95,6 @@ const describe = (
   description,
   uri,
   uriTemplate,
-  inputSchema: inputSchema && selfContained(inputSchema),
-  outputSchema: outputSchema && selfContained(outputSchema),
+  inputSchema: inputSchema && filled(inputSchema),
+  outputSchema: outputSchema && filled(outputSchema),
 })

@@ -32,7 +32,7 @@ export async function openMcp(
   const conversation = converse(transport, log, Math.min(timeoutMs || longestAnswer, longestAnswer))
   client.onclose = () => {
     conversation.end(new Error(whyItEnded()))
-    log.add('meta', 'error', whyItEnded(), 'error')
+    log.add('meta', 'error', whyItEnded(), { state: 'error' })
   }
   return { send: conversation.send }
 }

@@ -3,32 +3,36 @@ import type { Schema } from '../../../openapi/document'
 import { fragmentKeys, valueAt } from '../../../openapi/json-pointer'
 import { type ReferenceContext, referenceContext } from '../../../openapi/references/context'
 
-/** Schemas that refer to each other a lot would otherwise unfold without end. */
-const mostNodes = 20_000
+/** Schemas that refer to each other a lot would otherwise unfold without end: one, and all of a server. */
+const mostFilledIn = 20_000
+const mostFilledInOfAll = 200_000
 
 /**
- * A schema with its own references filled in: the page puts it beside others, where "#/$defs/…" leads nowhere. A
- * schema within itself becomes one that allows everything.
+ * Fills a server's schemas with what they refer to: the page puts them beside others, where "#/$defs/…" leads nowhere.
+ * A schema within itself becomes one that allows everything.
  */
-export function selfContained(schema: Schema): Schema {
-  let nodesLeft = mostNodes
-  const fill = (value: unknown, context: ReferenceContext, within: readonly string[]): unknown => {
-    const inside = (key: string | number, member: unknown) =>
-      fill(member, referenceContext(context, String(key), member), within)
-    if (context === 'literal') return value
-    if (Array.isArray(value)) return value.map((item, index) => inside(index, item))
-    if (!isRecord(value)) return value
-    if (--nodesLeft < 0) return {}
-    const fillAll = (members: JsonObject) =>
-      Object.fromEntries(Object.entries(members).map(([key, member]) => [key, inside(key, member)]))
-    // Elsewhere these are names that somebody has given.
-    if (context !== 'schema') return fillAll(value)
-    const { $ref, $defs, definitions, ...members } = value
-    const filled = fillAll(members)
-    if (typeof $ref !== 'string') return filled
-    if (!$ref.startsWith('#') || within.includes($ref)) return {}
-    const target = fill(valueAt(schema, fragmentKeys($ref.slice(1))) ?? {}, 'schema', [...within, $ref])
-    return Object.keys(filled).length > 0 ? { allOf: [target, filled] } : target
+export function schemaFiller(): (schema: Schema) => Schema {
+  let leftOfAll = mostFilledInOfAll
+  return (schema) => {
+    let left = mostFilledIn
+    const fill = (value: unknown, context: ReferenceContext, within: readonly string[]): unknown => {
+      const inside = (key: string | number, member: unknown) =>
+        fill(member, referenceContext(context, String(key), member), within)
+      if (context === 'literal') return value
+      if (Array.isArray(value)) return value.map((item, index) => inside(index, item))
+      if (!isRecord(value)) return value
+      if (within.length > 1 && (--left < 0 || --leftOfAll < 0)) return {}
+      const fillAll = (members: JsonObject) =>
+        Object.fromEntries(Object.entries(members).map(([key, member]) => [key, inside(key, member)]))
+      // Elsewhere these are names that somebody has given.
+      if (context !== 'schema') return fillAll(value)
+      const { $ref, $defs, definitions, ...members } = value
+      const filled = fillAll(members)
+      if (typeof $ref !== 'string') return filled
+      if (!$ref.startsWith('#') || within.includes($ref)) return {}
+      const target = fill(valueAt(schema, fragmentKeys($ref.slice(1))) ?? {}, 'schema', [...within, $ref])
+      return Object.keys(filled).length > 0 ? { allOf: [target, filled] } : target
+    }
+    return fill(schema, 'schema', ['#']) as Schema
   }
-  return fill(schema, 'schema', ['#']) as Schema
 }

@@ -4,7 +4,7 @@ import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
-import { killTree, localPrograms } from './local-programs'
+import { endWithUs, killTree, localPrograms } from './local-programs'
 
 interface LocalProgram {
   command: string
@@ -45,7 +45,10 @@ export class StdioTransport implements Transport {
     })
     this.#child = child
     // A command that does not exist has no process.
-    if (child.pid) localPrograms.add(child)
+    if (child.pid) {
+      localPrograms.add(child)
+      endWithUs(child)
+    }
     const buffer = new ReadBuffer({ maxBufferSize: maxMessageSize })
     child.stdout!.on('data', (chunk: Buffer) => this.#receive(buffer, chunk))
     child.stderr!.on('data', (chunk: Buffer) => {
@@ -97,7 +100,11 @@ export class StdioTransport implements Transport {
 
   send(message: JSONRPCMessage): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.#child!.stdin!.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()))
+      this.#child!.stdin!.write(serializeMessage(message), (error) => {
+        if (!error) return resolve()
+        // A program that takes nothing more is about to end, and says why.
+        void this.#farewell().then(() => reject(error))
+      })
     })
   }
 
@@ -105,11 +112,19 @@ export class StdioTransport implements Transport {
   async close(): Promise<void> {
     const child = this.#child
     if (!child || this.hasEnded) return
-    const ended = new Promise((resolve) => child.once('close', resolve))
     child.stdin!.end()
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, farewellMs).unref())])
+      await this.#farewell()
       killTree(child, signal)
     }
+  }
+
+  /** Settles once the program has ended, or has had its time to. */
+  async #farewell(): Promise<void> {
+    if (this.hasEnded) return
+    await new Promise((resolve) => {
+      this.#child!.once('close', resolve)
+      setTimeout(resolve, farewellMs).unref()
+    })
   }
 }

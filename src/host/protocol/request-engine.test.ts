@@ -1,0 +1,51 @@
+import { readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { useEngine } from './test/engine-for-tests'
+import { openProtocol } from './test/open-protocol'
+import { serve } from './test/servers'
+
+const engine = useEngine()
+
+/** Processes that this one has started, with what they were started with. */
+function children(parent = process.pid): { pid: number; program: string }[] {
+  const pids = readFileSync(`/proc/${parent}/task/${parent}/children`, 'utf8').split(' ').filter(Boolean)
+  return pids.map((pid) => ({ pid: Number(pid), program: readFileSync(`/proc/${pid}/cmdline`, 'utf8') }))
+}
+const engines = () => children().filter(({ program }) => program.includes('request-engine'))
+
+test.skipIf(process.platform !== 'linux')('an engine that was killed has one successor', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve((_, response) => response.end('here'))
+  await send(url)
+  process.kill(engines()[0]!.pid, 'SIGKILL')
+  const running: ReturnType<typeof send>[] = []
+  for (let count = 0; count < 20; count++) {
+    running.push(send(url, { sessionId: String(count) }))
+    await new Promise((done) => setTimeout(done, 1))
+  }
+  const isFine = (await Promise.all(running)).map(({ success }) => success)
+  // What its predecessor had taken is lost, nothing that came later.
+  expect(isFine).toEqual(isFine.toSorted())
+  expect((await send(url)).success).toBe(true)
+  expect(engines()).toHaveLength(1)
+})
+
+test.skipIf(process.platform !== 'linux')('a script in a loop ends with the engine', async () => {
+  const { send } = openProtocol(engine)
+  void send('http://127.0.0.1:1', { scripts: { before: 'while (true) {}' } })
+  const scripts = () => engines().flatMap(({ pid }) => children(pid))
+  await expect.poll(() => scripts().length, { timeout: 10_000 }).toBe(1)
+  const [script] = scripts()
+  // Until it has taken up its work.
+  await new Promise((done) => setTimeout(done, 2000))
+  engine.end()
+  await expect.poll(() => isAlive(script!.pid), { timeout: 3000 }).toBe(false)
+})
+
+function isAlive(pid: number): boolean {
+  try {
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
+  } catch {
+    return false
+  }
+}
