@@ -25,12 +25,13 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
       variables: variablesOf(state),
       isOwnQuery: state.document !== undefined,
       areOwnVariables: state.variables !== undefined,
+      isTicked: state.structure.roots.length > 0,
       isValid: isValidQuery(state),
       areVariablesValid: areVariablesValid(state),
       errors: state.generated.errors,
     })),
   )
-  const { isOwnQuery, isValid, errors } = state
+  const { isOwnQuery, isTicked, isValid, errors } = state
   const problems = isOwnQuery ? schemas.queryProblems : errors.map(({ message }) => message)
   return (
     <div className="kr-query-output">
@@ -45,7 +46,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
       >
         <SplitterPanel id="document">
           <Head title={t('graphql.document')}>
-            {isOwnQuery && (
+            {isOwnQuery && isTicked && (
               <Button
                 size="xs"
                 variant="ghost"
@@ -92,7 +93,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
         <SplitterHandle id="document:variables" label={t('graphql.resizeOutput')} />
         <SplitterPanel id="variables">
           <Head title={t('graphql.variables')}>
-            {state.areOwnVariables && (
+            {state.areOwnVariables && isTicked && (
               <Button
                 size="xs"
                 variant="ghost"

@@ -1,6 +1,6 @@
-import { createQueryBuilder, type QueryBuilder } from '../../request/graphql/query-builder'
-import { readGraphqlBody, writeGraphqlBody } from '../../request/model/graphql/graphql-body'
-import type { DebugSessionStore } from '../session/debug-session-store'
+import { createQueryBuilder, type QueryBuilder } from '../../../request/graphql/query-builder'
+import { readGraphqlBody, writeGraphqlBody } from '../../../request/model/graphql/graphql-body'
+import type { DebugSessionStore } from '../../session/debug-session-store'
 
 const builders = new WeakMap<DebugSessionStore, QueryBuilder>()
 
