@@ -15,8 +15,8 @@ interface StreamResponsePaneProps extends NoResponseProps {
 export function StreamResponsePane({ session, protocol, ...empty }: StreamResponsePaneProps) {
   const { isSilent, error, errorCode, url } = useDebugSessionStore(
     session.store,
-    useShallow(({ messages, error, errorCode, url }) => ({
-      isSilent: messages.length === 0,
+    useShallow(({ messages, connected, error, errorCode, url }) => ({
+      isSilent: messages.length === 0 && !connected,
       error,
       errorCode,
       url,

@@ -1,5 +1,5 @@
 import { Menu } from '@ark-ui/react/menu'
-import { Check, ChevronDown, RefreshCw } from 'lucide-react'
+import { Check, ChevronDown, RefreshCw, Upload } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { GrpcMethod, GrpcService } from '../../../request/model/discovery-result'
 import { Button } from '../../../ui-kit/button'
@@ -64,7 +64,7 @@ export function GrpcMethodMenu(props: GrpcMethodMenuProps) {
         </Button>
       </Menu.Trigger>
       <Menu.Positioner>
-        <Menu.Content className="kr-menu-surface kr-grpc-methods">
+        <Menu.Content className="kr-menu-surface kr-dropdown-menu kr-grpc-methods">
           {services.map(({ name, methods }) => (
             <Menu.ItemGroup key={name}>
               <Menu.ItemGroupLabel className="kr-grpc-service">{name}</Menu.ItemGroupLabel>
@@ -95,6 +95,7 @@ export function GrpcMethodMenu(props: GrpcMethodMenuProps) {
           )}
           {!loading && services.length === 0 && (
             <Menu.Item value="import" className="kr-menu-row">
+              <Upload size={14} aria-hidden="true" />
               <span className="kr-menu-label">{t('debug.grpc.importProto')}</span>
             </Menu.Item>
           )}

@@ -1,5 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { isRecord, type JsonObject } from '../../../base/record'
+import { isSecretName } from '../../../base/secret-name'
+import { SecretInput } from '../../../request/auth-panel/secret-input'
 import { Notice } from '../../../ui-kit/notice'
 import { Select } from '../../../ui-kit/select'
 import { TextArea } from '../../../ui-kit/text-area'
@@ -61,19 +63,24 @@ export function McpStdioSettings({ config, onChange, policy, disabled }: McpStdi
       {policy && policy.allowEnv.length > 0 && (
         <details>
           <summary>{t('debug.stdio.env')}</summary>
-          {policy.allowEnv.map((name) => (
-            <label key={name}>
-              <span>{name}</span>
-              <TextInput
-                value={String(env[name] ?? '')}
-                onChange={({ target }) => {
-                  const { [name]: _, ...others } = env
-                  onChange({ env: target.value ? { ...others, [name]: target.value } : others })
-                }}
-                disabled={disabled}
-              />
-            </label>
-          ))}
+          {policy.allowEnv.map((name) => {
+            const { [name]: value = '', ...others } = env
+            const set = (text: string) => onChange({ env: text ? { ...others, [name]: text } : others })
+            return (
+              <label key={name}>
+                <span>{name}</span>
+                {isSecretName(name) ? (
+                  <SecretInput value={String(value)} onChange={set} ariaLabel={name} readOnly={disabled} />
+                ) : (
+                  <TextInput
+                    value={String(value)}
+                    onChange={({ target }) => set(target.value)}
+                    disabled={disabled}
+                  />
+                )}
+              </label>
+            )
+          })}
         </details>
       )}
     </div>
