@@ -23,6 +23,8 @@ export interface QueryBuilderState {
   /** Texts that stand in place of what the structure gives: stored ones, or typed ones. */
   document?: OwnText
   variables?: OwnText
+  /** Stored texts that made way for what was ticked. They come back when nothing is ticked any more. */
+  replaced?: OwnTexts
   /** What the structure gives. */
   generated: GeneratedOperation
   /** Fields above ticked ones. */
@@ -34,6 +36,8 @@ interface OwnText {
   /** By the user, here: only the user takes it back. */
   typed: boolean
 }
+
+type OwnTexts = Pick<QueryBuilderState, 'document' | 'variables'>
 
 /** A query that is ticked together, typed, or both. It belongs to its request and outlives the view of it. */
 export interface QueryBuilder extends StoreApi<QueryBuilderState> {
@@ -106,16 +110,15 @@ export function createQueryBuilder(
   return {
     ...store,
     edit(edit) {
-      const { structure: before, document, variables, open } = store.getState()
+      const { structure: before, document, variables, replaced, open } = store.getState()
       const structure = edit(before)
+      if (structure.roots.length === 0) return change({ structure, ...(!document && replaced) })
       const added = structure.rootCount > before.rootCount ? structure.roots.at(-1) : undefined
-      if (!added) return change({ structure })
-      // Whoever picks a field wants to see what comes of it. What was typed here has to be taken back by hand.
+      // Whoever picks a field wants to see what comes of it, and its parts.
       change({
         structure,
-        document: document?.typed ? document : undefined,
-        variables: variables?.typed ? variables : undefined,
-        open: new Set([...open, added.field.name]),
+        ...(added && { open: new Set([...open, added.field.name]) }),
+        ...(added && !document?.typed && withoutStored({ document, variables })),
       })
     },
     chooseOperation(operation) {
@@ -131,9 +134,12 @@ export function createQueryBuilder(
     collapseAll: () =>
       change({ open: new Set(), structure: { ...store.getState().structure, expanded: new Set() } }),
     type: (part, text) => change({ [part]: { text, typed: true } }),
-    takeBack: (part) => change({ [part]: undefined }),
+    takeBack(part) {
+      const { variables } = store.getState()
+      change(part === 'document' ? withoutStored({ variables }) : { variables: undefined })
+    },
     clear: () =>
-      change({ structure: emptyStructure, open: new Set(), document: undefined, variables: undefined }),
+      change({ structure: emptyStructure, open: new Set(), ...ownTexts({ query: '', variables: '' }) }),
     follow: (body) =>
       store.setState(withResults({ ...store.getState(), structure: emptyStructure, ...ownTexts(body) })),
     takeSchema(introspection) {
@@ -163,7 +169,14 @@ export function createQueryBuilder(
 }
 
 /** Variables without a query are those that a new request begins with. */
-function ownTexts({ query, variables }: GraphqlBody): Pick<QueryBuilderState, 'document' | 'variables'> {
-  if (!query.trim()) return { document: undefined, variables: undefined }
-  return { document: { text: query, typed: false }, variables: { text: variables || '{}', typed: false } }
+function ownTexts({ query, variables }: GraphqlBody): OwnTexts & Pick<QueryBuilderState, 'replaced'> {
+  const own = (text: string) => (query.trim() ? { text, typed: false } : undefined)
+  return { document: own(query), variables: own(variables || '{}'), replaced: undefined }
 }
+
+/** Variables that were typed here stay. */
+const withoutStored = ({ document, variables }: OwnTexts): Partial<QueryBuilderState> => ({
+  document: undefined,
+  variables: variables?.typed ? variables : undefined,
+  ...(document && { replaced: { document, variables } }),
+})

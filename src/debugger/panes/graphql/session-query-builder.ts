@@ -9,8 +9,8 @@ export function queryBuilderOf(store: DebugSessionStore): QueryBuilder {
   const known = builders.get(store)
   if (known) return known
   let written = store.getState().body
+  let { operationName } = readGraphqlBody(written)
   const builder = createQueryBuilder(readGraphqlBody(written), (edited) => {
-    const { operationName } = readGraphqlBody(written)
     // One of several queries in the text is the one to run; a text without it has none to choose.
     const isThere = operationName !== undefined && edited.query.includes(operationName)
     written = writeGraphqlBody({ ...edited, ...(isThere && { operationName }) })
@@ -20,7 +20,9 @@ export function queryBuilderOf(store: DebugSessionStore): QueryBuilder {
   store.subscribe(({ body, discovery }, before) => {
     if (body !== written) {
       written = body
-      builder.follow(readGraphqlBody(body))
+      const read = readGraphqlBody(body)
+      operationName = read.operationName
+      builder.follow(read)
     }
     // No schema for a while is no other schema: the address may be on its way back.
     if (discovery !== before.discovery) builder.takeSchema(discovery?.introspection?.raw)

@@ -67,18 +67,19 @@ export function McpStdioSettings({ config, onChange, policy, disabled }: McpStdi
             const { [name]: value = '', ...others } = env
             const set = (text: string) => onChange({ env: text ? { ...others, [name]: text } : others })
             return (
-              <label key={name}>
+              <div key={name}>
                 <span>{name}</span>
                 {isSecretName(name) ? (
                   <SecretInput value={String(value)} onChange={set} ariaLabel={name} readOnly={disabled} />
                 ) : (
                   <TextInput
+                    aria-label={name}
                     value={String(value)}
                     onChange={({ target }) => set(target.value)}
                     disabled={disabled}
                   />
                 )}
-              </label>
+              </div>
             )
           })}
         </details>
