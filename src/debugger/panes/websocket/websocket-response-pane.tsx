@@ -4,6 +4,7 @@ import { LazyCodeEditor } from '../../../editor'
 import { useDebugSchemas } from '../../../request/editor-schemas/debug-schema-context'
 import { NoResponse } from '../../../request/no-response'
 import { ScrollStrip } from '../../../ui-kit/scroll-strip'
+import { StripTab } from '../../../ui-kit/strip-tab'
 import '../../response/http-response.css'
 import { ResponseError } from '../../response/response-error'
 import type { DebugSession } from '../../session/debug-session'
@@ -46,27 +47,16 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
           label={t('debug.responseViewsAria')}
           activeKey={showsLog ? 'log' : 'reply'}
         >
-          <button
-            type="button"
-            role="tab"
-            className="kr-tab"
-            aria-selected={!showsLog}
-            tabIndex={showsLog ? -1 : 0}
+          <StripTab
+            isActive={!showsLog}
             disabled={reply === undefined}
-            onClick={() => setShowSessionLog(false)}
+            onSelect={() => setShowSessionLog(false)}
           >
             {t('debug.ws.messageResponseTitle', { name: message?.name || t('debug.ws.defaultMessageName') })}
-          </button>
-          <button
-            type="button"
-            role="tab"
-            className="kr-tab"
-            aria-selected={showsLog}
-            tabIndex={showsLog ? 0 : -1}
-            onClick={() => setShowSessionLog(true)}
-          >
+          </StripTab>
+          <StripTab isActive={showsLog} onSelect={() => setShowSessionLog(true)}>
             {t('debug.ws.sessionLog')}
-          </button>
+          </StripTab>
         </ScrollStrip>
         <small role="status" className="kr-socket-status" data-connected={connected || undefined}>
           {t(`debug.ws.${status}`, { count })}
