@@ -45,26 +45,11 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
         ]}
       >
         <SplitterPanel id="document">
-          <Head title={t('graphql.document')}>
-            {isOwnQuery && isTicked && (
-              <Button
-                size="xs"
-                variant="ghost"
-                leadingIcon={<RotateCcw />}
-                onClick={() => builder.takeBack('document')}
-              >
-                {t('graphql.backToGenerated')}
-              </Button>
-            )}
-            <Button
-              size="xs"
-              variant="ghost"
-              leadingIcon={<Copy />}
-              disabled={!isValid}
-              onClick={() => copy(state.query)}
-            >
-              {t('graphql.copy')}
-            </Button>
+          <Head
+            title={t('graphql.document')}
+            onTakeBack={isOwnQuery && isTicked && (() => builder.takeBack('document'))}
+            onCopy={isValid && (() => copy(state.query))}
+          >
             <Button
               size="xs"
               variant="ghost"
@@ -92,27 +77,11 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
         </SplitterPanel>
         <SplitterHandle id="document:variables" label={t('graphql.resizeOutput')} />
         <SplitterPanel id="variables">
-          <Head title={t('graphql.variables')}>
-            {state.areOwnVariables && isTicked && (
-              <Button
-                size="xs"
-                variant="ghost"
-                leadingIcon={<RotateCcw />}
-                onClick={() => builder.takeBack('variables')}
-              >
-                {t('graphql.backToGenerated')}
-              </Button>
-            )}
-            <Button
-              size="xs"
-              variant="ghost"
-              leadingIcon={<Copy />}
-              disabled={!isValid}
-              onClick={() => copy(state.variables)}
-            >
-              {t('graphql.copy')}
-            </Button>
-          </Head>
+          <Head
+            title={t('graphql.variables')}
+            onTakeBack={state.areOwnVariables && isTicked && (() => builder.takeBack('variables'))}
+            onCopy={isValid && (() => copy(state.variables))}
+          />
           <LazyCodeEditor
             mode="json"
             value={state.variables}
@@ -132,9 +101,34 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
   )
 }
 
-const Head = ({ title, children }: { title: string; children: ReactNode }) => (
-  <header>
-    <h3>{title}</h3>
-    {children}
-  </header>
-)
+interface HeadProps {
+  title: string
+  /** The text stands in place of what the ticked fields give. */
+  onTakeBack: (() => void) | false
+  onCopy: (() => void) | false
+  children?: ReactNode
+}
+
+function Head({ title, onTakeBack, onCopy, children }: HeadProps) {
+  const { t } = useTranslation()
+  return (
+    <header>
+      <h3>{title}</h3>
+      {onTakeBack && (
+        <Button size="xs" variant="ghost" leadingIcon={<RotateCcw />} onClick={onTakeBack}>
+          {t('graphql.backToGenerated')}
+        </Button>
+      )}
+      <Button
+        size="xs"
+        variant="ghost"
+        leadingIcon={<Copy />}
+        disabled={!onCopy}
+        onClick={onCopy || undefined}
+      >
+        {t('graphql.copy')}
+      </Button>
+      {children}
+    </header>
+  )
+}
