@@ -1,7 +1,6 @@
 import { ChevronDown, ChevronRight, Plus, Trash2 } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { TextInput } from '../../ui-kit/text-input'
@@ -131,46 +130,35 @@ const ArgumentEditor = memo(function ArgumentEditor({
 })
 
 interface ScalarInputProps {
-  node: ArgumentNode & { kind: 'scalar' | 'enum' }
+  node: ArgumentNode & { kind: 'scalar' }
   name: string
   path: QueryPath
   isInvalid: boolean
 }
 
-function ScalarInput({ node: { kind, type, defaultText }, name, path, isInvalid }: ScalarInputProps) {
+function ScalarInput({ node: { type, defaultText }, name, path, isInvalid }: ScalarInputProps) {
   const { t } = useTranslation()
   const builder = useBuilder()
   const value = useBuilderState(({ structure }) => structure.values.get(path)) ?? ''
-  const change = (next: string | true) => builder.edit((structure) => setValue(structure, path, next))
-  if (kind === 'enum') {
+  const change = (next: string) => builder.edit((structure) => setValue(structure, path, next))
+  const choices = type.name === 'Boolean' ? ['true', 'false'] : type.enumValues?.map((each) => each.name)
+  if (choices) {
     return (
       <NativeSelect
         size="xs"
         fluid
         aria-label={name}
         aria-invalid={isInvalid}
-        value={String(value)}
+        value={value}
         onChange={({ target }) => change(target.value)}
       >
         <option value="">
           {defaultText ? t('graphql.defaultValue', { value: defaultText }) : t('graphql.unset')}
         </option>
-        {type.enumValues?.map((each) => (
-          <option key={each.name}>{each.name}</option>
+        {choices.map((choice) => (
+          <option key={choice}>{choice}</option>
         ))}
       </NativeSelect>
-    )
-  }
-  if (type.name === 'Boolean') {
-    return (
-      <label className="kr-query-boolean">
-        <Checkbox
-          aria-label={name}
-          checked={value === true}
-          onChange={({ target }) => change(target.checked || '')}
-        />
-        {value === true ? 'true' : t('graphql.unsetBoolean')}
-      </label>
     )
   }
   return (
@@ -181,7 +169,7 @@ function ScalarInput({ node: { kind, type, defaultText }, name, path, isInvalid 
       aria-label={name}
       aria-invalid={isInvalid}
       placeholder={defaultText || type.name}
-      value={String(value)}
+      value={value}
       onChange={({ target }) => change(target.value)}
     />
   )

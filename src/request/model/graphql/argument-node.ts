@@ -11,7 +11,7 @@ import {
 
 /** How one argument, one field of an input object or one item of a list is edited. */
 export type ArgumentNode = { required: boolean } & (
-  | { kind: 'scalar' | 'enum'; type: GraphqlType; defaultText: string }
+  | { kind: 'scalar'; type: GraphqlType; defaultText: string }
   | { kind: 'object'; type: GraphqlType }
   | { kind: 'list'; itemType: TypeRef }
   | { kind: 'error'; message: string }
@@ -40,12 +40,7 @@ export function argumentNode(
   const itemType = listItemType(ref)
   if (itemType) return { required, kind: 'list', itemType }
   if (type.kind === 'INPUT_OBJECT') return { required, kind: 'object', type }
-  return {
-    required,
-    kind: type.kind === 'ENUM' ? 'enum' : 'scalar',
-    type,
-    defaultText: defaultText(defaultValue),
-  }
+  return { required, kind: 'scalar', type, defaultText: defaultText(defaultValue) }
 }
 
 /** What the server takes when nothing is given, as people write it. */
@@ -60,12 +55,11 @@ function defaultText(literal: string | null | undefined): string {
 }
 
 /** What was typed, as the type wants it. What doesn't fit stays as typed: the server says what it thinks of it. */
-export function coerceGraphqlScalar({ kind, name }: GraphqlType, value: string | true): unknown {
+export function coerceGraphqlScalar({ kind, name }: GraphqlType, value: string): unknown {
   const number = Number(value)
-  const text = String(value)
-  if (kind === 'ENUM' || name === 'ID' || name === 'String') return text
+  if (kind === 'ENUM' || name === 'ID' || name === 'String') return value
   if (name === 'Int') return Number.isFinite(number) ? Math.trunc(number) : value
   if (name === 'Float') return Number.isFinite(number) ? number : value
-  if (name === 'Boolean' && /^(true|false)$/i.test(text)) return text.toLowerCase() === 'true'
+  if (name === 'Boolean' && /^(true|false)$/i.test(value)) return value.toLowerCase() === 'true'
   return value
 }

@@ -17,8 +17,8 @@ export interface QueryStructure {
   selection: ReadonlySet<QueryPath>
   /** Input objects and fragments count only while they are open. */
   expanded: ReadonlySet<QueryPath>
-  /** What was entered for an argument: a text, or that it is true. */
-  values: ReadonlyMap<QueryPath, string | true>
+  /** What was entered for an argument. */
+  values: ReadonlyMap<QueryPath, string>
   lists: ReadonlyMap<QueryPath, readonly string[]>
   itemCount: number
 }
@@ -62,11 +62,10 @@ export const tickField = (structure: QueryStructure, path: QueryPath, ticked: bo
 export const expand = (structure: QueryStructure, path: QueryPath, open: boolean): QueryStructure =>
   open ? { ...structure, expanded: new Set([...structure.expanded, path]) } : prune(structure, path)
 
-export const setValue = (
-  structure: QueryStructure,
-  path: QueryPath,
-  value: string | true,
-): QueryStructure => ({ ...structure, values: new Map([...structure.values, [path, value]]) })
+export const setValue = (structure: QueryStructure, path: QueryPath, value: string): QueryStructure => ({
+  ...structure,
+  values: new Map([...structure.values, [path, value]]),
+})
 
 export function addListItem(structure: QueryStructure, list: QueryPath): QueryStructure {
   const itemCount = structure.itemCount + 1
