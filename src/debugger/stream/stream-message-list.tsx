@@ -10,7 +10,7 @@ import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { StreamEvent } from '../session/model/stream-event'
 import { EventDetail } from './event-detail'
 import { EventRow } from './event-row'
-import { isSelectable, matchesFilter, streamEventLook } from './model/event-look'
+import { isSelectable, matchesFilter, newestToRead, streamEventLook } from './model/event-look'
 import './stream.css'
 
 export interface StreamMessageListProps {
@@ -58,7 +58,7 @@ export const StreamMessageList = memo(function StreamMessageList({
   }
   const follow = () => {
     list.current!.scrollTop = list.current!.scrollHeight
-    setSelectedId(shown.findLast(isSelectable)?.id)
+    setSelectedId(newestToRead(shown)?.id)
   }
   useLayoutEffect(() => {
     if (isFollowing) return follow()
@@ -80,7 +80,7 @@ export const StreamMessageList = memo(function StreamMessageList({
     else if (isUsers) setFollowing(true)
   }
   function select(event: StreamEvent) {
-    setFollowing(isAtEnd() && event === shown.findLast(isSelectable))
+    setFollowing(isAtEnd() && event === newestToRead(shown))
     setSelectedId(event.id)
   }
   const actions = useSteadyCallbacks({ select })

@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import type { OpenApiDocument } from '../../openapi/document'
 import { type DebugSchemaSource, type DebugSchemas, debugSchemas } from '../model/schemas/debug-schemas'
+import { useGraphqlSchemas } from './use-graphql-schemas'
 
 export interface SharedDebugSchemas extends Partial<DebugSchemas> {
   /** The open request's. */
@@ -19,6 +20,10 @@ export interface DebugSchemaProviderProps {
 }
 
 export function DebugSchemaProvider({ source, children }: DebugSchemaProviderProps) {
-  const schemas = useMemo(() => ({ ...debugSchemas(source), document: source.document }), [source])
+  const graphql = useGraphqlSchemas(source)
+  const schemas = useMemo(
+    () => ({ ...debugSchemas(source, graphql), document: source.document }),
+    [source, graphql],
+  )
   return <DebugSchemaContext value={schemas}>{children}</DebugSchemaContext>
 }

@@ -1,9 +1,10 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument, Operation, Schema } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { DiscoveryResult } from '../discovery-result'
 import type { MessageGroup } from '../message-group'
-import { graphqlOperationSchemas } from './graphql-operation-schemas'
+import type { GraphqlOperationSchemas } from './graphql-operation-schemas'
 import { inlineSchema } from './inline-schema'
 import { pruneSchemaForDirection, requestSchemaFor, responseSchemaFor } from './operation-schemas'
 
@@ -31,6 +32,8 @@ export interface DebugSchemas {
   response?: Schema
   /** Of a GraphQL query. */
   variables?: Schema
+  /** What the server's schema has against the query. */
+  queryProblems?: string[]
   /** Any message of a stream, where there are several. */
   streamRequest?: Schema
   streamResponse?: Schema
@@ -38,7 +41,8 @@ export interface DebugSchemas {
   grouped: boolean
 }
 
-export function debugSchemas(source: DebugSchemaSource): DebugSchemas {
+/** @param graphql what the server's schema says about the query */
+export function debugSchemas(source: DebugSchemaSource, graphql?: GraphqlOperationSchemas): DebugSchemas {
   const { protocol, document = {}, operation = {}, protocolConfig, messageGroups, discovery } = source
   const first = (...candidates: unknown[]) => {
     for (const candidate of candidates) {
@@ -52,12 +56,8 @@ export function debugSchemas(source: DebugSchemaSource): DebugSchemas {
   const method = discovery?.services
     ?.find(({ name }) => name === protocolConfig.service)
     ?.methods.find(({ name }) => name === protocolConfig.method)
-  const body = protocol === 'graphql' || protocol === 'mcp' ? parsedObject(source.body) : {}
-  const graphql =
-    protocol === 'graphql'
-      ? graphqlOperationSchemas(discovery?.introspection?.raw, text(body.query), text(body.operationName))
-      : undefined
-  const mcp = protocol === 'mcp' ? mcpEnvelopes(body, protocolConfig, discovery) : undefined
+  const mcp =
+    protocol === 'mcp' ? mcpEnvelopes(parsedObject(source.body), protocolConfig, discovery) : undefined
   const responseType = source.responseType || (protocol === 'sse' ? 'text/event-stream' : 'application/json')
 
   const request = first(
@@ -83,22 +83,17 @@ export function debugSchemas(source: DebugSchemaSource): DebugSchemas {
   return {
     request: request && pruneSchemaForDirection(request, 'request'),
     response: response && pruneSchemaForDirection(response, 'response'),
-    variables: inlineSchema(protocolConfig.variablesSchema, document),
+    variables: first(graphql?.variables, protocolConfig.variablesSchema),
+    queryProblems: graphql?.errors,
     streamRequest: anyMessage('requestSchema'),
     streamResponse: anyMessage('responseSchema'),
     grouped: messageGroups.length > 1,
   }
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 function parsedObject(json: string): JsonObject {
-  try {
-    const value: unknown = JSON.parse(json || '{}')
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
+  const value = tryJson(json)
+  return isRecord(value) ? value : {}
 }
 
 /** What a call of a tool looks like on its way, and its answer. */

@@ -1,0 +1,28 @@
+import { useShallow } from 'zustand/react/shallow'
+import { NoResponse, type NoResponseProps } from '../../request/no-response'
+import { ResponseError } from '../response/response-error'
+import type { ResponseProtocol } from '../response/response-protocol'
+import { RunStream } from '../response/run-stream'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+
+interface StreamResponsePaneProps extends NoResponseProps {
+  session: DebugSession
+  protocol: ResponseProtocol
+}
+
+/** The events of an open connection; before there are any, how to get some, or why there are none. */
+export function StreamResponsePane({ session, protocol, ...empty }: StreamResponsePaneProps) {
+  const { isSilent, error, errorCode, url } = useDebugSessionStore(
+    session.store,
+    useShallow(({ messages, connected, error, errorCode, url }) => ({
+      isSilent: messages.length === 0 && !connected,
+      error,
+      errorCode,
+      url,
+    })),
+  )
+  if (!isSilent) return <RunStream session={session} protocol={protocol} />
+  if (error) return <ResponseError message={error} code={errorCode} url={url} protocol={protocol} />
+  return <NoResponse {...empty} />
+}
