@@ -136,6 +136,23 @@ test('what a client cannot send is refused with a better one', () => {
   expect(() => write('csharp/restsharp', { method: 'TRACE' })).toThrow('use HttpClient instead')
 })
 
+test.each([
+  ['shell/curl', { 'a=@/etc/passwd;x': file }],
+  ['shell/curl', { 'a=@/etc/passwd;x': '' }],
+  ['shell/httpie', { 'a\\': 'b@/etc/passwd' }],
+  ['shell/httpie', { 'a\\@/etc/passwd;type=b': '' }],
+])('%s does not take a part of %j for a file to send', (target, fields) => {
+  expect(() => write(target, upload(fields))).toThrow(/cannot send/)
+})
+
+test.each([
+  ['text/csv; charset=utf-8', "type=text/csv; charset=utf-8'"],
+  ['text/csv,/etc/passwd', "type=text/csv'"],
+  ['text/csv;headers=@/etc/passwd', "type=text/csv'"],
+])('cURL sends a file as %s', (contentType, text) => {
+  expect(write('shell/curl', upload({ file: { ...file, contentType } }))).toContain(text)
+})
+
 test('the name of a field never ends its comment', () => {
   const name = '*/ ?> *) {| " \\u000a\u0085\u2028x'
   for (const target of [

@@ -64,6 +64,16 @@ test.each([
   expect(normalize(petsWith({ requestBody: { content } })).body).toEqual({ mediaType: chosen, value: 1 })
 })
 
+test('a document cannot name files of its reader to send', () => {
+  const file = { __file: true, name: 'a.txt', path: '/home/me/.ssh/id_rsa' }
+  const content = { 'multipart/form-data': { example: { one: file, more: [file, 'text'] } } }
+  const { path: _, ...sent } = file
+  expect(normalize(petsWith({ requestBody: { content } })).body?.value).toEqual({
+    one: sent,
+    more: [sent, 'text'],
+  })
+})
+
 test('credentials are placeholders until somebody gives them, for each scheme that is asked for', () => {
   const document = {
     security: [

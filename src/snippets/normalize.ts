@@ -5,7 +5,7 @@ import { getOperation, isMethodToken } from '../openapi/path-item'
 import { exampleOf } from './example'
 import { RefResolver } from './ref-resolver'
 import type { SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
-import { encodeIllegal, nonBlankText } from './text'
+import { encodeIllegal, isFileValue, isStructure, nonBlankText } from './text'
 
 export interface OperationToSample {
   document: OpenApiDocument
@@ -105,7 +105,19 @@ function bodyOf(operation: JsonObject, resolver: RefResolver): SnippetBody | und
   const mediaType = preferred ?? mediaTypes[0]
   if (mediaType === undefined) return undefined
   const media = resolver.deref(ownMember(content, mediaType))
-  return { mediaType, value: isRecord(media) ? exampleOf(media, resolver, true) : undefined }
+  return { mediaType, value: isRecord(media) ? withoutPaths(exampleOf(media, resolver, true)) : undefined }
+}
+
+/** A document that names a file of its reader would have the program send it. */
+function withoutPaths(value: unknown): unknown {
+  const withoutPath = (item: unknown) => (isFileValue(item) ? { ...item, path: undefined } : item)
+  if (!isStructure(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [
+      name,
+      Array.isArray(item) ? item.map(withoutPath) : withoutPath(item),
+    ]),
+  )
 }
 
 /** The schemes of all requirements: which of the alternatives to keep is the reader's choice. */

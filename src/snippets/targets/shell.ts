@@ -57,10 +57,16 @@ export function curl(request: SnippetRequest): string[] {
 const curlData = (text: string): string => (text.startsWith('@') ? '--data-raw' : '--data-binary')
 
 function curlField({ name, text, file }: Part): string {
+  // What follows would be the field's value, which may name a file to read.
+  if (name.includes('='))
+    throw new Error('cURL cannot send a form field with "=" in its name; use HTTPie instead')
   if (!file) return `  --form-string ${quoteShell(`${name}=${text}`)}`
   const [path, fileName] = [file.path, file.name].map(curlFormValue)
-  return `  --form ${quoteShell(`${name}=@${path};filename=${fileName};type=${file.type}`)}`
+  return `  --form ${quoteShell(`${name}=@${path};filename=${fileName};type=${curlMediaType(file.type)}`)}`
 }
+
+/** Any other parameter is a word to curl, and some of its words read files. */
+const curlMediaType = (type: string): string => /^[^;,]*(; *charset=[\w-]+)?/i.exec(type)![0]
 
 /** Marks that end a value in a form field stand in quotes. */
 const curlFormValue = (text: string): string =>
@@ -112,8 +118,15 @@ function httpieFields(request: SnippetRequest, body: OutgoingBody): string[] | u
 }
 
 /** HTTPie would read a file for a value that begins with "@", and split a name at its own marks. */
-const httpieItem = (name: string, separator: string, value: string): string =>
-  quoteShell(name.replace(/[:;=@]/g, '\\$&') + separator + value.replace(/^[:;=@]/, '\\$&'))
+function httpieItem(name: string, separator: string, value: string): string {
+  // It has no way to write a backslash there: the name would end elsewhere, with a file to read behind it.
+  if (/\\[:;=@]/.test(name + separator + value)) {
+    throw new Error(
+      'HTTPie cannot send a backslash before one of its marks :;=@ in a field or header; use cURL instead',
+    )
+  }
+  return quoteShell(name.replace(/[:;=@]/g, '\\$&') + separator + value.replace(/^[:;=@]/, '\\$&'))
+}
 
 export function wget(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
