@@ -4,6 +4,8 @@ import type { Schema } from '../openapi/document'
 import { InlineSchemaEditor } from './form/inline-schema-editor'
 import { SchemaEditorLabelsProvider } from './labels/designer-labels'
 import { useSchemaEditorLabels } from './labels/use-schema-editor-labels'
+import { rootRowId } from './model/flatten-schema-tree'
+import { compositionKeywords } from './model/sub-schemas'
 import { SchemaTreeField } from './schema-tree-field'
 import './schema-designer.css'
 
@@ -17,6 +19,8 @@ export interface SchemaDesignerProps {
 /** Whatever suits the schema: a table for one that has fields, with all else folded below it, or the form alone. */
 export function SchemaDesigner({ schema, document, onChange }: SchemaDesignerProps) {
   const labels = useSchemaEditorLabels()
+  // Where the schema itself is a row, its parts are what one came for.
+  const firstRows = isRecord(schema) && !schema.properties ? [rootRowId] : undefined
   const [isFormOpen, setIsFormOpen] = useState(false)
   const form = <InlineSchemaEditor nested value={schema} fullSchema={document} onChange={onChange} />
   return (
@@ -26,6 +30,7 @@ export function SchemaDesigner({ schema, document, onChange }: SchemaDesignerPro
           <SchemaTreeField
             value={schema}
             document={document}
+            defaultExpanded={firstRows}
             onChange={onChange}
             showType
             showRequired
@@ -46,6 +51,8 @@ export function SchemaDesigner({ schema, document, onChange }: SchemaDesignerPro
   )
 }
 
+const partKeywords = ['properties', '$ref', ...compositionKeywords]
+
 const hasFields = (schema: Schema): boolean =>
   isRecord(schema) &&
-  (schema.type === 'object' || schema.type === 'array' || 'properties' in schema || '$ref' in schema)
+  (schema.type === 'object' || schema.type === 'array' || partKeywords.some((keyword) => keyword in schema))

@@ -162,12 +162,7 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
           />
         )}
         {isEditable && node.kind !== 'root' && (
-          <DeleteButton
-            key={node.id}
-            name={key}
-            labels={labels}
-            onDelete={() => edit(node, { kind: 'delete' })}
-          />
+          <DeleteButton name={key} labels={labels} onDelete={() => edit(node, { kind: 'delete' })} />
         )}
       </div>
     </li>
@@ -253,7 +248,11 @@ function DeleteButton({ name, labels, onDelete }: DeleteButtonProps) {
       icon={<Trash2 />}
       label={fillLabel(isArmed ? labels.confirmDelete : labels.delete, { name })}
       title={isArmed ? labels.confirm : labels.deleteField}
-      onClick={() => (isArmed ? onDelete() : setIsArmed(true))}
+      onClick={() => {
+        // The next item of a list moves up into this row.
+        setIsArmed(!isArmed)
+        if (isArmed) onDelete()
+      }}
     />
   )
 }

@@ -71,7 +71,41 @@ test('what is not confirmed is no edit', async () => {
   expect(seen.slice(1)).toEqual([])
 })
 
-test('edits go back and forth, until somebody else changes the schema', async () => {
+test('who types in a field stays in it when another comes above', async () => {
+  const onChange = vi.fn()
+  const { rerender } = render(<SchemaTreeEditor value={pet} onChange={onChange} />)
+  const user = userEvent.setup()
+  await user.type(nameField('b'), 'x')
+  const properties = { above: {}, ...pet.properties }
+  rerender(<SchemaTreeEditor value={{ ...pet, properties }} onChange={onChange} />)
+  await user.keyboard('y{Enter}')
+  expect(Object.keys(onChange.mock.lastCall![0].properties)).toEqual(['above', 'a', 'bxy', 'c'])
+})
+
+test('what was typed in the settings goes back as a whole', async () => {
+  const { seen, user } = show(pet, {
+    renderAdvanced: ({ update }) => (
+      <input title="it" onChange={({ target }) => update({ title: target.value })} />
+    ),
+  })
+  await user.click(row('b').getByRole('button', { name: 'Advanced settings' }))
+  await user.type(screen.getByTitle('it'), 'abc')
+  expect(seen).toHaveLength(3)
+  await user.click(row('c').getByRole('button', { name: /make required/ }))
+  await user.keyboard('{Control>}zz{/Control}')
+  expect(seen.at(-1)).toBe(pet)
+})
+
+test('a change by somebody else is a step of its own', async () => {
+  const onChange = vi.fn()
+  const { rerender } = render(<SchemaTreeEditor value={pet} onChange={onChange} />)
+  rerender(<SchemaTreeEditor value={{ ...pet, title: 'theirs' }} onChange={onChange} />)
+  await userEvent.click(nameField('a'))
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(onChange.mock.calls).toEqual([[pet]])
+})
+
+test('edits go back and forth', async () => {
   const { seen, user } = show(pet)
   await user.click(row('b').getByRole('button', { name: /make required/ }))
   await user.click(row('a').getByRole('button', { name: 'Delete a' }))

@@ -18,6 +18,7 @@ import { SchemaRow, type SchemaRowHandlers } from './schema-row'
 import type { SchemaTreeLabels } from './schema-tree-labels'
 import { endOfBranch, useFieldDrag } from './use-field-drag'
 import { useRowFocus } from './use-row-focus'
+import { useRowKeys } from './use-row-keys'
 import { useSchemaTree } from './use-schema-tree'
 import { useTableKeys } from './use-table-keys'
 import './schema-tree.css'
@@ -60,13 +61,14 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
     [root, document, expanded, maxRows, onError],
   )
   const frames = useMemo(() => framesOf(nodes), [nodes])
+  const keys = useRowKeys(nodes)
 
   const list = useRef<HTMLDivElement>(null)
   const { start, end, measure } = useVirtualRows(list, nodes.length, rowHeight)
   const { focusRow, handlers: focusHandlers } = useRowFocus(nodes, list, { start, measure, rowHeight })
 
-  function apply(next: SchemaTree): boolean {
-    const isChanged = commit(next)
+  function apply(next: SchemaTree, isTyping = false): boolean {
+    const isChanged = commit(next, isTyping)
     if (isChanged && next.added !== undefined) focusRow(next.added, 'name')
     return isChanged
   }
@@ -79,7 +81,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
       const next = node.kind === 'property' ? nodes[endOfBranch(nodes, at)] : undefined
       focusRow((next ?? nodes[at - 1])?.id, 'delete')
     }
-    if (change.kind !== 'rename') return apply(editRow(tree, node, change))
+    if (change.kind !== 'rename') return apply(editRow(tree, node, change), change.kind === 'replace')
     const name = change.name.trim()
     return name === node.key || (name !== '' && apply(editRow(tree, node, { kind: 'rename', name })))
   }
@@ -189,8 +191,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
             const isLast = index === nodes.length - 1
             return (
               <SchemaRow
-                // By place: a renamed field must keep its row, or the click that ended the typing would hit nothing.
-                key={index}
+                key={keys[index]}
                 node={node}
                 index={index}
                 handlers={handlers}

@@ -9,7 +9,7 @@ export function useFieldDrag(
   editable: boolean,
   onDrop: (dragged: SchemaTreeNode, target: SchemaTreeNode) => void,
 ) {
-  const dragged = useRef<number>(undefined)
+  const dragged = useRef<SchemaTreeNode>(undefined)
   const [line, setLine] = useState<number>()
 
   function end() {
@@ -27,18 +27,19 @@ export function useFieldDrag(
 
   /** The sibling under the pointer. */
   function targetOf(event: DragEvent): number | undefined {
-    const from = nodes[dragged.current ?? -1]
+    const from = dragged.current
     const at = rowAt(event.target)?.index
     const target = nodes[at ?? -1]
     return from && target?.sortable && pathEquals(from.parentPath, target.parentPath) ? at : undefined
   }
 
   function showLine(event: DragEvent) {
-    const from = dragged.current
     const target = targetOf(event)
-    if (from === undefined || target === undefined) return setLine(undefined)
+    if (target === undefined) return setLine(undefined)
     event.preventDefault()
     event.dataTransfer.dropEffect = 'move'
+    // Rows may have come or gone since.
+    const from = nodes.findIndex(({ id }) => id === dragged.current?.id)
     if (target === from) setLine(undefined)
     else setLine(target < from ? target : endOfBranch(nodes, target))
   }
@@ -50,7 +51,7 @@ export function useFieldDrag(
       if (!editable || !row || !node?.sortable) return event.preventDefault()
       event.dataTransfer.effectAllowed = 'move'
       event.dataTransfer.setData('text/plain', node.key)
-      dragged.current = row.index
+      dragged.current = node
     },
     // Both: a quick drop may come before the first "over" of its row.
     onDragEnter: showLine,
@@ -59,7 +60,7 @@ export function useFieldDrag(
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setLine(undefined)
     },
     onDrop(event: DragEvent) {
-      const from = nodes[dragged.current ?? -1]
+      const from = dragged.current
       const target = nodes[targetOf(event) ?? -1]
       end()
       if (!from || !target) return

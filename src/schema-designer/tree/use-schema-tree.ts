@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { isRecord, type JsonObject } from '../../base/record'
 import { sameValue } from '../../openapi/text/same-value'
 import { cloneSchema } from '../model/clone-schema'
@@ -24,6 +24,8 @@ interface Options {
 }
 
 const longestHistory = 200
+/** Forms report every letter: those that follow each other faster are one step. */
+const typingPause = 1000
 
 /** The schema that the table works on, and the way back through its edits. */
 export function useSchemaTree(options: Options) {
@@ -42,13 +44,27 @@ export function useSchemaTree(options: Options) {
     return { root: copy, checked, problems }
   }, [received, isStrict, onError])
 
-  const history = useRef({ past: [] as SchemaTree[], future: [] as SchemaTree[], now: root })
   useEffect(() => {
     last.current = checked ?? {}
     for (const problem of problems) report(onError, problem)
-    // Somebody else changed the schema: the steps back would undo that as well.
-    if (!sameValue(history.current.now, root)) history.current = { past: [], future: [], now: root }
-  }, [root, checked, problems, onError])
+  }, [checked, problems, onError])
+
+  const history = useRef({ past: [] as SchemaTree[], future: [] as SchemaTree[], now: root, typedAt: 0 })
+  const remember = useCallback((before: SchemaTree, isTyping: boolean) => {
+    const { past, typedAt } = history.current
+    const now = isTyping ? Date.now() : 0
+    if (now - typedAt > typingPause || !isTyping)
+      history.current.past = [...past.slice(1 - longestHistory), before]
+    history.current.future = []
+    history.current.typedAt = now
+  }, [])
+  useEffect(() => {
+    const { now } = history.current
+    if (sameValue(now, root)) return
+    // Changed beside the table, by a form or by somebody else: that is a step of its own.
+    remember({ root: now, expanded }, true)
+    history.current.now = root
+  }, [root, expanded, remember])
 
   function hand(next: SchemaTree) {
     setExpanded(next.expanded)
@@ -70,11 +86,9 @@ export function useSchemaTree(options: Options) {
     tree,
     setExpanded,
     /** False when there was nothing to change. */
-    commit(next: SchemaTree): boolean {
+    commit(next: SchemaTree, isTyping: boolean): boolean {
       if (readOnly || next.root === root) return false
-      const { past } = history.current
-      history.current.past = [...past.slice(1 - longestHistory), tree]
-      history.current.future = []
+      remember(tree, isTyping)
       hand(next)
       return true
     },
@@ -83,6 +97,7 @@ export function useSchemaTree(options: Options) {
       const next = readOnly ? undefined : history.current[from].pop()
       if (!next) return
       history.current[from === 'past' ? 'future' : 'past'].push(tree)
+      history.current.typedAt = 0
       hand(next)
     },
   }
