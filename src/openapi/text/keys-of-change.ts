@@ -1,3 +1,4 @@
+import { isOrderKnown } from '../../base/members'
 import type { JsonObject } from '../../base/record'
 
 /**
@@ -10,7 +11,8 @@ export function keysOfChange(before: unknown, after: unknown): string[] | undefi
   }
   const names = Object.keys(before)
   if (names.length === 0) return undefined
-  if (names.join('\n') !== Object.keys(after).join('\n')) return []
+  // Members like "10" may have moved, which these names don't tell.
+  if (isOrderKnown(after) || names.join('\n') !== Object.keys(after).join('\n')) return []
   const [key, ...more] = names.filter((name) => before[name] !== after[name])
   if (key === undefined || more.length > 0) return []
   const inner = keysOfChange(before[key], after[key])

@@ -1,3 +1,4 @@
+import { isNumber, isOrderKnown } from '../../base/members'
 import { isRecord } from '../../base/record'
 import { memberNames } from './write-value'
 
@@ -14,6 +15,9 @@ export function sameValue(a: unknown, b: unknown, inOrder = true): boolean {
   if (!isRecord(a) || !isRecord(b)) return a === b
   const names = memberNames(a)
   const others = memberNames(b)
+  // Where a parsed document has a member like "10", only its text knows: it may have moved.
+  const mayHaveMoved = names.length > 1 && isNumber(names[0]!) && isOrderKnown(b) && !isOrderKnown(a)
+  if (inOrder && mayHaveMoved) return false
   return (
     names.length === others.length &&
     names.every(

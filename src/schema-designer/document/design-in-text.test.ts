@@ -76,5 +76,7 @@ test.each([yaml, json])('fields are moved in the text, "10" among them', (text) 
     changed.search(new RegExp(`^ +"?${name.replaceAll('"', '')}"?:`, 'm'))
   const moved = design(text, 'lines', { kind: 'move', target: 0 })
   expect(names(moved)).toEqual(['lines', ...names(text).filter((name) => name !== 'lines')])
-  expect(names(design(moved, '10', { kind: 'move', target: 3 })).at(-1)).toBe('"10"')
+  for (const target of [0, 3]) {
+    expect(names(design(moved, '10', { kind: 'move', target })).indexOf('"10"')).toBe(target)
+  }
 })
