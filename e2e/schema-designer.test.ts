@@ -166,11 +166,16 @@ test('fields are dragged among their siblings, and the last edits taken back', a
   await expect.poll(order).toBe('bcad')
   await drag('d', 'c')
   await expect.poll(order).toBe('bdca')
-  for (const expected of ['bcad', 'abcd']) {
+  for (const press of [1, 2]) {
+    await page.locator(`li[aria-label="b"] [data-cell="delete"]`).click()
+    if (press === 2) await expect.poll(order).toBe('dca')
+  }
+  for (const expected of ['bdca', 'bcad', 'abcd']) {
     await page.keyboard.down('Control')
     await page.keyboard.press('z')
     await page.keyboard.up('Control')
     await expect.poll(order).toBe(expected)
   }
-  expect(await text()).toContain(fields.join(''))
+  // With the comments of what had gone.
+  expect(await text()).toBe(shop + fields.join(''))
 })

@@ -1,12 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
-import { tryToChange } from '../../documents/active-document/edit-document'
+import { changeText, tryToChange } from '../../documents/active-document/edit-document'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { holdEdit } from '../../editor/pending-edits'
+import { flushEdits, holdEdit } from '../../editor/pending-edits'
 import type { OpenApiDocument, Schema } from '../../openapi/document'
 import { asWritten } from '../../openapi/text/as-written'
 import { sameValue } from '../../openapi/text/same-value'
 import { getAt, type SchemaPath, setAt } from '../model/paths'
+import { EarlierTexts } from './earlier-texts'
 
 const pause = 300
 
@@ -16,11 +17,9 @@ const pause = 300
  */
 export function useDocumentSchema(documentId: string, path: SchemaPath) {
   const stored = useActiveSpec(({ document }) => getAt(document, path)) as Schema
+  const textNow = () => useDocumentStore.getState().documents.find(({ id }) => id === documentId)?.value ?? ''
   /** Only the text knows where a property called "10" stands. */
-  const inOrder = () => {
-    const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
-    return asWritten(document?.value ?? '', stored, path) as Schema
-  }
+  const inOrder = () => asWritten(textNow(), stored, path) as Schema
   const [{ seen, shown, sent }, setState] = useState(() => ({
     seen: stored,
     shown: inOrder(),
@@ -32,6 +31,8 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
     setState({ seen: stored, shown: own < 0 ? inOrder() : shown, sent: sent.slice(0, own + 1) })
   }
 
+  const [earlier] = useState(() => new EarlierTexts(shown, textNow()))
+
   const waiting = useRef<{ schema: Schema; timer: ReturnType<typeof setTimeout>; release: () => void }>(
     undefined,
   )
@@ -41,11 +42,13 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
     waiting.current = undefined
     clearTimeout(timer)
     release()
-    tryToChange(
-      documentId,
-      'Designing a schema',
-      (document) => setAt(document, path, schema) as OpenApiDocument,
-    )
+    flushEdits()
+    earlier.keep(textNow())
+    const text = earlier.textOf(schema)
+    const change = (document: OpenApiDocument) => setAt(document, path, schema) as OpenApiDocument
+    if (text !== undefined) changeText(documentId, () => text)
+    else if (!tryToChange(documentId, 'Designing a schema', change)) return
+    earlier.note(schema, textNow())
   }
   useEffect(() => write, [])
 
