@@ -23,6 +23,8 @@ test.each([
   [{ type: 'string', pattern: '^[a-z]+$' }, 'test'],
   [{ type: 'string', pattern: '^[0-9]+$' }, 'lo'],
   [{ type: 'string', pattern: '(' }, 'lo'],
+  // Tried in earnest, this one would take for ever.
+  [{ type: 'string', minLength: 24, pattern: '^((.+)+)+!$' }, 'lorem ipsum dolor sit am'],
   [{ type: 'string', format: 'date' }, '2025-01-01'],
   [{ type: 'integer', minimum: 1.5, multipleOf: 5 }, 5],
   [{ type: 'integer', minimum: 10, maximum: 3 }, 3],

@@ -24,8 +24,9 @@ const samplesByFormat = new Map<unknown, unknown>([
 const words =
   'lorem ipsum dolor sit amet consectetur adipiscing elit sed do eiusmod tempor incididunt ut labore dolore magna aliqua sample text value demo test '
 const filler = words.repeat(Math.ceil(maxTextLength / words.length))
-/** Testing a hostile pattern against a longer text can take for ever. */
-const maxTestedLength = 24
+/** A hostile pattern can take for ever, but not with so few choices in it, and not on so short a text. */
+const mostChoices = 4
+const maxTestedLength = 8
 
 /** The documented example of a parameter or a body, else one made from its schema. */
 export function exampleOf(holder: JsonObject, resolver: RefResolver, inRequestBody = false): unknown {
@@ -143,7 +144,7 @@ const typeOf = ({ type }: JsonObject): unknown =>
 function sampleText({ minLength, maxLength, pattern }: JsonObject): string {
   const longest = Math.min(numberOr(maxLength, Infinity), maxTextLength)
   const text = filler.slice(0, Math.min(Math.max(2, numberOr(minLength, 0)), longest))
-  if (typeof pattern !== 'string') return text
+  if (typeof pattern !== 'string' || pattern.split(/[*+?{|]/).length > mostChoices + 1) return text
   const samples = ['test', 'abc', 'sample', 'value_01', ...(text.length > maxTestedLength ? [] : [text, 'A'])]
   try {
     const expected = new RegExp(pattern)

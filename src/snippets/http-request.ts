@@ -68,7 +68,7 @@ function credentialOf({
     const key = paramName ?? name
     if (place === 'query') return { place, pair: [encodeComponent(key), encodeComponent(value)] }
     if (place === 'cookie') return { place, pair: [encodeCookieComponent(key), encodeCookieComponent(value)] }
-    return { place: 'header', pair: [key, sanitizeHeaderValue(value)] }
+    return { place: 'header', pair: [sanitizeHeaderValue(key), sanitizeHeaderValue(value)] }
   }
   const word = type === 'http' && scheme !== undefined ? authorizationWords.get(scheme) : undefined
   return word
