@@ -96,6 +96,8 @@ test.each<[string, Partial<SnippetRequest>, string]>([
     json,
     "printf '%s' '{\n  \"name\": \"lo\"\n}' | http --check-status --timeout=30 'POST' 'http://a.b/pets'",
   ],
+  ['shell/curl', { headers: [header('X-A', '')] }, "--header 'X-A;'"],
+  ['shell/httpie', { headers: [header('X-A', '')] }, "'X-A;'"],
   ['shell/wget', { baseUrl: '--use-askpass=evil' }, "  -- \\\n  '--use-askpass=evil/pets'"],
   ['javascript/ofetch', { path: '/users/{id}/posts' }, 'export async function get_users_by_id_posts() {'],
   ['javascript/axios', { method: 'M-SEARCH', path: '/' }, 'export async function m_search_request(\n) {'],

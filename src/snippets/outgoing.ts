@@ -78,6 +78,9 @@ export const headerKey = (name: string): string => name.trim().toLowerCase()
 const headersWithout = (headers: Pair[], keys: string[]): Pair[] =>
   headers.filter(([name]) => !keys.includes(headerKey(name)))
 
+/** A header as cURL takes it: with nothing after the colon, it would leave it out. */
+export const curlHeader = ([name, value]: Pair): string => (value.trim() ? `${name}: ${value}` : `${name};`)
+
 export const normalizeMethod = (method: unknown): string =>
   String(method ?? '')
     .trim()

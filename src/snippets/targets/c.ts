@@ -1,7 +1,7 @@
 import { code, spaced } from '../code'
 import { quoteC as q } from '../literals'
 import { pathNotes } from '../notes'
-import { headerKey, type OutgoingBody, outgoing, type Part } from '../outgoing'
+import { curlHeader, headerKey, type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
 import { curlTimeoutMs } from '../timeout'
@@ -95,8 +95,8 @@ function typeOf(body: OutgoingBody, headers: Pair[]): Pair[] {
   return body.kind === 'empty' && !isTyped ? [['Content-Type', 'text/plain']] : []
 }
 
-const appendHeader = ([name, value]: Pair): string[] => code`
-  headers = curl_slist_append(headers, ${q(`${name}: ${value}`)});
+const appendHeader = (header: Pair): string[] => code`
+  headers = curl_slist_append(headers, ${q(curlHeader(header))});
   ${orFail('!headers', 'Failed to allocate request headers')}
 `
 

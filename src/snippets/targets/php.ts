@@ -1,7 +1,7 @@
 import { code, spaced } from '../code'
 import { quoteSingleBackslash as q } from '../literals'
 import { pathNotes } from '../notes'
-import { groupHeaders, outgoing, type Part } from '../outgoing'
+import { curlHeader, groupHeaders, outgoing, type Part } from '../outgoing'
 import { partHeaders } from '../part-headers'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
@@ -39,7 +39,7 @@ export function curl(request: SnippetRequest): string[] {
   const { method, url, headers, parts, text, notes } = inPhp(request)
   const isByHand = parts && hasRepeatedName(parts)
   const headerLines = [
-    ...headers.map(([name, value]) => q(`${name}: ${value}`)),
+    ...headers.map((header) => q(curlHeader(header))),
     ...(isByHand ? ['"Content-Type: multipart/form-data; boundary=$boundary"'] : []),
   ]
   return code`

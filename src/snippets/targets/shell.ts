@@ -1,6 +1,7 @@
 import { quoteShell } from '../literals'
 import { pathNotes } from '../notes'
 import {
+  curlHeader,
   fieldsOf,
   headerKey,
   isFormBody,
@@ -46,7 +47,7 @@ export function curl(request: SnippetRequest): string[] {
       // Else curl takes brackets and braces for a pattern of several addresses.
       ...(/[[\]{}]/.test(url) ? ['  --globoff'] : []),
       `  --url ${quoteShell(url)}`,
-      ...[...headers, ...added].map(([name, value]) => `  --header ${quoteShell(`${name}: ${value}`)}`),
+      ...[...headers, ...added].map((header) => `  --header ${quoteShell(curlHeader(header))}`),
       ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
       ...(body.kind === 'text' ? [`  ${curlData(body.text)} ${quoteShell(body.text)}`] : []),
     ),
@@ -84,7 +85,9 @@ export function httpie(request: SnippetRequest): string[] {
     ...noOptions([
       quoteShell(method),
       quoteShell(url),
-      ...(fields ? headersBesideType : headers).map(([name, value]) => httpieItem(name, ':', value)),
+      ...(fields ? headersBesideType : headers).map(([name, value]) =>
+        httpieItem(name, value ? ':' : ';', value),
+      ),
       ...(fields ?? []),
     ]),
   ]
