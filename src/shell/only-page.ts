@@ -1,7 +1,9 @@
 const name = 'korrindal.page'
-const gaveWayKey = 'korrindal.gave-way'
-/** A page that is reloaded may find its own lock for a moment. */
-const patienceMs = 500
+/** What this tab was before it was loaded again: "here" for the one that works, "elsewhere" once it gave way. */
+const placeKey = 'korrindal.place'
+/** The page that is gone may hold the lock a little longer, on a busy machine for seconds. */
+const ownLockMs = 15_000
+const foreignLockMs = 500
 
 /**
  * True for the one page that may work with what this browser keeps: two would write over each other's drafts. When
@@ -10,22 +12,24 @@ const patienceMs = 500
 export function isOnlyPage(flush: () => Promise<unknown>): Promise<boolean> {
   const { locks } = navigator
   if (!locks) return Promise.resolve(true)
-  const gaveWay = sessionStorage.getItem(gaveWayKey) !== null
-  sessionStorage.removeItem(gaveWayKey)
-  if (gaveWay) return Promise.resolve(false)
+  const place = sessionStorage.getItem(placeKey)
+  sessionStorage.removeItem(placeKey)
+  if (place === 'elsewhere') return Promise.resolve(false)
 
   return new Promise((resolve) => {
     const hold = () => {
       resolve(true)
+      sessionStorage.setItem(placeKey, 'here')
       new BroadcastChannel(name).onmessage = async () => {
         // What can't be written stays here.
         await flush()
-        sessionStorage.setItem(gaveWayKey, '')
+        sessionStorage.setItem(placeKey, 'elsewhere')
         location.reload()
       }
       return new Promise<void>(() => {})
     }
-    locks.request(name, { signal: AbortSignal.timeout(patienceMs) }, hold).catch(() => resolve(false))
+    const signal = AbortSignal.timeout(place === 'here' ? ownLockMs : foreignLockMs)
+    locks.request(name, { signal }, hold).catch(() => resolve(false))
   })
 }
 
