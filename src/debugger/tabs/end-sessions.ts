@@ -1,12 +1,7 @@
 import { closeDebugSession, leaveDebugSession } from '../session/session-registry'
 import { sessionKeyOf } from '../session/session-target'
-import type { OpenTabs, WorkspaceTab } from './open-tabs'
-
-/** The debug session that a tab shows. */
-export function tabSessionKey(documentId: string, { scratchId, node }: WorkspaceTab): string {
-  const { path = '', method = '' } = node?.metadata ?? {}
-  return sessionKeyOf(scratchId ? { documentId, scratchId } : { documentId, path, method })
-}
+import type { OpenTabs } from './open-tabs'
+import { tabTarget } from './tab-target'
 
 /** Ends the sessions of tabs that were closed; a preview that made place for the next one is only left. */
 export function endSessions(documentId: string, before: OpenTabs, after: OpenTabs): void {
@@ -15,6 +10,6 @@ export function endSessions(documentId: string, before: OpenTabs, after: OpenTab
     if (tab.mode !== 'test' || stays.has(tab.id)) continue
     const end =
       tab.preview && after.tabs.length === before.tabs.length ? leaveDebugSession : closeDebugSession
-    end(tabSessionKey(documentId, tab))
+    end(sessionKeyOf(tabTarget(documentId, tab)))
   }
 }

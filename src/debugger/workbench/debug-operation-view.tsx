@@ -1,46 +1,71 @@
-import { Send } from 'lucide-react'
+import { FlaskConical } from 'lucide-react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { RequestMark } from '../../request/request-mark'
-import { ToolStandIn } from '../../tools/tool-stand-in'
-import { Button } from '../../ui-kit/button'
-import type { WorkspaceTab } from '../tabs/open-tabs'
-import './debug-operation-view.css'
-import { useTabFace } from './use-tab-face'
+import { EmptyState } from '../../ui-kit/empty-state'
+import type { SessionTarget } from '../session/session-target'
+import { useDebugSession } from '../session/use-debug-session'
+import { SessionSchemas } from '../session-schemas'
+import { protocolViews } from './protocol-views'
+import { useIsUnsaved } from './unsaved'
 
 export interface DebugOperationViewProps {
-  tab: WorkspaceTab
+  target: SessionTarget
   /** The user has changed the request: its tab stays from now on. */
   onEdit: () => void
   /**
-   * Writes the operation into the document, at another place if `target` says so, and saves the document. False when it
-   * was not saved; fails with a message for the user.
+   * Writes the operation into the document, at another place if `to` says so, and saves the document. False when it was
+   * not saved; fails with a message for the user.
    */
-  onSave: (operation: Operation, target?: EndpointLocation) => Promise<boolean>
+  onSave: (operation: Operation, to?: EndpointLocation) => Promise<boolean>
   /** The quick request is to become an operation of the document. */
   onPromoteScratch: (scratchId: string) => void
 }
 
-/** One open request. Until it can be sent, it can only join the document. */
-export function DebugOperationView({ tab, onPromoteScratch }: DebugOperationViewProps) {
-  const { t } = useTranslation()
-  const { label, description, method, protocol } = useTabFace(tab)
-  const { scratchId } = tab
+/** One open request. */
+export function DebugOperationView({ target, onEdit, onPromoteScratch }: DebugOperationViewProps) {
+  const session = useDebugSession(target)
+  const isUnsaved = useIsUnsaved(target)
+  useEffect(() => {
+    if (isUnsaved) onEdit()
+  }, [isUnsaved])
+  if (!session) return <NoOperation />
+
+  const View = protocolViews[session.protocol]
   return (
-    <>
-      <header className="kr-debug-operation">
-        <RequestMark method={method} protocol={protocol} />
-        <h2>{label}</h2>
-        {scratchId ? (
-          <Button variant="primary" onClick={() => onPromoteScratch(scratchId)}>
-            {t('addToSpec.specButton')}
-          </Button>
-        ) : (
-          <code>{description}</code>
-        )}
-      </header>
-      <ToolStandIn name="debugger" icon={<Send />} />
-    </>
+    <SessionSchemas session={session}>
+      <View
+        session={session}
+        shell={{
+          target,
+          onAddToSpec: () => 'scratchId' in target && onPromoteScratch(target.scratchId),
+        }}
+      />
+    </SessionSchemas>
+  )
+}
+
+function NoOperation() {
+  const { t } = useTranslation()
+  const isBroken = useActiveSpec((spec) => spec.isBroken)
+  const isRead = useActiveSpec((spec) => spec.document !== null)
+  if (isBroken) {
+    return (
+      <EmptyState
+        tone="danger"
+        title={t('debug.couldNotOpenEndpoint')}
+        description={t('apiNavigator.fixYaml')}
+      />
+    )
+  }
+  if (!isRead) return null
+  return (
+    <EmptyState
+      icon={<FlaskConical />}
+      title={t('debug.discovery.noEndpointTitle')}
+      description={t('debug.discovery.noEndpointDesc')}
+    />
   )
 }

@@ -1,68 +1,67 @@
-import { Tabs } from '@ark-ui/react/tabs'
 import { X } from 'lucide-react'
-import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { RequestMark } from '../../request/request-mark'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
+import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import type { WorkspaceTab } from '../tabs/open-tabs'
+import { tabTarget } from '../tabs/tab-target'
+import { useTabFace } from '../tabs/use-tab-face'
+import { useClosingTabs } from './closing-tabs'
 import './debug-tabs.css'
-import { useTabFace } from './use-tab-face'
+import { OpenTabsMenu } from './open-tabs-menu'
+import { useIsUnsaved } from './unsaved'
 
 interface DebugTabsProps {
+  documentId: string
   tabs: WorkspaceTab[]
   activeId: string
   onSelect: (id: string) => void
   onClose: (id: string) => void
-  /** The active request. */
+  /** At the end of the row. */
   children: ReactNode
 }
 
 /** The open requests, one of them in view. */
-export function DebugTabs({ tabs, activeId, onSelect, onClose, children }: DebugTabsProps) {
+export function DebugTabs({ documentId, tabs, activeId, onSelect, onClose, children }: DebugTabsProps) {
   const { t } = useTranslation()
-  const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
-  const closeAll = (ids: string[]) => {
-    for (const id of ids) onClose(id)
-  }
+  const [menu, setMenu] = useState<{ tab: WorkspaceTab; x: number; y: number }>()
+  const { close, saveAndClose, question } = useClosingTabs(documentId, tabs, onClose)
 
   const step = (by: 1 | -1) => () => {
     const next = tabs[tabs.findIndex(({ id }) => id === activeId) + by]
     if (next) onSelect(next.id)
     return next !== undefined
   }
-  const isVisible = useKeepAliveVisible()
+  const isVisible = useKeepAliveVisible() && tabs.length > 0
   useShortcut('tab.next', step(1), isVisible, { ignoreRepeat: false })
   useShortcut('tab.prev', step(-1), isVisible, { ignoreRepeat: false })
   const closeActive = () => {
-    onClose(activeId)
+    close(tabs.filter(({ id }) => id === activeId))
     return true
   }
   useShortcut('tab.close', closeActive, isVisible)
 
   return (
-    <Tabs.Root
-      className="kr-debug-tabs"
-      value={activeId}
-      activationMode="manual"
-      onValueChange={({ value }) => onSelect(value)}
-    >
-      <Tabs.List aria-label={t('tabs.openEditors')}>
+    <div className="kr-debug-tabs">
+      {tabs.length > 0 && <OpenTabsMenu tabs={tabs} activeId={activeId} onSelect={onSelect} />}
+      <ScrollStrip role="tablist" label={t('tabs.openEditors')} activeKey={activeId}>
         {tabs.map((tab) => (
           <Tab
             key={tab.id}
+            documentId={documentId}
             tab={tab}
             isActive={tab.id === activeId}
-            onClose={() => onClose(tab.id)}
-            onMenu={({ clientX, clientY }) => setMenu({ id: tab.id, x: clientX, y: clientY })}
+            onSelect={() => onSelect(tab.id)}
+            onClose={() => close([tab])}
+            onMenu={({ clientX, clientY }) => setMenu({ tab, x: clientX, y: clientY })}
           />
         ))}
-      </Tabs.List>
-      <Tabs.Content value={activeId} className="kr-debug-panel">
-        {children}
-      </Tabs.Content>
+      </ScrollStrip>
+      {children}
       {menu && (
         <ContextMenu
           open
@@ -70,51 +69,60 @@ export function DebugTabs({ tabs, activeId, onSelect, onClose, children }: Debug
           x={menu.x}
           y={menu.y}
           items={[
-            { label: t('tabs.closeCurrent'), onSelect: () => onClose(menu.id) },
+            { label: t('tabs.closeCurrent'), onSelect: () => close([menu.tab]) },
+            { label: t('tabs.saveAndClose'), onSelect: () => saveAndClose([menu.tab]) },
             {
               label: t('tabs.closeOthers'),
               separator: true,
-              onSelect: () => closeAll(tabs.flatMap(({ id }) => (id === menu.id ? [] : id))),
+              onSelect: () => close(tabs.filter((tab) => tab !== menu.tab)),
             },
-            { label: t('tabs.closeAll'), onSelect: () => closeAll(tabs.map(({ id }) => id)) },
+            { label: t('tabs.closeAll'), onSelect: () => close(tabs) },
           ]}
         />
       )}
-    </Tabs.Root>
+      {question}
+    </div>
   )
 }
 
 interface TabProps {
+  documentId: string
   tab: WorkspaceTab
   isActive: boolean
+  onSelect: () => void
   onClose: () => void
   onMenu: (event: MouseEvent) => void
 }
 
-function Tab({ tab, isActive, onClose, onMenu }: TabProps) {
+function Tab({ documentId, tab, isActive, onSelect, onClose, onMenu }: TabProps) {
   const { t } = useTranslation()
   const { label, description, method, protocol } = useTabFace(tab)
-  const element = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [isActive])
+  const isUnsaved = useIsUnsaved(tabTarget(documentId, tab))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu's actions have keys and buttons, too
     <div
-      ref={element}
       role="presentation"
       className="kr-debug-tab"
       data-preview={tab.preview || undefined}
+      data-unsaved={isUnsaved || undefined}
       onContextMenu={(event) => {
         event.preventDefault()
         onMenu(event)
       }}
       onAuxClick={({ button }) => button === 1 && onClose()}
     >
-      <Tabs.Trigger value={tab.id} title={`${label}. ${description}`}>
+      <button
+        type="button"
+        role="tab"
+        aria-selected={isActive}
+        tabIndex={isActive ? 0 : -1}
+        title={`${label}. ${description}`}
+        onClick={onSelect}
+      >
         <RequestMark method={method} protocol={protocol} />
         <span>{label}</span>
-      </Tabs.Trigger>
+        {isUnsaved && <span className="kr-visually-hidden">{t('tabs.unsavedChanges')}</span>}
+      </button>
       {/* A list of tabs holds nothing else; who uses no pointer has a key for it. */}
       <IconButton
         icon={<X />}

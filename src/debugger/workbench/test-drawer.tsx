@@ -1,13 +1,16 @@
 import { FlaskConical } from 'lucide-react'
+import { useDeferredValue } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { Workbench } from '../../ui-kit/workbench'
 import type { ExplorerNode } from '../explorer/explorer-tree'
 import { RequestExplorer } from '../explorer/request-explorer'
 import type { TabNode } from '../tabs/open-tabs'
+import { tabTarget } from '../tabs/tab-target'
 import type { TabActions } from '../tabs/use-workspace-tabs'
 import { DebugOperationView, type DebugOperationViewProps } from './debug-operation-view'
 import { DebugTabs } from './debug-tabs'
@@ -28,7 +31,9 @@ export default function TestDrawer(props: TestDrawerProps) {
   const { documentId, tabs, onPromoteScratch } = props
   const { t } = useTranslation()
   const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
-  const shown = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
+  const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
+  /** The view of before stays until the new one is drawn. */
+  const shownId = useDeferredValue(active?.id)
 
   const open = (node: ExplorerNode, permanent?: boolean) => {
     const scratchId = node.metadata?.scratchId
@@ -48,7 +53,7 @@ export default function TestDrawer(props: TestDrawerProps) {
           <RequestExplorer
             documentId={documentId}
             documentControl={<WorkspaceDocumentSelect compact />}
-            active={shown && { pointer: shown.node?.metadata?.pointer, scratchId: shown.scratchId }}
+            active={active && { pointer: active.node?.metadata?.pointer, scratchId: active.scratchId }}
             onNewRequest={tabs.newRequest}
             onOpen={open}
             onDelete={props.onDelete}
@@ -56,18 +61,26 @@ export default function TestDrawer(props: TestDrawerProps) {
         }
       >
         <div className="kr-test-workbench">
-          <EnvironmentChip onManage={openEnvironmentDialog} />
-          {shown ? (
-            <DebugTabs tabs={testTabs} activeId={shown.id} onSelect={tabs.selectTab} onClose={tabs.closeTab}>
+          <DebugTabs
+            documentId={documentId}
+            tabs={testTabs}
+            activeId={active?.id ?? ''}
+            onSelect={tabs.selectTab}
+            onClose={tabs.closeTab}
+          >
+            <EnvironmentChip onManage={openEnvironmentDialog} />
+          </DebugTabs>
+          {testTabs.map((tab) => (
+            <KeepAlive key={tab.id} visible={tab.id === shownId}>
               <DebugOperationView
-                key={shown.id}
-                tab={shown}
-                onEdit={() => shown.node && tabs.pinNode(shown.node)}
-                onSave={async (...edit) => shown.node !== undefined && props.onSave(shown.node, ...edit)}
+                target={tabTarget(documentId, tab)}
+                onEdit={() => tab.node && tabs.pinNode(tab.node)}
+                onSave={async (...edit) => tab.node !== undefined && props.onSave(tab.node, ...edit)}
                 onPromoteScratch={onPromoteScratch}
               />
-            </DebugTabs>
-          ) : (
+            </KeepAlive>
+          ))}
+          {!active && (
             <EmptyState
               icon={<FlaskConical />}
               title={t('debug.discovery.noEndpointTitle')}

@@ -5,6 +5,7 @@ import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
 import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
+import { selectedTab } from '../../debugger/tabs/selected-tab'
 import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
 import { findOperationNode, getActiveSpec } from '../../documents/active-document/active-spec'
 import { tryToChange } from '../../documents/active-document/edit-document'
@@ -22,9 +23,6 @@ import { useUndoKeys } from './use-undo-keys'
 import { WorkspaceBody } from './workspace-body'
 
 const TestDrawer = lazy(prefetchDebugWorkbench)
-
-const selectedTab = () =>
-  document.querySelector<HTMLElement>('.kr-debug-tabs [role="tab"][aria-selected="true"]')
 
 interface WorkspaceViewProps {
   documentId: string

@@ -2,7 +2,7 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { operationOf, protocolOf } from '../explorer/explorer-tree'
-import type { WorkspaceTab } from '../tabs/open-tabs'
+import type { WorkspaceTab } from './open-tabs'
 
 export interface TabFace {
   label: string

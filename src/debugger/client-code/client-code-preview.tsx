@@ -1,0 +1,41 @@
+import { useMemo, useState } from 'react'
+import { errorText } from '../../base/error-text'
+import { i18n } from '../../locales/i18n'
+import { withContentType } from '../../snippets/client-code'
+import { generate } from '../../snippets/generate'
+import { Notice } from '../../ui-kit/notice'
+import type { DebugSession } from '../session/debug-session'
+import { ClientCodeView } from './client-code-view'
+import { snippetRequestFromSession } from './snippet-request-from-session'
+
+/** The request as it was when the dialog opened, in the language of choice. */
+export default function ClientCodePreview({ session }: { session: DebugSession }) {
+  const [built] = useState(() => attempt(() => withContentType(snippetRequestFromSession(session, i18n.t))))
+  const [target, setTarget] = useState({ language: 'shell', client: 'curl' })
+  const code = useMemo(
+    () => ('error' in built ? built : attempt(() => generate({ ...target, request: built.value }))),
+    [built, target],
+  )
+  if ('error' in code || 'error' in built) {
+    return <Notice variant="warning">{'error' in code ? code.error : ''}</Notice>
+  }
+  const { method, baseUrl, path } = built.value
+  return (
+    <ClientCodeView
+      endpoint={`${method} ${baseUrl}${path}`}
+      {...target}
+      code={code.value}
+      onChange={setTarget}
+    />
+  )
+}
+
+type Attempt<Value> = { value: Value } | { error: string }
+
+function attempt<Value>(work: () => Value): Attempt<Value> {
+  try {
+    return { value: work() }
+  } catch (error) {
+    return { error: errorText(error) }
+  }
+}

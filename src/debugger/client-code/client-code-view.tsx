@@ -1,0 +1,89 @@
+import { Check, Copy, Download } from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { downloadText } from '../../platform/files/download'
+import { HighlightedCode } from '../../reference/highlighted-code'
+import { clientCodeGroups, clientLabel } from '../../snippets/client-code'
+import { Button } from '../../ui-kit/button'
+import { Select } from '../../ui-kit/select'
+import { useCopy } from '../../ui-kit/use-copy'
+import './client-code-view.css'
+
+export interface ClientCodeViewProps {
+  /** The method and the address that the program calls. */
+  endpoint: string
+  language: string
+  client: string
+  code: string
+  onChange: (target: { language: string; client: string }) => void
+}
+
+const fileEndings: Record<string, string> = {
+  csharp: 'cs',
+  clojure: 'clj',
+  fsharp: 'fs',
+  javascript: 'js',
+  kotlin: 'kt',
+  node: 'js',
+  objc: 'm',
+  ocaml: 'ml',
+  powershell: 'ps1',
+  python: 'py',
+  ruby: 'rb',
+  rust: 'rs',
+  shell: 'sh',
+}
+
+/** A program that sends a request, and the choice of its language. */
+export function ClientCodeView({ endpoint, language, client, code, onChange }: ClientCodeViewProps) {
+  const { t } = useTranslation()
+  const groups = useMemo(clientCodeGroups, [])
+  const clients = groups.find((group) => group.language === language)?.clients ?? []
+  const { outcome, copy } = useCopy(1600)
+  const isCopied = outcome === 'copied'
+  const download = () => {
+    const name =
+      endpoint
+        .replace(/[^a-z\d]+/gi, '-')
+        .replace(/^-|-$/g, '')
+        .toLowerCase() || 'client'
+    downloadText(`${name}-client.${fileEndings[language] ?? language}`, code)
+  }
+  return (
+    <div className="kr-client-code">
+      <header>
+        <Select
+          size="xs"
+          ariaLabel={t('aiChat.cards.clientCode.languageAria')}
+          value={language}
+          options={groups.map((group) => ({ value: group.language, label: group.label }))}
+          onValueChange={(next) => {
+            const [first = ''] = groups.find((group) => group.language === next)?.clients ?? []
+            onChange({ language: next, client: first })
+          }}
+        />
+        {clients.length > 1 && (
+          <Select
+            size="xs"
+            ariaLabel={t('aiChat.cards.clientCode.httpClientAria')}
+            value={client}
+            options={clients.map((name) => ({ value: name, label: clientLabel(name) }))}
+            onValueChange={(next) => onChange({ language, client: next })}
+          />
+        )}
+        <Button size="xs" leadingIcon={<Download />} onClick={download}>
+          {t('aiChat.cards.clientCode.download')}
+        </Button>
+        <Button
+          size="xs"
+          variant="primary"
+          leadingIcon={isCopied ? <Check /> : <Copy />}
+          onClick={() => void copy(code)}
+        >
+          {t(`aiChat.cards.clientCode.${isCopied ? 'copied' : 'copy'}`)}
+        </Button>
+      </header>
+      <HighlightedCode code={code} language={language} />
+    </div>
+  )
+}

@@ -1,0 +1,133 @@
+import { ChevronDown, Save, Send, Square } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { EditorVariable } from '../../request/model/editor-variables'
+import { VariableTextEditor } from '../../request/variable-text/variable-text-editor'
+import { Button } from '../../ui-kit/button'
+import { DropdownMenu } from '../../ui-kit/dropdown-menu'
+import { IconButton } from '../../ui-kit/icon-button'
+import './endpoint-request-bar.css'
+import { MethodMenu } from './method-menu'
+
+export interface EndpointRequestBarProps {
+  /** Upper case. Without one, and without a choice of protocols, nothing stands before the address. */
+  method?: string | undefined
+  onMethodChange?: (method: string) => void
+  /** In place of the method. */
+  protocols?: { label: string; options: readonly string[]; onChange: (label: string) => void } | undefined
+  /** Before the address and after it. */
+  urlPrefix?: ReactNode
+  urlSuffix?: ReactNode
+  /** In place of the address. */
+  addressContent?: ReactNode
+
+  url: string
+  placeholder?: string
+  variables: readonly EditorVariable[]
+  onUrlChange: (url: string) => void
+  onUrlBlur?: () => void
+
+  isDirty: boolean
+  onSave: () => void
+
+  /** Something runs, and the button stops it. */
+  isSending: boolean
+  /** It is still on its way. */
+  isPending: boolean
+  sendDisabled?: boolean
+  sendLabel?: string
+  stopLabel?: string
+  onSend: () => void
+  onStop: () => void
+}
+
+/** Where a request goes, and the button that sends it. */
+export function EndpointRequestBar(props: EndpointRequestBarProps) {
+  const { method, protocols, url, isDirty, isSending, isPending, sendDisabled = false } = props
+  const { t } = useTranslation()
+  const sendLabel = props.sendLabel ?? t('debug.send')
+  const send = () => {
+    if (!sendDisabled && !isSending) props.onSend()
+  }
+  return (
+    <section className="kr-request-bar" aria-label={t('debug.workspaceEndpointAria')}>
+      <div className="kr-request-address">
+        {protocols ? (
+          <ProtocolMenu {...protocols} disabled={isSending} />
+        ) : (
+          method && (
+            <MethodMenu
+              method={method}
+              disabled={isSending}
+              onChange={(name) => props.onMethodChange?.(name)}
+            />
+          )
+        )}
+        {props.urlPrefix}
+        {props.addressContent ?? (
+          <VariableTextEditor
+            className="kr-request-url"
+            value={url}
+            variables={props.variables}
+            disabled={isSending}
+            placeholder={props.placeholder ?? t('debug.urlPlaceholder')}
+            ariaLabel={t('debug.requestUrlAria')}
+            submitOnEnter
+            expansionMode="overlay"
+            minHeight={34}
+            maxFocusedHeight={132}
+            onChange={props.onUrlChange}
+            onBlur={props.onUrlBlur}
+            onSubmit={send}
+          />
+        )}
+        {props.urlSuffix}
+        {isPending && <div role="progressbar" aria-label={sendLabel} />}
+      </div>
+      <IconButton
+        size="sm"
+        icon={<Save />}
+        label={t('debug.saveRequest')}
+        title={t(isDirty ? 'debug.saveRequest' : 'debug.noUnsavedChanges')}
+        disabled={isSending || !isDirty}
+        onClick={props.onSave}
+      />
+      <Button
+        className="kr-request-send"
+        variant={isSending ? 'secondary' : 'brand'}
+        leadingIcon={isSending ? <Square /> : <Send />}
+        disabled={sendDisabled && !isSending}
+        // The second click of a double click was not meant to stop what the first one began.
+        onClick={({ detail }) => (isSending ? detail < 2 && props.onStop() : send())}
+      >
+        {isSending ? (props.stopLabel ?? t('debug.stop')) : sendLabel}
+      </Button>
+    </section>
+  )
+}
+
+type ProtocolMenuProps = NonNullable<EndpointRequestBarProps['protocols']> & { disabled: boolean }
+
+function ProtocolMenu({ label, options, onChange, disabled }: ProtocolMenuProps) {
+  const { t } = useTranslation()
+  return (
+    <DropdownMenu
+      ariaLabel={t('debug.protocolTransportsAria')}
+      minWidth={220}
+      value={label}
+      items={options.map((option) => ({ value: option, label: option }))}
+      onSelect={(option) => option !== label && onChange(option)}
+      trigger={
+        <button
+          type="button"
+          className="kr-method"
+          disabled={disabled}
+          aria-label={t('debug.protocolAria', { label })}
+        >
+          {label}
+          <ChevronDown aria-hidden="true" />
+        </button>
+      }
+    />
+  )
+}

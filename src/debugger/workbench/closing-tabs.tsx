@@ -1,0 +1,110 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { getActiveSpec } from '../../documents/active-document/active-spec'
+import { Button } from '../../ui-kit/button'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
+import { Modal } from '../../ui-kit/modal'
+import { Notice } from '../../ui-kit/notice'
+import { openDebugSession } from '../session/open-debug-session'
+import { draftTracker } from '../session/session-registry'
+import { sessionKeyOf } from '../session/session-target'
+import type { WorkspaceTab } from '../tabs/open-tabs'
+import { selectedTab } from '../tabs/selected-tab'
+import { tabTarget } from '../tabs/tab-target'
+import { useTabFace } from '../tabs/use-tab-face'
+import './closing-tabs.css'
+import { isUnsaved } from './unsaved'
+
+/** Closes tabs, but for those with unsaved changes, about which it asks. */
+export function useClosingTabs(
+  documentId: string,
+  tabs: readonly WorkspaceTab[],
+  closeTab: (id: string) => void,
+) {
+  const { t } = useTranslation()
+  const [asked, setAsked] = useState<readonly string[]>([])
+  const [error, setError] = useState('')
+  const waiting = tabs.filter(({ id }) => asked.includes(id))
+
+  const targetOf = (tab: WorkspaceTab) => tabTarget(documentId, tab)
+  /** A tab of an earlier run of the application may not have been looked at yet. */
+  const sessionOf = (tab: WorkspaceTab) => openDebugSession(targetOf(tab), getActiveSpec().document)
+
+  function askAbout(ids: readonly string[], problem = '') {
+    setAsked(ids)
+    setError(problem)
+  }
+
+  function close(closing: readonly WorkspaceTab[]) {
+    const unsaved = closing.filter((tab) => {
+      const target = targetOf(tab)
+      // What was typed just now counts, too.
+      draftTracker(sessionKeyOf(target))?.check()
+      return isUnsaved(target)
+    })
+    const closeSaved = () => {
+      for (const tab of closing) if (!unsaved.includes(tab)) closeTab(tab.id)
+    }
+    if (unsaved.length > 0) {
+      closeSaved()
+      askAbout(unsaved.map(({ id }) => id))
+    } else changeAndFocus(closeSaved, selectedTab)
+  }
+
+  function saveAndClose(closing: readonly WorkspaceTab[]) {
+    for (const [index, tab] of closing.entries()) {
+      try {
+        if (!sessionOf(tab)?.saveDebug()) throw new Error(t('addToSpec.saveFailed'))
+      } catch (reason) {
+        const left = closing.slice(index).map(({ id }) => id)
+        return askAbout(left, errorText(reason) || t('addToSpec.saveFailed'))
+      }
+      closeTab(tab.id)
+    }
+    askAbout([])
+  }
+
+  function discard() {
+    for (const tab of waiting) {
+      const session = sessionOf(tab)
+      session?.tracker.discard()
+      session?.flushDraft()
+      closeTab(tab.id)
+    }
+    askAbout([])
+  }
+
+  const question = (
+    <Modal
+      open={waiting.length > 0}
+      size="sm"
+      title={t('tabs.unsavedChanges')}
+      closeOnInteractOutside={false}
+      onClose={() => askAbout([])}
+      finalFocusEl={selectedTab}
+      footer={
+        <>
+          <Button onClick={() => askAbout([])}>{t('common.cancel')}</Button>
+          <Button variant="danger" onClick={discard}>
+            {t('scanFlow.discard')}
+          </Button>
+          <Button variant="primary" onClick={() => saveAndClose(waiting)}>
+            {t('tabs.saveAndClose')}
+          </Button>
+        </>
+      }
+    >
+      <p>{t('tabs.confirmCloseDirty')}</p>
+      <ul className="kr-closing-tabs">
+        {waiting.map((tab) => (
+          <ClosingTab key={tab.id} tab={tab} />
+        ))}
+      </ul>
+      {error && <Notice variant="danger">{error}</Notice>}
+    </Modal>
+  )
+  return { close, saveAndClose, question }
+}
+
+const ClosingTab = ({ tab }: { tab: WorkspaceTab }) => <li>{useTabFace(tab).label}</li>

@@ -1,0 +1,85 @@
+import { BookOpenText, Check, CodeXml, Copy, FileDown } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import { EditableTitle } from '../../ui-kit/editable-title'
+import { IconButton } from '../../ui-kit/icon-button'
+import { useCopy } from '../../ui-kit/use-copy'
+import { ClientCodeDialog } from '../client-code/client-code-dialog'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+import './request-header.css'
+import type { ShellInfo } from './shell-info'
+
+/** What an open request is, and what else can be made of it. */
+export function RequestHeader({ session, shell }: { session: DebugSession; shell: ShellInfo }) {
+  const { t } = useTranslation()
+  const { store, protocol, parsed } = session
+  const summary = useDebugSessionStore(store, (state) => state.summary)
+  const { operationId } = parsed.op
+  const title = summary || String(parsed.op.summary || operationId || t('debug.untitledRequest'))
+  const scratchId = 'scratchId' in shell.target ? shell.target.scratchId : undefined
+  const kind = scratchId ? 'quickRequest' : 'specRequest'
+  const [showsCode, setShowsCode] = useState(false)
+  const hasCode = protocol === 'http' || protocol === 'sse' || protocol === 'graphql'
+
+  return (
+    <header className="kr-request-header">
+      <h2 title={title}>
+        <EditableTitle
+          label={t('debug.operationName')}
+          value={title === 'debug.newOperation.a2a' ? t(title) : title}
+          onChange={(name) => {
+            store.setState({ summary: name })
+            session.flushDraft()
+          }}
+        />
+      </h2>
+      <span className="kr-request-kind" title={t(`debug.${kind}Hint`)}>
+        {t(`debug.${kind}Kind`)}
+      </span>
+      {operationId && <RequestId id={operationId} isShown={operationId !== title} />}
+      <div className="kr-request-actions">
+        {shell.onEditDocumentation && (
+          <IconButton
+            icon={<BookOpenText />}
+            label={t('protocolDocs.edit')}
+            onClick={shell.onEditDocumentation}
+          />
+        )}
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={<FileDown />}
+          onClick={() => {
+            session.flushDraft()
+            shell.onAddToSpec()
+          }}
+        >
+          {t(scratchId ? 'addToSpec.specButton' : 'debug.updateSpec')}
+        </Button>
+        {hasCode && (
+          <IconButton icon={<CodeXml />} label={t('debug.clientCode')} onClick={() => setShowsCode(true)} />
+        )}
+      </div>
+      {showsCode && <ClientCodeDialog session={session} onClose={() => setShowsCode(false)} />}
+    </header>
+  )
+}
+
+function RequestId({ id, isShown }: { id: string; isShown: boolean }) {
+  const { t } = useTranslation()
+  const { outcome, copy } = useCopy(1600)
+  return (
+    <button
+      type="button"
+      className="kr-request-id"
+      title={id}
+      aria-label={t('debug.copyRequestId', { id })}
+      onClick={() => void copy(id)}
+    >
+      {isShown && <code>#{id}</code>}
+      {outcome === 'copied' ? <Check /> : <Copy />}
+    </button>
+  )
+}

@@ -1,0 +1,85 @@
+import { type ReactNode, useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
+import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
+import { useConsoleStore } from '../../tools/console/console-store'
+import { showErrorToast } from '../../ui-kit/app-toaster'
+import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
+import { Notice } from '../../ui-kit/notice'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+import { RequestHeader } from './request-header'
+import './request-shell.css'
+import { type BarSettings, SessionRequestBar } from './session-request-bar'
+import type { ShellInfo } from './shell-info'
+import { useIsUnsaved } from './unsaved'
+
+interface RequestShellProps extends BarSettings {
+  session: DebugSession
+  shell: ShellInfo
+  /** The panes of its protocol. */
+  children: ReactNode
+}
+
+/** The frame around every open request: its name, its address, and the keys that send and save it. */
+export function RequestShell({ session, shell, children, ...bar }: RequestShellProps) {
+  const { t } = useTranslation()
+  const { store } = session
+  const isUnsaved = useIsUnsaved(shell.target)
+  const warnings = useDebugSessionStore(store, (state) => state.warnings)
+  const runState = useDebugSessionStore(store, (state) => state.state)
+  const error = useDebugSessionStore(store, (state) => state.error)
+  useEffect(() => {
+    if (error) showErrorToast(t('debug.stream.rowError'), error, 'debug-request')
+  }, [error])
+
+  function save() {
+    try {
+      if (session.saveDebug()) return
+    } catch (reason) {
+      reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
+    }
+  }
+
+  const isVisible = useKeepAliveVisible()
+  useShortcut(
+    'request.send',
+    () => {
+      const { running, connected } = store.getState()
+      if (running || connected) return false
+      if (!bar.sendDisabled) void session.start()
+      return true
+    },
+    isVisible,
+  )
+  useShortcut(
+    'file.save',
+    () => {
+      save()
+      return true
+    },
+    isVisible,
+  )
+
+  return (
+    <div className="kr-request-shell">
+      <RequestHeader session={session} shell={shell} />
+      <SessionRequestBar {...bar} session={session} isDirty={isUnsaved} onSave={save} />
+      <p role="status" className="kr-visually-hidden">
+        {runStateLabel(runState, t)}
+      </p>
+      {warnings.map((warning) => (
+        <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
+      ))}
+      {children}
+    </div>
+  )
+}
+
+function reportSaveFailure({ store }: DebugSession, title: string, message: string) {
+  const { requestMethod: method, url: path } = store.getState()
+  showErrorToast(title, message || title, 'debug-save')
+  useConsoleStore.getState().enqueue(consoleRequestErrorEntry(message || title, { method, path }))
+}

@@ -1,0 +1,121 @@
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { EnvironmentSelect } from '../../documents/environment/environment-select'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { editorVariables } from '../../request/model/editor-variables'
+import { relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
+import { variablesForServer } from '../../request/model/variables'
+import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
+import { TlsLock } from '../request-bar/tls-lock'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+
+export type BarSettings = Partial<
+  Pick<
+    EndpointRequestBarProps,
+    'urlPrefix' | 'urlSuffix' | 'addressContent' | 'protocols' | 'sendDisabled' | 'sendLabel' | 'stopLabel'
+  >
+> & {
+  /** The address is the request's own, whatever the environment. */
+  hideEnvironment?: boolean
+}
+
+interface SessionRequestBarProps extends BarSettings, Pick<EndpointRequestBarProps, 'isDirty' | 'onSave'> {
+  session: DebugSession
+}
+
+/** The request bar of an open request. Its address is shown as seen from the request's server. */
+export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionRequestBarProps) {
+  const { t } = useTranslation()
+  const { store, protocol, server } = session
+  const isRunning = useDebugSessionStore(store, (state) => state.running)
+  const isConnected = useDebugSessionStore(store, (state) => state.connected)
+  const method = useDebugSessionStore(store, (state) => state.requestMethod)
+  const variables = useBarVariables(session)
+  const base = hideEnvironment ? undefined : server?.url
+  const address = useAddress(session, base)
+  const connects = protocol === 'websocket' || protocol === 'mcp'
+
+  return (
+    <EndpointRequestBar
+      {...bar}
+      {...address}
+      method={protocol === 'http' || protocol === 'sse' ? method : undefined}
+      onMethodChange={store.getState().setRequestMethod}
+      urlPrefix={
+        <>
+          {!hideEnvironment && <RequestEnvironment session={session} disabled={isRunning || isConnected} />}
+          {bar.urlPrefix ?? (protocol === 'websocket' && <WebSocketLock session={session} />)}
+        </>
+      }
+      placeholder={base && t('debug.endpointPathPlaceholder')}
+      variables={variables}
+      isSending={isRunning || isConnected}
+      isPending={isRunning}
+      sendLabel={bar.sendLabel ?? t(connects ? 'debug.connect' : 'debug.send')}
+      stopLabel={bar.stopLabel ?? t(connects ? 'debug.disconnect' : 'debug.stop')}
+      onSend={() => void session.start()}
+      onStop={session.stop}
+    />
+  )
+}
+
+/** What is typed stays as it was typed until the field is left, even where the address says the same in other words. */
+function useAddress({ store, protocol }: DebugSession, base: string | undefined) {
+  const url = useDebugSessionStore(store, (state) => state.url)
+  const [typed, setTyped] = useState<{ text: string; url: string }>()
+  return {
+    url: typed?.url === url ? typed.text : relativeRequestPath(url, base),
+    onUrlChange(text: string) {
+      const resolved = resolveRequestUrl(text, base, protocol)
+      setTyped({ text, url: resolved })
+      store.getState().setUrl(resolved)
+    },
+    onUrlBlur: () => setTyped(undefined),
+  }
+}
+
+function useBarVariables({ store, baseUrl }: DebugSession) {
+  const variables = useVariablesStore((state) => state.variables)
+  const serverId = useDebugSessionStore(store, (state) => state.serverId)
+  return useMemo(
+    () => editorVariables(variablesForServer(variables, serverId), baseUrl),
+    [variables, serverId, baseUrl],
+  )
+}
+
+function RequestEnvironment({ session, disabled }: { session: DebugSession; disabled: boolean }) {
+  const { store, protocol, validServers } = session
+  const serverId = useDebugSessionStore(store, (state) => state.serverId)
+  const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
+  const choose = (serverOverrideId: string | null) => store.setState({ serverOverrideId })
+  const servers = useMemo(
+    () =>
+      protocol === 'websocket'
+        ? validServers.map((server) => ({ ...server, url: server.url.replace(/^http/i, 'ws') }))
+        : validServers,
+    [protocol, validServers],
+  )
+  return (
+    <EnvironmentSelect
+      servers={servers}
+      value={serverId}
+      disabled={disabled}
+      inherited={isInherited}
+      onInherit={() => choose(null)}
+      onSelect={choose}
+    />
+  )
+}
+
+function WebSocketLock({ session: { store } }: { session: DebugSession }) {
+  const isSecure = useDebugSessionStore(store, ({ url }) => /^\s*wss:\/\//i.test(url))
+  return (
+    <TlsLock
+      secure={isSecure}
+      onToggle={(secure) =>
+        store.getState().setUrl((url) => url.replace(/^\s*[a-z]+:\/\//i, secure ? 'wss://' : 'ws://'))
+      }
+    />
+  )
+}

@@ -1,0 +1,10 @@
+import type { SessionTarget } from '../session/session-target'
+
+/** What the frame of an open request can do beyond its session. */
+export interface ShellInfo {
+  target: SessionTarget
+  /** Brings what was tried out into the document. */
+  onAddToSpec: () => void
+  /** Of protocols that the document describes in an object of their own. */
+  onEditDocumentation?: (() => void) | undefined
+}
