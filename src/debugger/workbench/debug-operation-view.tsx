@@ -1,5 +1,5 @@
 import { FlaskConical } from 'lucide-react'
-import { useEffect } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Operation } from '../../openapi/document'
@@ -10,6 +10,9 @@ import { useDebugSession } from '../session/use-debug-session'
 import { SessionSchemas } from '../session-schemas'
 import { protocolViews } from './protocol-views'
 import { useIsUnsaved } from './unsaved'
+
+const UpdateSpecDialog = lazy(() => import('../update-spec/update-spec-dialog'))
+const SessionDocumentation = lazy(() => import('../update-spec/session-documentation'))
 
 export interface DebugOperationViewProps {
   target: SessionTarget
@@ -25,24 +28,34 @@ export interface DebugOperationViewProps {
 }
 
 /** One open request. */
-export function DebugOperationView({ target, onEdit, onPromoteScratch }: DebugOperationViewProps) {
+export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }: DebugOperationViewProps) {
   const session = useDebugSession(target)
   const isUnsaved = useIsUnsaved(target)
   useEffect(() => {
     if (isUnsaved) onEdit()
   }, [isUnsaved])
+  const [dialog, setDialog] = useState<'update' | 'documentation'>()
   if (!session) return <NoOperation />
 
   const View = protocolViews[session.protocol]
+  const place = 'path' in target ? target : undefined
+  const dialogProps = place && { session, source: place, onSave, onClose: () => setDialog(undefined) }
   return (
     <SessionSchemas session={session}>
       <View
         session={session}
         shell={{
           target,
-          onAddToSpec: () => 'scratchId' in target && onPromoteScratch(target.scratchId),
+          onAddToSpec: () =>
+            'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
+          onEditDocumentation:
+            place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
         }}
       />
+      <Suspense>
+        {dialogProps && dialog === 'update' && <UpdateSpecDialog {...dialogProps} />}
+        {dialogProps && dialog === 'documentation' && <SessionDocumentation {...dialogProps} />}
+      </Suspense>
     </SessionSchemas>
   )
 }

@@ -23,11 +23,13 @@ export interface SpecDefinitionPreviewProps {
   status?: string
   /** The definition as it stands in the document: offers a comparison. */
   originalJson?: string
+  /** Where it stands there, if elsewhere. */
+  originalPlace?: EndpointLocation
 }
 
 /** What is about to be written into a document: as documentation, as text, and beside what is there. */
 export function SpecDefinitionPreview(props: SpecDefinitionPreviewProps) {
-  const { json, path, method, status, originalJson } = props
+  const { json, path, method, status, originalJson, originalPlace = { path, method } } = props
   const { t } = useTranslation()
   const [mode, setMode] = useState('visual')
   const document = useMemo(() => definitionDocument(json, { path, method }), [json, path, method])
@@ -40,7 +42,7 @@ export function SpecDefinitionPreview(props: SpecDefinitionPreviewProps) {
         return (
           <ChunkErrorBoundary scope="spec-diff-preview" loading={<DiffPlaceholder />}>
             <SpecDiffView
-              original={originalYaml(originalJson!, { path, method })}
+              original={originalYaml(originalJson!, originalPlace)}
               modified={definitionYaml(shown)}
             />
           </ChunkErrorBoundary>

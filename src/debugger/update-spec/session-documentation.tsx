@@ -1,0 +1,39 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isRecord } from '../../base/record'
+import type { Operation } from '../../openapi/document'
+import ProtocolDocumentationEditor from '../../reference/docs-tool/protocol-documentation-editor'
+import { documentOperation } from '../../request/model/operation-request'
+import { protocolsWithoutCredentials } from '../../request/model/without-credentials'
+import type { DebugSession } from '../session/debug-session'
+import type { ProtocolConfig } from '../session/model/session-state'
+import type { UpdateSpecDialogProps } from './update-spec-dialog'
+
+interface SessionDocumentationProps extends Omit<UpdateSpecDialogProps, 'session'> {
+  session: DebugSession
+}
+
+/** Edits what an open request says about itself, and writes it into the document. */
+export default function SessionDocumentation(props: SessionDocumentationProps) {
+  const { session, source, onSave, onClose } = props
+  const { t } = useTranslation()
+  const [operation] = useState(session.buildOperation)
+
+  async function save(edited: Operation) {
+    // An edit must not undo another one.
+    if (JSON.stringify(session.buildOperation()) !== JSON.stringify(operation)) {
+      throw new Error(t('protocolDocs.changed'))
+    }
+    const stored = documentOperation(session.parsed.doc, source, protocolsWithoutCredentials(edited))
+    if (!(await onSave(stored))) return false
+    const config = edited[`x-${session.protocol}`]
+    const protocolConfig = (isRecord(config) ? config : {}) as ProtocolConfig
+    session.store.setState({
+      protocolConfig,
+      summary: edited.summary ?? '',
+      ...(Array.isArray(protocolConfig.messages) && { messageGroups: protocolConfig.messages }),
+    })
+    return true
+  }
+  return <ProtocolDocumentationEditor operation={operation} onSave={save} onClose={onClose} />
+}

@@ -1,0 +1,167 @@
+import { type FormEvent, useDeferredValue, useId, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import type { Operation } from '../../openapi/document'
+import { documentPart } from '../../openapi/document-part'
+import { HTTP_METHODS } from '../../openapi/method'
+import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
+import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { sameValue } from '../../openapi/text/same-value'
+import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
+import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
+import { Button } from '../../ui-kit/button'
+import { Checkbox } from '../../ui-kit/checkbox'
+import { Modal } from '../../ui-kit/modal'
+import { NativeSelect } from '../../ui-kit/native-select'
+import { Notice } from '../../ui-kit/notice'
+import { TextInput } from '../../ui-kit/text-input'
+import '../add-request/add-to-spec-modal.css'
+import type { DebugSession } from '../session/debug-session'
+import { updatedOperation } from './updated-operation'
+
+export interface UpdateSpecDialogProps {
+  session: Pick<DebugSession, 'parsed' | 'buildOperation'>
+  /** Where the operation stands. */
+  source: EndpointLocation
+  /** False when it was not saved; fails with a message for the user. */
+  onSave: (operation: Operation, to?: EndpointLocation) => Promise<boolean>
+  onClose: () => void
+}
+
+/** Brings into the document what was learned from trying an operation: only what the user picks. */
+export default function UpdateSpecDialog({ session, source, onSave, onClose }: UpdateSpecDialogProps) {
+  const { t } = useTranslation()
+  const form = useId()
+  const [{ doc, op }] = useState(session.parsed)
+  const [edited] = useState(session.buildOperation)
+  const request = edited[debugRequestKey] as SavedDebugRequest
+  const [summary, setSummary] = useState(edited.summary ?? '')
+  const [path, setPath] = useState(source.path)
+  const [method, setMethod] = useState(request.method)
+  const [parameters, setParameters] = useState(false)
+  const [bodyExample, setBodyExample] = useState(false)
+  const [isSaving, setIsSaving] = useState(false)
+  const [saveError, setSaveError] = useState('')
+
+  const isMoved = path !== source.path || method !== source.method.toUpperCase()
+  const part = useMemo(() => documentPart(doc, [source.path, path]), [doc, source.path, path])
+  const operation = useMemo(
+    () => updatedOperation({ doc, op }, source, request, { summary, parameters, bodyExample }),
+    [summary, parameters, bodyExample],
+  )
+  const isChanged = isMoved || !sameValue(operation, stripDebugRequest(op), false)
+  const { changed = part, problem = '' } = useMemo(() => {
+    if (!operation) return { problem: t('debug.schemaEditor.validJson') }
+    try {
+      return { changed: moveOperation(part, source, { path, method }, operation) }
+    } catch (error) {
+      return { problem: errorText(error) }
+    }
+  }, [part, operation, path, method])
+  const place = problem ? source : { path, method }
+  // Typing goes first.
+  const preview = useDeferredValue(
+    useMemo(
+      () => ({ json: JSON.stringify(changed), originalJson: JSON.stringify(part), ...place }),
+      [changed, part],
+    ),
+  )
+  const canSave = isChanged && !problem && !isSaving
+
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    if (!canSave || !operation) return
+    setIsSaving(true)
+    setSaveError('')
+    try {
+      // Where an operation stays in its place, only its own lines are touched.
+      if (await onSave(operation, isMoved ? { path, method } : undefined)) return onClose()
+      setSaveError(t('addToSpec.saveFailed'))
+    } catch (error) {
+      setSaveError(errorText(error))
+    }
+    setIsSaving(false)
+  }
+
+  const title = t('debug.updateSpec').replace(/[.…]+$/, '')
+  const error = saveError || problem
+  return (
+    <Modal
+      open
+      size="lg"
+      scroll={false}
+      title={title}
+      description={t('debug.saveScopeHint')}
+      closeOnInteractOutside={false}
+      closeOnEscape={!isSaving}
+      hideClose={isSaving}
+      onClose={() => !isSaving && onClose()}
+      footer={
+        <>
+          <Button disabled={isSaving} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={form} variant="primary" disabled={!canSave}>
+            {isSaving ? t('addToSpec.saving') : title}
+          </Button>
+        </>
+      }
+    >
+      <div className="kr-add-request">
+        <form id={form} onSubmit={(event) => void save(event)}>
+          <fieldset disabled={isSaving}>
+            <label>
+              {t('addToSpec.titleLabel')}
+              <TextInput value={summary} onChange={({ target }) => setSummary(target.value)} />
+            </label>
+            <div className="kr-add-request-place">
+              <label>
+                {t('addToSpec.method')}
+                <NativeSelect fluid value={method} onChange={({ target }) => setMethod(target.value)}>
+                  {[...new Set([method, ...HTTP_METHODS])].map((name) => (
+                    <option key={name}>{name}</option>
+                  ))}
+                </NativeSelect>
+              </label>
+              <label>
+                {t('addToSpec.path')}
+                <TextInput
+                  className="kr-add-request-path"
+                  value={path}
+                  onChange={({ target }) => {
+                    setPath(target.value)
+                    setSaveError('')
+                  }}
+                />
+              </label>
+            </div>
+            {isMoved && (
+              <p>
+                {source.method.toUpperCase()} {source.path} <span aria-hidden="true">→</span> {method} {path}
+              </p>
+            )}
+            <label className="kr-add-request-consent">
+              <Checkbox checked={parameters} onChange={({ target }) => setParameters(target.checked)} />
+              {t('debug.syncParameters')}
+            </label>
+            <label className="kr-add-request-consent">
+              <Checkbox checked={bodyExample} onChange={({ target }) => setBodyExample(target.checked)} />
+              {t('debug.syncBodyExample')}
+            </label>
+            {changed.openapi !== doc.openapi && (
+              <Notice variant="warning">
+                OpenAPI {doc.openapi} → OpenAPI {changed.openapi}
+              </Notice>
+            )}
+            {error && <Notice variant="danger">{error}</Notice>}
+          </fieldset>
+        </form>
+        <SpecDefinitionPreview
+          {...preview}
+          originalPlace={source}
+          status={isChanged ? undefined : t('changes.noChanges')}
+        />
+      </div>
+    </Modal>
+  )
+}

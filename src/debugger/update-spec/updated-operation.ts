@@ -1,0 +1,71 @@
+import { tryJson } from '../../base/try-json'
+import type { OpenApiDocument, Operation, Parameter, RequestBody } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { isFormType, parseFormRows } from '../../request/model/form-rows'
+import { documentOperation } from '../../request/model/operation-request'
+import { redactSecretKeys } from '../../request/model/redact-secrets'
+import type { SavedDebugRequest } from '../../request/model/saved-debug-request'
+
+/** What of a debugged request goes into the document. */
+export interface SpecUpdate {
+  summary: string
+  parameters: boolean
+  bodyExample: boolean
+}
+
+/** The operation of the document with what the user has picked. Undefined when the body can't be an example. */
+export function updatedOperation(
+  { doc, op }: { doc: OpenApiDocument; op: Operation },
+  source: EndpointLocation,
+  request: Pick<SavedDebugRequest, 'parameters' | 'body' | 'bodyType'>,
+  { summary, parameters, bodyExample }: SpecUpdate,
+): Operation | undefined {
+  const stored = stripDebugRequest(op)
+  const { summary: _, ...untitled } = stored
+  let operation: Operation = summary ? { ...stored, summary } : untitled
+  if (parameters) operation = withDefinitions(doc, source, operation, request.parameters)
+  if (!bodyExample) return operation
+
+  const example = exampleOf(request)
+  if (example === undefined) return undefined
+  const body = dereference(operation.requestBody ?? {}, doc) as RequestBody
+  const mediaType = request.bodyType || 'application/json'
+  const documented = dereference(body.content?.[mediaType] ?? {}, doc) as object
+  return {
+    ...operation,
+    requestBody: {
+      ...body,
+      content: { ...body.content, [mediaType]: { schema: {}, ...documented, example } },
+    },
+  }
+}
+
+/** Parameters that were not edited stay as the document writes them; what was typed as a value is no definition. */
+function withDefinitions(
+  document: OpenApiDocument,
+  source: EndpointLocation,
+  operation: Operation,
+  parameters: Parameter[],
+): Operation {
+  const changed = documentOperation(document, source, { ...operation, parameters })
+  const written = operation.parameters ?? []
+  return {
+    ...changed,
+    ...(changed.parameters && {
+      parameters: changed.parameters.map((parameter) => {
+        if (written.includes(parameter)) return parameter
+        const { example: _example, examples: _examples, ...definition } = parameter
+        return definition
+      }),
+    }),
+  }
+}
+
+/** Without members whose names promise a secret. */
+function exampleOf({ body, bodyType }: Pick<SavedDebugRequest, 'body' | 'bodyType'>): unknown {
+  if (!isFormType(bodyType)) return redactSecretKeys(tryJson(body))
+  const fields = parseFormRows(body).filter(({ key, enabled, file }) => key && enabled && !file)
+  return redactSecretKeys(Object.fromEntries(fields.map(({ key, value }) => [key, value])))
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { documentPart } from './document-part'
+
+test('a part of a document has all that its paths lead to, and nothing else', () => {
+  const list = { get: { responses: { 200: { $ref: '#/components/responses/List' } } } }
+  const schemas = {
+    Pet: { properties: { owner: { $ref: '#/components/schemas/Owner/properties/name' } } },
+    Owner: { properties: { name: { type: 'string' }, pets: { $ref: '#/components/schemas/Pet' } } },
+    Order: { type: 'object' },
+  }
+  const responses = { List: { content: { a: { schema: { $ref: '#/components/schemas/Pet' } } } }, Gone: {} }
+  const securitySchemes = { key: { type: 'apiKey' } }
+  const document = {
+    openapi: '3.1.0',
+    paths: { '/pets': list, '/orders': {} },
+    webhooks: {},
+    components: { schemas, responses, securitySchemes },
+  }
+  const { Order: _, ...reached } = schemas
+  expect(documentPart(document, ['/pets', '/none'])).toEqual({
+    openapi: '3.1.0',
+    paths: { '/pets': list },
+    components: { schemas: reached, responses: { List: responses.List }, securitySchemes },
+  })
+})

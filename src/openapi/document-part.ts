@@ -1,0 +1,52 @@
+import { isRecord } from '../base/record'
+import { type OpenApiDocument, ownMember } from './document'
+import { fragmentKeys, valueAt } from './json-pointer'
+
+/**
+ * The document with these paths alone and, of what it defines once for many, only what they lead to: small enough to be
+ * shown and compared at each key press.
+ */
+export function documentPart(document: OpenApiDocument, paths: readonly string[]): OpenApiDocument {
+  const items = Object.entries(document.paths ?? {}).filter(([path]) => paths.includes(path))
+  const reached = reachedFrom(items, document)
+  const onlyReached = (definitions: unknown) =>
+    isRecord(definitions)
+      ? Object.fromEntries(Object.entries(definitions).filter(([, value]) => reached.has(value)))
+      : definitions
+
+  const { webhooks: _, components, definitions, ...rest } = document
+  return {
+    ...rest,
+    paths: Object.fromEntries(items),
+    ...(components && {
+      components: Object.fromEntries(
+        // Operations name security schemes without a reference.
+        Object.entries(components).map(([section, members]) => [
+          section,
+          section === 'securitySchemes' ? members : onlyReached(members),
+        ]),
+      ),
+    }),
+    ...(definitions !== undefined && { definitions: onlyReached(definitions) }),
+  }
+}
+
+/** How many keys lead to one definition. */
+const depths: Record<string, number> = { components: 3, definitions: 2 }
+
+function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
+  const reached = new Set<unknown>()
+  const left = [start]
+  while (left.length > 0) {
+    const value = left.pop()
+    if (typeof value !== 'object' || value === null || reached.has(value)) continue
+    reached.add(value)
+    left.push(...Object.values(value))
+    const reference = ownMember(value, '$ref')
+    const keys =
+      typeof reference === 'string' && reference.startsWith('#/') ? fragmentKeys(reference.slice(1)) : []
+    const depth = depths[keys[0] ?? '']
+    if (depth) left.push(valueAt(document, keys.slice(0, depth)))
+  }
+  return reached
+}
