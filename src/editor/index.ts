@@ -2,5 +2,11 @@ export type { CodeEditorProps } from './code-editor-props'
 export { operationAt } from './engine/operation-at'
 export { LazyCodeEditor } from './lazy-code-editor'
 // Put each of these into a `ChunkErrorBoundary` with a `loading` placeholder.
-export { DiffCodeEditor, OpenApiSchemaEditor, PatchDiffPane, SpecDiffView } from './lazy-views'
+export {
+  DiffCodeEditor,
+  OpenApiSchemaEditor,
+  PatchDiffPane,
+  prefetchCodeEditor,
+  SpecDiffView,
+} from './lazy-views'
 export { flushEdits } from './pending-edits'

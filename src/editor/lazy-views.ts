@@ -8,7 +8,12 @@ const withEditor = <Props>(load: () => Promise<ComponentType<Props>>) =>
     return { default: await load() }
   })
 
-export const CodeEditor = withEditor(async () => (await import('./code-editor')).CodeEditor)
+const loadCodeEditor = () => import('./code-editor')
+export const CodeEditor = withEditor(async () => (await loadCodeEditor()).CodeEditor)
+
+/** Loads the editor's code in a quiet moment, for a screen that is about to need it. */
+export const prefetchCodeEditor = () => requestIdleCallback(() => void loadCodeEditor().catch(() => {}))
+
 export const OpenApiSchemaEditor = withEditor(
   async () => (await import('./openapi-source/openapi-schema-editor')).OpenApiSchemaEditor,
 )

@@ -1,6 +1,7 @@
 import { ChevronDown, Save, Send, Square } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useDebouncedValue } from '../../platform/files/use-debounced-value'
 import type { EditorVariable } from '../../request/model/editor-variables'
 import { VariableTextEditor } from '../../request/variable-text/variable-text-editor'
 import { Button } from '../../ui-kit/button'
@@ -32,7 +33,7 @@ export interface EndpointRequestBarProps {
 
   /** Something runs, and the button stops it. */
   isSending: boolean
-  /** It is still on its way. */
+  /** It is still on its way; else a connection is open, and its address stays as it is. */
   isPending: boolean
   sendDisabled?: boolean
   sendLabel?: string
@@ -45,6 +46,13 @@ export interface EndpointRequestBarProps {
 export function EndpointRequestBar(props: EndpointRequestBarProps) {
   const { method, protocols, url, isDirty, isSending, isPending, sendDisabled = false } = props
   const { t } = useTranslation()
+  // Most answers are there before anybody could read "Stop".
+  const showsStop = useDebouncedValue(isSending, 200) && isSending
+  const button = useRef<HTMLButtonElement>(null)
+  const isLocked = isSending && !isPending
+  useLayoutEffect(() => {
+    if (isLocked && document.activeElement === document.body) button.current?.focus()
+  }, [isLocked])
   const sendLabel = props.sendLabel ?? t('debug.send')
   const send = () => {
     if (!sendDisabled && !isSending) props.onSend()
@@ -58,7 +66,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
           method && (
             <MethodMenu
               method={method}
-              disabled={isSending}
+              disabled={isLocked}
               onChange={(name) => props.onMethodChange?.(name)}
             />
           )
@@ -69,7 +77,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
             className="kr-request-url"
             value={url}
             variables={props.variables}
-            disabled={isSending}
+            disabled={isLocked}
             placeholder={props.placeholder ?? t('debug.urlPlaceholder')}
             ariaLabel={t('debug.requestUrlAria')}
             submitOnEnter
@@ -82,7 +90,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
           />
         )}
         {props.urlSuffix}
-        {isPending && <div role="progressbar" aria-label={sendLabel} />}
+        {isPending && showsStop && <div role="progressbar" aria-label={sendLabel} />}
       </div>
       <IconButton
         size="sm"
@@ -93,14 +101,14 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         onClick={props.onSave}
       />
       <Button
+        ref={button}
         className="kr-request-send"
-        variant={isSending ? 'secondary' : 'brand'}
-        leadingIcon={isSending ? <Square /> : <Send />}
+        variant={showsStop ? 'secondary' : 'brand'}
+        leadingIcon={showsStop ? <Square fill="currentColor" /> : <Send />}
         disabled={sendDisabled && !isSending}
-        // The second click of a double click was not meant to stop what the first one began.
-        onClick={({ detail }) => (isSending ? detail < 2 && props.onStop() : send())}
+        onClick={showsStop ? props.onStop : send}
       >
-        {isSending ? (props.stopLabel ?? t('debug.stop')) : sendLabel}
+        {showsStop ? (props.stopLabel ?? t('debug.stop')) : sendLabel}
       </Button>
     </section>
   )

@@ -37,7 +37,6 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
       onAuthChange: state.setAuth,
       settings: state.settings,
       onSettingsChange: state.setSettings,
-      readOnly: state.running,
     })),
   )
   return (

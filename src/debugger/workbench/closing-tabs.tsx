@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
@@ -75,6 +75,7 @@ export function useClosingTabs(
     askAbout([])
   }
 
+  const saveButton = useRef<HTMLButtonElement>(null)
   const question = (
     <Modal
       open={waiting.length > 0}
@@ -82,6 +83,7 @@ export function useClosingTabs(
       title={t('tabs.unsavedChanges')}
       closeOnInteractOutside={false}
       onClose={() => askAbout([])}
+      initialFocusEl={() => saveButton.current}
       finalFocusEl={selectedTab}
       footer={
         <>
@@ -89,7 +91,7 @@ export function useClosingTabs(
           <Button variant="danger" onClick={discard}>
             {t('scanFlow.discard')}
           </Button>
-          <Button variant="primary" onClick={() => saveAndClose(waiting)}>
+          <Button ref={saveButton} variant="primary" onClick={() => saveAndClose(waiting)}>
             {t('tabs.saveAndClose')}
           </Button>
         </>

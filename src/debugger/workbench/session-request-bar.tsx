@@ -44,7 +44,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
       onMethodChange={store.getState().setRequestMethod}
       urlPrefix={
         <>
-          {!hideEnvironment && <RequestEnvironment session={session} disabled={isRunning || isConnected} />}
+          {!hideEnvironment && <RequestEnvironment session={session} disabled={isConnected} />}
           {bar.urlPrefix ?? (protocol === 'websocket' && <WebSocketLock session={session} />)}
         </>
       }

@@ -1,8 +1,9 @@
 import { FlaskConical } from 'lucide-react'
-import { useDeferredValue } from 'react'
+import { useDeferredValue, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
+import { prefetchCodeEditor } from '../../editor'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
@@ -34,6 +35,9 @@ export default function TestDrawer(props: TestDrawerProps) {
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
   /** The view of before stays until the new one is drawn. */
   const shownId = useDeferredValue(active?.id)
+
+  // The first answer is shown in it.
+  useEffect(() => void prefetchCodeEditor(), [])
 
   const open = (node: ExplorerNode, permanent?: boolean) => {
     const scratchId = node.metadata?.scratchId
