@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
 import { SessionRequest } from '../request-pane/session-request'
@@ -6,7 +7,8 @@ import { useDebugSessionStore } from '../session/debug-session-store'
 
 export function HttpRequestPane({ session }: { session: DebugSession }) {
   const { store, protocol } = session
-  const url = useDebugSessionStore(store, (state) => state.url)
+  // The editors show its path alone, and typing it goes first.
+  const url = useDeferredValue(useDebugSessionStore(store, (state) => state.url.split('?', 1)[0]))
   const binding = useDebugSessionStore(store, (state) => state.protocolConfig.binding)
   const isAgent = protocol === 'a2a'
   return (

@@ -13,7 +13,7 @@ import { MethodMenu } from './method-menu'
 export interface EndpointRequestBarProps {
   /** Upper case. Without one, and without a choice of protocols, nothing stands before the address. */
   method?: string | undefined
-  onMethodChange?: (method: string) => void
+  onMethodChange: (method: string) => void
   /** In place of the method. */
   protocols?: { label: string; options: readonly string[]; onChange: (label: string) => void } | undefined
   /** Before the address and after it. */
@@ -63,13 +63,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         {protocols ? (
           <ProtocolMenu {...protocols} disabled={isSending} />
         ) : (
-          method && (
-            <MethodMenu
-              method={method}
-              disabled={isLocked}
-              onChange={(name) => props.onMethodChange?.(name)}
-            />
-          )
+          method && <MethodMenu method={method} disabled={isLocked} onChange={props.onMethodChange} />
         )}
         {props.urlPrefix}
         {props.addressContent ?? (

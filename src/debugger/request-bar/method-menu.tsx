@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HTTP_METHODS, methodBadge } from '../../openapi/method'
 import { isMethodToken } from '../../openapi/path-item'
@@ -12,6 +12,7 @@ interface MethodMenuProps {
   /** Upper case. */
   method: string
   disabled?: boolean
+  /** Keep the function: the address beside it is drawn at each key press. */
   onChange: (method: string) => void
 }
 
@@ -19,7 +20,7 @@ interface MethodMenuProps {
 const other = 'other method'
 
 /** The request's method: one of the well-known, of those that the user has typed before, or a new one. */
-export function MethodMenu({ method, disabled, onChange }: MethodMenuProps) {
+export const MethodMenu = memo(function MethodMenu({ method, disabled, onChange }: MethodMenuProps) {
   const { t } = useTranslation()
   const remembered = useRememberedMethodsStore((store) => store.methods)
   const [isTyping, setTyping] = useState(false)
@@ -58,7 +59,7 @@ export function MethodMenu({ method, disabled, onChange }: MethodMenuProps) {
       }
     />
   )
-}
+})
 
 const MethodName = ({ method }: { method: string }) => (
   <span style={{ color: methodColors(method).color }}>{method}</span>

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { useVariablesStore } from '../../documents/variables/variables-store'
@@ -84,7 +84,12 @@ function useBarVariables({ store, baseUrl }: DebugSession) {
   )
 }
 
-function RequestEnvironment({ session, disabled }: { session: DebugSession; disabled: boolean }) {
+interface RequestEnvironmentProps {
+  session: DebugSession
+  disabled: boolean
+}
+
+const RequestEnvironment = memo(function RequestEnvironment({ session, disabled }: RequestEnvironmentProps) {
   const { store, protocol, validServers } = session
   const serverId = useDebugSessionStore(store, (state) => state.serverId)
   const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
@@ -106,7 +111,7 @@ function RequestEnvironment({ session, disabled }: { session: DebugSession; disa
       onSelect={choose}
     />
   )
-}
+})
 
 function WebSocketLock({ session: { store } }: { session: DebugSession }) {
   const isSecure = useDebugSessionStore(store, ({ url }) => /^\s*wss:\/\//i.test(url))
