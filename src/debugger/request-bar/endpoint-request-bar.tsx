@@ -66,7 +66,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
           method && <MethodMenu method={method} disabled={isLocked} onChange={props.onMethodChange} />
         )}
         {props.urlPrefix}
-        {props.addressContent ?? (
+        {props.addressContent || (
           <VariableTextEditor
             className="kr-request-url"
             value={url}

@@ -6,7 +6,6 @@ import { editorVariables } from '../../request/model/editor-variables'
 import { relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
 import { variablesForServer } from '../../request/model/variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
-import { TlsLock } from '../request-bar/tls-lock'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 
@@ -45,7 +44,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
       urlPrefix={
         <>
           {!hideEnvironment && <RequestEnvironment session={session} disabled={isConnected} />}
-          {bar.urlPrefix ?? (protocol === 'websocket' && <WebSocketLock session={session} />)}
+          {bar.urlPrefix}
         </>
       }
       placeholder={base && t('debug.endpointPathPlaceholder')}
@@ -112,15 +111,3 @@ const RequestEnvironment = memo(function RequestEnvironment({ session, disabled 
     />
   )
 })
-
-function WebSocketLock({ session: { store } }: { session: DebugSession }) {
-  const isSecure = useDebugSessionStore(store, ({ url }) => /^\s*wss:\/\//i.test(url))
-  return (
-    <TlsLock
-      secure={isSecure}
-      onToggle={(secure) =>
-        store.getState().setUrl((url) => url.replace(/^\s*[a-z]+:\/\//i, secure ? 'wss://' : 'ws://'))
-      }
-    />
-  )
-}
