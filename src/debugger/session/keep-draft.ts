@@ -25,6 +25,8 @@ export interface DraftKeeper {
   flush: () => void
   /** Makes it what the request is when it is opened next. False when the request has gone. */
   save: () => boolean
+  /** The request as it is now comes from its document: edits count from here. */
+  restart: () => void
   end: () => void
 }
 
@@ -85,6 +87,9 @@ export function keepDraft({
   return {
     flush,
     save,
+    restart: () => {
+      saved = debugDraftOf(build())
+    },
     end: () => {
       unsubscribe()
       if (waiting.has(flush)) flush()

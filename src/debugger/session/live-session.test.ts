@@ -386,3 +386,25 @@ test('an MCP server that refuses has answered; a call that was finished has ende
   expect(pick(grpc.state(), 'state', 'connected', 'sending')).toEqual(['Stream finished', false, false])
   expect(grpc.state().messages.map(({ data }) => data)).toEqual(['sum', undefined])
 })
+
+test('a request that nobody has edited follows its document, an edited one stays', async () => {
+  const { open } = await page(true)
+  const { store, tracker, follow, found, state } = open(
+    { summary: 'List', parameters: [{ name: 'a', in: 'query' }] },
+    '/followed',
+  )
+  const change = (operation: Operation) => {
+    const { doc, ...rest } = found.getState()
+    follow({ ...rest, op: operation, doc: { ...doc, paths: { '/followed': { post: operation } } } })
+  }
+  store.getState().setAuth({ type: 'bearer', token: 's3cret' })
+  change({ summary: 'All', parameters: [{ name: 'b', in: 'query' }] })
+  expect(pick(state(), 'summary', 'parameters')).toEqual(['All', [{ name: 'b', in: 'query' }]])
+  expect([tracker.check(), state().auth.token]).toEqual([false, 's3cret'])
+
+  state().setBody('mine')
+  change({ summary: 'None' })
+  expect(pick(state(), 'summary', 'body')).toEqual(['All', 'mine'])
+  tracker.discard()
+  expect(pick(state(), 'summary', 'body')).toEqual(['All', ''])
+})

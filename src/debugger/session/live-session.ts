@@ -1,6 +1,9 @@
 import { createStore, type StoreApi } from 'zustand'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument } from '../../openapi/document'
+import { documentPart } from '../../openapi/document-part'
+import { sameValue } from '../../openapi/text/same-value'
 import { storeAuth } from '../../request/auth-storage'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { isValidBaseUrl } from '../../request/model/request-url'
@@ -30,6 +33,9 @@ export interface LiveSession extends SessionActions {
   move: (target: SessionTarget) => void
   end: () => void
 }
+
+const saysTheSame = (before: OpenApiDocument, now: OpenApiDocument, path: string): boolean =>
+  before === now || sameValue(documentPart(before, [path]), documentPart(now, [path]))
 
 export function createLiveSession(firstTarget: SessionTarget, firstFound: Found): LiveSession {
   let target = firstTarget
@@ -73,8 +79,17 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     saveDebug: draft.save,
     flushDraft: draft.flush,
     follow(next) {
+      const before = found.getState()
       found.setState(next)
       server.sync()
+      const { running, connected } = store.getState()
+      if ('scratchId' in target || running || connected || tracker.check()) return
+      if (saysTheSame(before.doc, next.doc, target.path)) return
+      // Nobody has edited the request: it is what its document says now. Credentials are not the document's.
+      const { auth: _, ...request } = openRequest(target, next).edited
+      store.setState(request)
+      tracker.save()
+      draft.restart()
     },
     move(next) {
       clearJournal(sessionKeyOf(target))

@@ -7,6 +7,7 @@ import { documentOperation } from '../../request/model/operation-request'
 import { protocolsWithoutCredentials } from '../../request/model/without-credentials'
 import type { DebugSession } from '../session/debug-session'
 import type { ProtocolConfig } from '../session/model/session-state'
+import { isDraftDirty } from '../session/session-registry'
 import type { UpdateSpecDialogProps } from './update-spec-dialog'
 
 interface SessionDocumentationProps extends Omit<UpdateSpecDialogProps, 'session'> {
@@ -26,6 +27,8 @@ export default function SessionDocumentation(props: SessionDocumentationProps) {
     }
     const stored = documentOperation(session.parsed.doc, source, protocolsWithoutCredentials(edited))
     if (!(await onSave(stored))) return false
+    // A request without edits follows its document by itself.
+    if (!isDraftDirty(session.key)) return true
     const config = edited[`x-${session.protocol}`]
     const protocolConfig = (isRecord(config) ? config : {}) as ProtocolConfig
     session.store.setState({

@@ -17,10 +17,11 @@ import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
 import '../add-request/add-to-spec-modal.css'
 import type { DebugSession } from '../session/debug-session'
+import { isDraftDirty } from '../session/session-registry'
 import { updatedOperation } from './updated-operation'
 
 export interface UpdateSpecDialogProps {
-  session: Pick<DebugSession, 'parsed' | 'buildOperation'>
+  session: DebugSession
   /** Where the operation stands. */
   source: EndpointLocation
   /** False when it was not saved; fails with a message for the user. */
@@ -75,7 +76,11 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
     setSaveError('')
     try {
       // Where an operation stays in its place, only its own lines are touched.
-      if (await onSave(operation, isMoved ? { path, method } : undefined)) return onClose()
+      if (await onSave(operation, isMoved ? { path, method } : undefined)) {
+        // A request without edits follows its document by itself.
+        if (isDraftDirty(session.key)) session.store.setState({ summary })
+        return onClose()
+      }
       setSaveError(t('addToSpec.saveFailed'))
     } catch (error) {
       setSaveError(errorText(error))

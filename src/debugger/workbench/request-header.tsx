@@ -6,6 +6,7 @@ import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useCopy } from '../../ui-kit/use-copy'
 import { ClientCodeDialog } from '../client-code/client-code-dialog'
+import { CopyForLlm } from '../client-code/copy-for-llm'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 import './request-header.css'
@@ -58,6 +59,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
         >
           {t(scratchId ? 'addToSpec.specButton' : 'debug.updateSpec')}
         </Button>
+        <CopyForLlm session={session} target={shell.target} />
         {hasCode && (
           <IconButton icon={<CodeXml />} label={t('debug.clientCode')} onClick={() => setShowsCode(true)} />
         )}

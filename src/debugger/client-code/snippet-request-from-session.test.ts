@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { Parameter } from '../../openapi/document'
+import { withContentType } from '../../snippets/client-code'
+import { generate } from '../../snippets/generate'
+import type { DebugSession } from '../session/debug-session'
+import { createDebugSessionStore } from '../session/debug-session-store'
+import { collectValues } from '../session/model/request-values'
+import type { RequestState } from '../session/model/session-state'
+import { snippetRequestFromSession } from './snippet-request-from-session'
+
+const translate = (key: string) => key
+
+function requestOf(state: Partial<RequestState>) {
+  const parameters: Parameter[] = state.parameters ?? []
+  const store = createDebugSessionStore({
+    ...{ requestMethod: 'POST', headersText: '{}', auth: { type: 'none' }, values: {}, parameters },
+    ...{ settings: {}, body: '', bodyType: 'application/json', url: 'https://a.example/pets' },
+    ...state,
+  } as RequestState)
+  const requestValues = () => collectValues(parameters, state.values ?? {}, translate)
+  const session = { store, protocol: 'http', requestValues } as Partial<DebugSession> as DebugSession
+  return snippetRequestFromSession(session, translate)
+}
+const curl = (state: Partial<RequestState>) =>
+  generate({ language: 'shell', client: 'curl', request: withContentType(requestOf(state)) })
+
+test('the program sends what the request would: address, values, credentials, and every digit', () => {
+  const program = curl({
+    url: 'https://a.example/pets/{id}?page=1&tag=a&tag=b',
+    parameters: [
+      { name: 'id', in: 'path', example: 7 },
+      { name: 'page', in: 'query', example: 2 },
+    ],
+    auth: { type: 'bearer', token: '{{token}}' },
+    body: '{"n": 9007199254740993}',
+  })
+  expect(program).toContain("'https://a.example/pets/7?page=2&tag=a&tag=b'")
+  expect(program).toContain("'Authorization: Bearer {{token}}'")
+  expect(program).toContain(`'{"n": 9007199254740993}'`)
+  expect(program).toContain("'Content-Type: application/json'")
+})
+
+test('a form sends its fields', () => {
+  const rows = [
+    { id: '1', key: 'tag', value: 'a', enabled: true },
+    { id: '2', key: 'tag', value: 'b', enabled: true },
+    { id: '3', key: 'off', value: 'c', enabled: false },
+  ]
+  const body = JSON.stringify(rows)
+  expect(curl({ bodyType: 'application/x-www-form-urlencoded', body })).toContain("'tag=a&tag=b'")
+  const files = [{ name: 'rex.png', path: '/tmp/rex.png' }]
+  const picture = JSON.stringify([{ id: '1', key: 'picture', value: '', enabled: true, file: true, files }])
+  expect(curl({ bodyType: 'multipart/form-data', body: picture })).toContain('picture=@')
+})
+
+test.each([
+  ['an address of another kind', { url: 'ftp://a.example' }, 'debug.errors.invalidBaseUrl'],
+  ['headers that are a list', { headersText: '["a"]' }, 'debug.errors.headersObject'],
+  ['a body that is no JSON', { body: '{' }, 'debug.schemaEditor.validJson'],
+])('%s is refused with a reason', (_, state, message) => {
+  expect(() => requestOf(state)).toThrow(message)
+})

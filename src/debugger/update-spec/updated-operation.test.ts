@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import type { Operation } from '../../openapi/document'
+import { type SpecUpdate, updatedOperation } from './updated-operation'
+
+const limit = { name: 'limit', in: 'query', schema: { type: 'integer' } }
+const doc = {
+  paths: { '/pets': {} },
+  components: {
+    parameters: { limit },
+    requestBodies: {
+      Pet: { required: true, content: { 'application/json': { schema: { type: 'object' } } } },
+    },
+  },
+}
+function update(op: Operation, choice: Partial<SpecUpdate>, request = {}) {
+  const document = { ...doc, paths: { '/pets': { post: op } } }
+  return updatedOperation(
+    { doc: document, op },
+    { path: '/pets', method: 'post' },
+    { parameters: [limit], body: '', bodyType: 'application/json', ...request },
+    { summary: '', parameters: false, bodyExample: false, ...choice },
+  )
+}
+
+test('only what is picked changes; the debugged request itself stays out', () => {
+  const op = { 'x-korrindal-request': {}, summary: 'Add', operationId: 'add' }
+  expect(update(op, { summary: 'Add' })).toEqual({ summary: 'Add', operationId: 'add' })
+  expect(update(op, {})).toEqual({ operationId: 'add' })
+})
+
+test('parameters keep their references, and new ones come without the values that were tried', () => {
+  const parameters = [{ $ref: '#/components/parameters/limit' }]
+  const tried = { name: 'page', in: 'query', example: 3 }
+  expect(update({ parameters }, { parameters: true }, { parameters: [limit, tried] })?.parameters).toEqual([
+    ...parameters,
+    { name: 'page', in: 'query' },
+  ])
+  expect(update({}, { parameters: true }, { parameters: [] })).toEqual({})
+  expect(update({ parameters: [] }, { parameters: true }, { parameters: [] })).toEqual({ parameters: [] })
+})
+
+test('a body becomes an example without secrets, beside what its media type says already', () => {
+  const body = '{"name":1,"apiKey":2,"a":{"access_token":3}}'
+  const shared = { requestBody: { $ref: '#/components/requestBodies/Pet' } }
+  expect(update(shared, { bodyExample: true }, { body })?.requestBody).toEqual({
+    required: true,
+    content: { 'application/json': { schema: { type: 'object' }, example: { name: 1, a: {} } } },
+  })
+  const form = JSON.stringify([{ id: '1', key: 'name', value: 'Rex', enabled: true }])
+  const type = 'application/x-www-form-urlencoded'
+  expect(update({}, { bodyExample: true }, { body: form, bodyType: type })?.requestBody).toEqual({
+    content: { [type]: { schema: {}, example: { name: 'Rex' } } },
+  })
+  expect(update({}, { bodyExample: true }, { body: '{' })).toBeUndefined()
+})

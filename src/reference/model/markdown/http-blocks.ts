@@ -1,0 +1,107 @@
+import { isRecord } from '../../../base/record'
+import type { MediaType, OpenApiDocument, Response } from '../../../openapi/document'
+import { ownMember } from '../../../openapi/document'
+import { withContentType } from '../../../snippets/client-code'
+import { generate } from '../../../snippets/generate'
+import { normalize } from '../../../snippets/normalize'
+import { followLocalRef } from '../local-reference'
+import { preferredMediaEntry } from '../media-type'
+import type { ReferenceOperation } from '../operations'
+import { serverUrls } from '../server-url'
+import { expandSchema } from './expand-schema'
+import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
+
+interface Program {
+  language: string
+  client: string
+  serverUrl?: string | undefined
+}
+
+/** An operation with a program that calls it, and what its first good response looks like. */
+export function httpBlocks(
+  document: OpenApiDocument,
+  operation: ReferenceOperation,
+  program: Program,
+  translate: Translate,
+): (string | undefined)[] {
+  const { raw, path, method, description, deprecated, responses } = operation
+  return [
+    `# ${singleLine(String(raw.summary || raw.operationId || path))}`,
+    `${method.toUpperCase()} ${path}`,
+    description || undefined,
+    deprecated ? `**${translate('Deprecated')}.**` : undefined,
+    `## ${translate('Request')}`,
+    fenced(
+      programText(document, operation, program),
+      program.language === 'shell' ? 'bash' : program.language,
+    ),
+    ...responseBlocks(document, responses, translate),
+  ]
+}
+
+function programText(document: OpenApiDocument, operation: ReferenceOperation, program: Program): string {
+  const { path, method, raw } = operation
+  const { language, client } = program
+  const pathItem = followLocalRef(document, document.paths?.[path])
+  const servers = [raw.servers, ownMember(pathItem, 'servers'), document.servers].find(
+    (list) => list !== undefined,
+  )
+  const serverUrl = program.serverUrl || serverUrls(servers)[0]
+  const request = withContentType(normalize({ document, path, method, serverUrl }))
+  const text = generate({ language, client, request })
+  // What it needs to run is said once, not in each operation.
+  return (language === 'shell' ? text.replace(/^(?:#.*\n|\s*\n)+/, '') : text).trim()
+}
+
+const rankOf = (status: string): number =>
+  /^2\d\d$/.test(status) ? 0 : status.toUpperCase() === '2XX' ? 1 : 2
+
+function responseBlocks(
+  document: OpenApiDocument,
+  responses: ReadonlyMap<string, Response>,
+  translate: Translate,
+): (string | undefined)[] {
+  const [primary, ...others] = [...responses].sort(
+    ([one], [other]) => rankOf(one) - rankOf(other) || one.localeCompare(other),
+  )
+  if (!primary) return []
+  const [status, response] = primary
+  const otherTexts = others.map(([code, { description }]) =>
+    description ? `${code} — ${description.replace(/\s+/g, ' ')}` : code,
+  )
+  return [
+    `## ${translate('Response')} (${status})`,
+    response.description || undefined,
+    ...bodyBlocks(document, response, translate),
+    otherTexts.length > 0 ? `${translate('Other responses')}: ${otherTexts.join('; ')}.` : undefined,
+  ]
+}
+
+/** An example, or else the structure. */
+function bodyBlocks(document: OpenApiDocument, { content }: Response, translate: Translate): string[] {
+  const [, media = {}] = preferredMediaEntry(content) ?? []
+  if (media.example !== undefined) return [fencedJson(media.example)]
+  const named = namedExamples(document, media)
+  if (named.length > 0) return named.flatMap(([label, value]) => [label, fencedJson(value)])
+  if (media.schema === undefined) {
+    const missing = content
+      ? 'No response example or schema is documented.'
+      : 'No response body is documented.'
+    return [translate(missing)]
+  }
+  const schema = followLocalRef(document, media.schema)
+  const examples = ownMember(schema, 'examples')
+  const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
+  if (example !== undefined) return [fencedJson(example)]
+  return [`${translate('Response structure')}:`, fencedJson(expandSchema(document, media.schema, translate))]
+}
+
+const namedExamples = (
+  document: OpenApiDocument,
+  { examples }: MediaType,
+): [label: string, value: unknown][] =>
+  Object.entries(isRecord(examples) ? examples : {}).flatMap(([key, entry]) => {
+    const example = followLocalRef(document, entry)
+    if (!isRecord(example) || example.value === undefined) return []
+    return [[typeof example.summary === 'string' ? example.summary : key, example.value]]
+  })

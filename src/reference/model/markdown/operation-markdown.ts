@@ -1,0 +1,31 @@
+import type { OpenApiDocument } from '../../../openapi/document'
+import type { ReferenceOperation } from '../operations'
+import { httpBlocks } from './http-blocks'
+import type { Translate } from './markdown-text'
+import { protocolBlocks } from './protocol-blocks'
+
+export interface OperationMarkdownOptions {
+  /** Of the program that sends the request. */
+  language?: string
+  client?: string
+  /** By their English text. */
+  messages?: Readonly<Record<string, string>>
+}
+
+const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'sse', 'a2a'] as const
+
+/** One operation as Markdown, to be read without its document. Fails when no program can be written for it. */
+export function buildOperationMarkdown(
+  document: OpenApiDocument,
+  operation: ReferenceOperation,
+  serverUrl?: string,
+  { language = 'shell', client = 'curl', messages = {} }: OperationMarkdownOptions = {},
+): string {
+  const translate: Translate = (english) => messages[english] ?? english
+  const { raw } = operation
+  const protocol = protocols.find((name) => raw['x-protocol'] === name || raw[`x-${name}`])
+  const blocks = protocol
+    ? protocolBlocks(document, operation, protocol, translate)
+    : httpBlocks(document, operation, { language, client, serverUrl }, translate)
+  return `${blocks.filter((block) => block !== undefined).join('\n\n')}\n`
+}

@@ -1,0 +1,80 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import { isSecretName } from '../../../base/secret-name'
+import type { OpenApiDocument } from '../../../openapi/document'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import type { ReferenceOperation } from '../operations'
+import { protocolSettings } from '../viewer-protocol'
+import { expandSchema } from './expand-schema'
+import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
+
+const mostMessages = 100
+
+/** An operation that is no plain HTTP, with how it is called and the fields of its messages. */
+export function protocolBlocks(
+  document: OpenApiDocument,
+  { raw, path, description, parameters, requestBody, responses }: ReferenceOperation,
+  protocol: Protocol,
+  translate: Translate,
+): (string | undefined)[] {
+  const settings = withoutSecrets(protocolSettings(raw, protocol))
+  const messages = Array.isArray(settings.messages) ? settings.messages.filter(isRecord) : []
+  const section = (title: string, value: unknown) =>
+    value === undefined ? [] : [`## ${translate(title)}`, fencedJson(value)]
+  const schemaSection = (title: string, ...names: string[]) => {
+    const schema = names.map((name) => settings[name]).find((value) => value !== undefined)
+    return section(title, schema && expandSchema(document, schema, translate))
+  }
+  return [
+    `# ${singleLine(String(raw.summary || path))}`,
+    `${protocol.toUpperCase()} ${path}`,
+    description || undefined,
+    ...(protocol === 'websocket'
+      ? [
+          `${translate('Endpoint')}: ${settings.url || path}`,
+          ...messages.slice(0, mostMessages).flatMap((message, at) => messageBlocks(message, at, translate)),
+        ]
+      : section('Request', settings)),
+    ...section('Connection parameters', parameters.length > 0 ? parameters : undefined),
+    ...schemaSection('Request schema', 'variablesSchema', 'argumentsSchema', 'requestSchema', 'inputSchema'),
+    ...schemaSection('Response schema', 'responseSchema', 'outputSchema'),
+    ...messages.flatMap((message) =>
+      (['requestSchema', 'responseSchema'] as const).flatMap((side) => {
+        if (message[side] === undefined) return []
+        const title = translate(side === 'requestSchema' ? 'Request schema' : 'Response schema')
+        return [
+          `### ${singleLine(String(message.name || translate('Message')))} · ${title}`,
+          fencedJson(expandSchema(document, message[side], translate)),
+        ]
+      }),
+    ),
+    ...section('Request body', requestBody),
+    ...section('Responses', responses.size > 0 ? Object.fromEntries(responses) : undefined),
+  ]
+}
+
+function messageBlocks(message: JsonObject, at: number, translate: Translate): string[] {
+  const type = String(message.type || 'text')
+  return [
+    `## ${singleLine(String(message.name || `${translate('Message')} ${at + 1}`))}`,
+    `${translate('Type')}: ${type}`,
+    `### ${translate('Message')}`,
+    fenced(String(message.body ?? ''), type === 'json' ? 'json' : 'text'),
+    `### ${translate('Response example')}`,
+    message.response === undefined
+      ? translate('No response example saved.')
+      : fenced(String(message.response), 'text'),
+  ]
+}
+
+/** Headers and variables of a program may hold what opens doors. */
+function withoutSecrets(settings: JsonObject): JsonObject {
+  const open = { ...settings }
+  for (const name of ['headers', 'env', 'metadata']) {
+    const values = open[name]
+    if (!isRecord(values)) continue
+    open[name] = Object.fromEntries(
+      Object.entries(values).map(([key, value]) => [key, isSecretName(key) ? '[redacted]' : value]),
+    )
+  }
+  return open
+}
