@@ -1,0 +1,121 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findings } from './findings'
+import { sharedApp } from './shared-app'
+
+const app = sharedApp('/test')
+const asked: string[] = []
+let server: Server
+beforeAll(async () => {
+  server = createServer(({ method, url }, response) => {
+    asked.push(`${method} ${url}`)
+    response.setHeader('content-type', 'application/json')
+    response.end('{"answer":"true-server"}')
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+})
+afterAll(() => void server.close().closeAllConnections())
+
+/** A document of the user's own, with a comment that no edit may take. */
+async function openShop(): Promise<string> {
+  const path = join(app.home, 'shop.yaml')
+  const { port } = server.address() as AddressInfo
+  const operation = (name: string) => `
+    get:
+      tags: [Pets]
+      summary: ${name} # ours
+      responses: { "200": { description: Fine } }`
+  writeFileSync(
+    path,
+    `openapi: 3.1.0
+info: { title: Shop, version: "1" } # of the pets
+servers: [{ url: "http://127.0.0.1:${port}/v1" }]
+paths:
+  /one:${operation('First')}
+  /two:${operation('Second')}
+  /three:${operation('Third')}
+`,
+  )
+  await app.page.evaluate((file) => window.workspaceApi!.openPaths([file]), path)
+  await app.page.reload()
+  await row('Pets')
+  return path
+}
+
+const row = (name: string) => app.page.locator(`[role=treeitem] ::-p-text(${name})`).click()
+const button = (name: string) => app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+const shows = (text: string) => app.page.waitForSelector(`::-p-text(${text})`)
+const tabs = () => app.page.$$eval('.kr-debug-tab', (all) => all.map((tab) => tab.textContent))
+async function typeAddress(text: string) {
+  await app.page.locator('::-p-aria([name="Request URL"])').click()
+  await app.page.keyboard.press('End')
+  await app.page.keyboard.type(text, { delay: 20 })
+}
+
+test('three clicks lead from a document to an answer of its API; the next one takes two keys', async () => {
+  await openShop()
+  await row('Second')
+  await button('Send')
+  await shows('true-server')
+  expect(asked.at(-1)).toBe('GET /v1/two')
+
+  await typeAddress('?page=2')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => asked.at(-1)).toBe('GET /v1/two?page=2')
+  await app.page.keyboard.type('3')
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press('Enter')
+  await app.page.keyboard.up('Control')
+  await expect.poll(() => asked.at(-1)).toBe('GET /v1/two?page=23')
+})
+
+test('of three changed tabs, those before a failed save close, and the others stay with the reason', async () => {
+  await openShop()
+  for (const name of ['First', 'Second', 'Third']) {
+    await row(name)
+    await app.page.locator(`.kr-debug-tab [aria-selected=true] ::-p-text(${name})`).wait()
+    await typeAddress('?changed')
+    // An edited request keeps its tab; the next one opens beside it.
+    await app.page.locator('.kr-debug-tab[data-unsaved]:not([data-preview]) [aria-selected=true]').wait()
+  }
+  expect(await tabs()).toHaveLength(3)
+  await app.page.evaluate(() => {
+    const { setItem } = Storage.prototype
+    Storage.prototype.setItem = function (key, value) {
+      if (key.includes('"/two"')) throw new Error('The disk is full.')
+      setItem.call(this, key, value)
+    }
+  })
+  await app.page.locator('.kr-debug-tab [role=tab]').click({ button: 'right' })
+  await app.page.locator('[role=menuitem]::-p-text(Close all)').click()
+  await shows('Save and close')
+  expect(await findings(app.page)).toEqual([])
+  // The safe way out has the focus.
+  await app.page.keyboard.press('Enter')
+  await shows('The disk is full.')
+  const names = await tabs()
+  expect(names).toHaveLength(2)
+  expect(names[0]).toContain('Second')
+  expect(names[1]).toContain('Third')
+})
+
+test('what was learned goes into the file, and nothing else in it changes', async () => {
+  const path = await openShop()
+  const before = readFileSync(path, 'utf8')
+  await row('First')
+  await button('Update spec…')
+  await shows('No changes')
+  const isDisabled = () => app.page.$eval('[role=dialog] [type=submit]', (save) => save.matches(':disabled'))
+  expect(await isDisabled()).toBe(true)
+
+  await app.page.locator('[role=dialog] input').fill('The first')
+  await app.page.select('[role=dialog] select', 'QUERY')
+  await shows('OpenAPI 3.1.0 → OpenAPI 3.2.0')
+  await app.page.select('[role=dialog] select', 'GET')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(before.replace('First', 'The first'))
+  await shows('The first')
+})
