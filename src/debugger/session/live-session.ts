@@ -74,7 +74,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     buildOperation: build,
     requestValues: () => {
       const { parameters, values } = store.getState()
-      return collectValues(parameters, values, i18n.t)
+      return collectValues(parameters, values, i18n.t, found.getState().doc)
     },
     saveDebug: draft.save,
     flushDraft: draft.flush,

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect } from 'react'
+import { type ReactNode, useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
@@ -31,8 +32,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
   const runState = useDebugSessionStore(store, (state) => state.state)
   const error = useDebugSessionStore(store, (state) => state.error)
+  const isVisible = useKeepAliveVisible()
+  // Whoever looks at the request reads it there.
+  const reportHidden = useEffectEvent((message: string) => {
+    if (!isVisible) showErrorToast(t('debug.stream.rowError'), redactSecrets(message), 'debug-request')
+  })
   useEffect(() => {
-    if (error) showErrorToast(t('debug.stream.rowError'), error, 'debug-request')
+    if (error) reportHidden(error)
   }, [error])
 
   function save() {
@@ -43,7 +49,6 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     }
   }
 
-  const isVisible = useKeepAliveVisible()
   useShortcut(
     'request.send',
     () => {

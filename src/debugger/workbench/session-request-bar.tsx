@@ -8,6 +8,7 @@ import { variablesForServer } from '../../request/model/variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { moveToServer, serverOf } from '../session/model/request-server'
 
 export type BarSettings = Partial<
   Pick<
@@ -89,10 +90,18 @@ interface RequestEnvironmentProps {
 }
 
 const RequestEnvironment = memo(function RequestEnvironment({ session, disabled }: RequestEnvironmentProps) {
-  const { store, protocol, validServers } = session
-  const serverId = useDebugSessionStore(store, (state) => state.serverId)
+  const { store, protocol, validServers, server } = session
   const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
-  const choose = (serverOverrideId: string | null) => store.setState({ serverOverrideId })
+  // An address that was typed may lie elsewhere.
+  const serverId = useDebugSessionStore(store, ({ url }) =>
+    server && serverOf(url, [server]) ? server.id : '',
+  )
+  function choose(serverOverrideId: string | null) {
+    store.setState({ serverOverrideId })
+    const { url, serverId: id, setUrl } = store.getState()
+    const chosen = validServers.find((row) => row.id === id)
+    if (chosen && !serverOf(url, [chosen])) setUrl(moveToServer(protocol, url, chosen) ?? url)
+  }
   const servers = useMemo(
     () =>
       protocol === 'websocket'

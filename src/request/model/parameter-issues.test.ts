@@ -25,6 +25,7 @@ test.each<[string, Partial<Parameter>, value: unknown, enabled: boolean, string[
   ['nothing', { schema: integer }, '', true, []],
   ['nothing where it must be', { schema: integer, required: true }, '', true, ['limit: required']],
   ['a path left empty', { schema: text, in: 'path' }, undefined, true, ['limit: required']],
+  ['a path with an example', { schema: text, in: 'path', example: 'a' }, undefined, true, []],
   ['off', { schema: integer }, 'abc', false, []],
   [
     'off where it must be',

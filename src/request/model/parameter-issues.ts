@@ -1,4 +1,5 @@
 import type { OpenApiDocument, Parameter, Schema } from '../../openapi/document'
+import { parameterExample } from './parameter-example'
 import { followed, resolveParameterSchema } from './parameter-schema'
 import { type ParameterValues, parameterKey } from './saved-debug-request'
 import { inlineSchema } from './schemas/inline-schema'
@@ -28,7 +29,7 @@ export async function parameterIssues(
     if (entry?.enabled === false && !isPath) {
       return required ? [`${name}: ${t('debug.diagnostic.requiredDisabled')}`] : []
     }
-    const value = entry?.value
+    const value = entry?.value ?? parameterExample(parameter, document)
     if (value === undefined || value === null || value === '') {
       return required || isPath ? [`${name}: ${t('debug.diagnostic.required')}`] : []
     }

@@ -43,8 +43,8 @@ export function prepareRequest(context: RequestContext): PreparedRequest {
 /** The values as they go out, their names and texts filled in; those of the path wait for the address. */
 function requestValues(context: RequestContext): RequestValues {
   if (isLocalProcess(context)) return {}
-  const { request, t } = context
-  const { path, ...others } = collectValues(request.parameters, request.values, t)
+  const { request, document, t } = context
+  const { path, ...others } = collectValues(request.parameters, request.values, t, document)
   const fill = (value: unknown) => (typeof value === 'string' ? filledInHere(value, context) : value)
   const filled = Object.entries(others).map(([location, values]) => [
     location,

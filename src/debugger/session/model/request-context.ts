@@ -1,3 +1,4 @@
+import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import type { Translate } from '../../../request/model/translate'
@@ -8,6 +9,8 @@ import type { RequestState } from './session-state'
 export interface RequestContext {
   request: RequestState
   protocol: Protocol
+  /** The root of references. */
+  document?: OpenApiDocument
   /** As it applies now: a token may have been refreshed. */
   auth: AuthConfig
   /** Those of the selected server. */

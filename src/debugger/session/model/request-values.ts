@@ -1,5 +1,6 @@
 import { tryJson } from '../../../base/try-json'
-import type { Parameter } from '../../../openapi/document'
+import type { OpenApiDocument, Parameter } from '../../../openapi/document'
+import { parameterExample } from '../../../request/model/parameter-example'
 import { requestError } from '../../../request/model/request-error'
 import { type ParameterValues, parameterKey } from '../../../request/model/saved-debug-request'
 import type { Translate } from '../../../request/model/translate'
@@ -19,6 +20,7 @@ export function collectValues(
   parameters: readonly Parameter[],
   values: ParameterValues,
   translate: Translate,
+  document?: OpenApiDocument,
 ): RequestValues {
   const problem = (key: string, texts?: Record<string, unknown>) =>
     requestError('invalid_request', translate(`debug.errors.${key}`, texts))
@@ -29,7 +31,7 @@ export function collectValues(
   const known = new Set<string>()
   for (const parameter of parameters) {
     if (parameter.$ref !== undefined) throw problem('resolveRefParams')
-    const { in: location = '', name = '', schema, example, required } = parameter
+    const { in: location = '', name = '', required } = parameter
     const key = parameterKey(location, name)
     known.add(key)
     const entry = values[key]
@@ -38,8 +40,8 @@ export function collectValues(
       if (required) throw problem('requiredDisabled', { name })
       continue
     }
-    const fallback = typeof schema === 'object' ? schema.default : undefined
-    const value = entry?.value ?? example ?? fallback
+    // What the editors show where nothing was typed.
+    const value = entry?.value ?? parameterExample(parameter, document)
     if (isPresent(value)) add(location, name, value)
     else if (required || isPath) throw problem('enterParam', { location, name })
   }

@@ -32,6 +32,7 @@ export function requestContext({ store, protocol, parsed, baseUrl }: RequestSour
   return {
     request: { ...state, body },
     protocol,
+    document: parsed().doc,
     auth: state.auth,
     variables: variablesForServer(variables, state.serverId),
     baseUrl: baseUrl() || String(parsed().doc.servers?.[0]?.url ?? ''),
