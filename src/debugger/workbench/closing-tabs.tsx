@@ -7,8 +7,6 @@ import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { openDebugSession } from '../session/open-debug-session'
-import { draftTracker } from '../session/session-registry'
-import { sessionKeyOf } from '../session/session-target'
 import type { WorkspaceTab } from '../tabs/open-tabs'
 import { selectedTab } from '../tabs/selected-tab'
 import { tabTarget } from '../tabs/tab-target'
@@ -37,12 +35,7 @@ export function useClosingTabs(
   }
 
   function close(closing: readonly WorkspaceTab[]) {
-    const unsaved = closing.filter((tab) => {
-      const target = targetOf(tab)
-      // What was typed just now counts, too.
-      draftTracker(sessionKeyOf(target))?.check()
-      return isUnsaved(target)
-    })
+    const unsaved = closing.filter((tab) => isUnsaved(targetOf(tab)))
     const closeSaved = () => {
       for (const tab of closing) if (!unsaved.includes(tab)) closeTab(tab.id)
     }

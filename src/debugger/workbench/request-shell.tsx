@@ -15,7 +15,7 @@ import { RequestHeader } from './request-header'
 import './request-shell.css'
 import { type BarSettings, SessionRequestBar } from './session-request-bar'
 import type { ShellInfo } from './shell-info'
-import { useIsUnsaved } from './unsaved'
+import { isUnsaved, useIsUnsaved } from './unsaved'
 
 interface RequestShellProps extends BarSettings {
   session: DebugSession
@@ -28,7 +28,7 @@ interface RequestShellProps extends BarSettings {
 export function RequestShell({ session, shell, children, ...bar }: RequestShellProps) {
   const { t } = useTranslation()
   const { store } = session
-  const isUnsaved = useIsUnsaved(shell.target)
+  const isDirty = useIsUnsaved(shell.target)
   const warnings = useDebugSessionStore(store, (state) => state.warnings)
   const runState = useDebugSessionStore(store, (state) => state.state)
   const error = useDebugSessionStore(store, (state) => state.error)
@@ -62,6 +62,8 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   useShortcut(
     'file.save',
     () => {
+      // With nothing to save here, the key is for the document.
+      if (!isUnsaved(shell.target)) return false
       save()
       return true
     },
@@ -71,7 +73,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   return (
     <div className="kr-request-shell">
       <RequestHeader session={session} shell={shell} />
-      <SessionRequestBar {...bar} session={session} isDirty={isUnsaved} onSave={save} />
+      <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={save} />
       <p role="status" className="kr-visually-hidden">
         {runStateLabel(runState, t)}
       </p>

@@ -1,5 +1,5 @@
 import { FlaskConical } from 'lucide-react'
-import { useDeferredValue, useEffect } from 'react'
+import { useDeferredValue, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
@@ -36,6 +36,13 @@ export default function TestDrawer(props: TestDrawerProps) {
   /** The view of before stays until the new one is drawn. */
   const shownId = useDeferredValue(active?.id)
 
+  const isNew = useRef(false)
+  useEffect(() => {
+    // The menu that a new request came from still takes the focus back.
+    if (isNew.current) requestAnimationFrame(beginWithAddress)
+    isNew.current = false
+  }, [shownId])
+
   // The first answer is shown in it.
   useEffect(() => void prefetchCodeEditor(), [])
 
@@ -58,7 +65,10 @@ export default function TestDrawer(props: TestDrawerProps) {
             documentId={documentId}
             documentControl={<WorkspaceDocumentSelect compact />}
             active={active && { pointer: active.node?.metadata?.pointer, scratchId: active.scratchId }}
-            onNewRequest={tabs.newRequest}
+            onNewRequest={(protocol) => {
+              isNew.current = true
+              tabs.newRequest(protocol)
+            }}
             onOpen={open}
             onDelete={props.onDelete}
           />
@@ -95,4 +105,11 @@ export default function TestDrawer(props: TestDrawerProps) {
       </Workbench>
     </ToolDrawer>
   )
+}
+
+/** Whatever is typed next takes the place of the sample address. */
+function beginWithAddress() {
+  const fields = [...document.querySelectorAll<HTMLElement>('.kr-request-url [role="textbox"]')]
+  fields.find((field) => field.checkVisibility())?.focus()
+  document.execCommand('selectAll')
 }

@@ -8,9 +8,11 @@ import { useDraftTrackerVersion } from '../session/draft-tracker'
 import { draftTracker } from '../session/session-registry'
 import { type SessionTarget, sessionKeyOf } from '../session/session-target'
 
-/** Whether closing a request would lose something: an edit, or a quick request that was never saved. */
-export function isUnsaved(target: SessionTarget, scratch = useScratchRequestStore.getState()): boolean {
-  return isNeverSaved(target, scratch) || isEdited(sessionKeyOf(target))
+/** Whether closing a request would lose something: an edit of this very moment, or one that was never saved at all. */
+export function isUnsaved(target: SessionTarget): boolean {
+  const key = sessionKeyOf(target)
+  draftTracker(key)?.check()
+  return isNeverSaved(target, useScratchRequestStore.getState()) || isEdited(key)
 }
 
 const isNeverSaved = (target: SessionTarget, scratch: ScratchRequestStore): boolean =>
