@@ -3,11 +3,13 @@ import { type MouseEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { RequestMark } from '../../request/request-mark'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import type { WorkspaceTab } from '../tabs/open-tabs'
+import { selectedTab } from '../tabs/selected-tab'
 import { tabTarget } from '../tabs/tab-target'
 import { useTabFace } from '../tabs/use-tab-face'
 import { useClosingTabs } from './closing-tabs'
@@ -33,7 +35,7 @@ export function DebugTabs({ documentId, tabs, activeId, onSelect, onClose, child
 
   const step = (by: 1 | -1) => () => {
     const next = tabs[tabs.findIndex(({ id }) => id === activeId) + by]
-    if (next) onSelect(next.id)
+    if (next) changeAndFocus(() => onSelect(next.id), selectedTab)
     return next !== undefined
   }
   const isVisible = useKeepAliveVisible() && tabs.length > 0
@@ -47,7 +49,9 @@ export function DebugTabs({ documentId, tabs, activeId, onSelect, onClose, child
 
   return (
     <div className="kr-debug-tabs">
-      {tabs.length > 0 && <OpenTabsMenu tabs={tabs} activeId={activeId} onSelect={onSelect} />}
+      {tabs.length > 0 && (
+        <OpenTabsMenu documentId={documentId} tabs={tabs} activeId={activeId} onSelect={onSelect} />
+      )}
       <ScrollStrip role="tablist" label={t('tabs.openEditors')} activeKey={activeId}>
         {tabs.map((tab) => (
           <Tab

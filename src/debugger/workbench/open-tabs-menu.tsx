@@ -7,10 +7,13 @@ import { IconButton } from '../../ui-kit/icon-button'
 import { Popover } from '../../ui-kit/popover'
 import { TextInput } from '../../ui-kit/text-input'
 import type { WorkspaceTab } from '../tabs/open-tabs'
+import { tabTarget } from '../tabs/tab-target'
 import { useTabFace } from '../tabs/use-tab-face'
 import './open-tabs-menu.css'
+import { useIsUnsaved } from './unsaved'
 
 interface OpenTabsMenuProps {
+  documentId: string
   tabs: readonly WorkspaceTab[]
   activeId: string
   onSelect: (id: string) => void
@@ -21,7 +24,11 @@ export function OpenTabsMenu(props: OpenTabsMenuProps) {
   const { t } = useTranslation()
   return (
     <Popover
-      title={t('tabs.openTabs')}
+      title={
+        <>
+          {t('tabs.openTabs')} <small>{props.tabs.length}</small>
+        </>
+      }
       className="kr-open-tabs"
       trigger={<IconButton icon={<ChevronDown />} label={t('tabs.showOpenTabs')} />}
     >
@@ -30,7 +37,7 @@ export function OpenTabsMenu(props: OpenTabsMenuProps) {
   )
 }
 
-function TabList({ tabs, activeId, onSelect, close }: OpenTabsMenuProps & { close: () => void }) {
+function TabList({ documentId, tabs, activeId, onSelect, close }: OpenTabsMenuProps & { close: () => void }) {
   const { t } = useTranslation()
   const [search, setSearch] = useState('')
   const wanted = search.trim().toLocaleLowerCase()
@@ -61,6 +68,7 @@ function TabList({ tabs, activeId, onSelect, close }: OpenTabsMenuProps & { clos
         {tabs.map((tab) => (
           <OpenTab
             key={tab.id}
+            documentId={documentId}
             tab={tab}
             wanted={wanted}
             isActive={tab.id === activeId}
@@ -77,6 +85,7 @@ function TabList({ tabs, activeId, onSelect, close }: OpenTabsMenuProps & { clos
 }
 
 interface OpenTabProps {
+  documentId: string
   tab: WorkspaceTab
   /** In lower case. */
   wanted: string
@@ -84,15 +93,17 @@ interface OpenTabProps {
   onSelect: () => void
 }
 
-function OpenTab({ tab, wanted, isActive, onSelect }: OpenTabProps) {
+function OpenTab({ documentId, tab, wanted, isActive, onSelect }: OpenTabProps) {
   const { t } = useTranslation()
   const { label, description, method, protocol } = useTabFace(tab)
+  const isUnsaved = useIsUnsaved(tabTarget(documentId, tab))
   if (!`${label} ${description}`.toLocaleLowerCase().includes(wanted)) return null
   return (
     <li>
       <button type="button" className="kr-menu-row" title={description} onClick={onSelect}>
         <RequestMark method={method} protocol={protocol} />
         <span className="kr-menu-label">{label}</span>
+        {isUnsaved && <span role="img" className="kr-unsaved" aria-label={t('tabs.unsavedChanges')} />}
         {isActive && <Check role="img" aria-label={t('tabs.currentTab')} />}
       </button>
     </li>

@@ -29,7 +29,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
       <h2 title={title}>
         <EditableTitle
           label={t('debug.operationName')}
-          value={title === 'debug.newOperation.a2a' ? t(title) : title}
+          value={title}
           onChange={(name) => {
             store.setState({ summary: name })
             session.flushDraft()

@@ -43,7 +43,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
 
   function save() {
     try {
-      if (session.saveDebug()) return
+      session.saveDebug()
     } catch (reason) {
       reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
     }
