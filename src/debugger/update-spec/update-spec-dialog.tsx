@@ -7,6 +7,7 @@ import { HTTP_METHODS } from '../../openapi/method'
 import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
+import { detectVersion } from '../../openapi/version'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { Button } from '../../ui-kit/button'
@@ -145,14 +146,19 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
                 {source.method.toUpperCase()} {source.path} <span aria-hidden="true">→</span> {method} {path}
               </p>
             )}
-            <label className="kr-add-request-consent">
-              <Checkbox checked={parameters} onChange={({ target }) => setParameters(target.checked)} />
-              {t('debug.syncParameters')}
-            </label>
-            <label className="kr-add-request-consent">
-              <Checkbox checked={bodyExample} onChange={({ target }) => setBodyExample(target.checked)} />
-              {t('debug.syncBodyExample')}
-            </label>
+            {/* Version 2.0 writes both in other words. */}
+            {detectVersion(doc) !== '2.0' && (
+              <>
+                <label className="kr-add-request-consent">
+                  <Checkbox checked={parameters} onChange={({ target }) => setParameters(target.checked)} />
+                  {t('debug.syncParameters')}
+                </label>
+                <label className="kr-add-request-consent">
+                  <Checkbox checked={bodyExample} onChange={({ target }) => setBodyExample(target.checked)} />
+                  {t('debug.syncBodyExample')}
+                </label>
+              </>
+            )}
             {changed.openapi !== doc.openapi && (
               <Notice variant="warning">
                 OpenAPI {doc.openapi} → OpenAPI {changed.openapi}
