@@ -3,6 +3,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { documentStoreOf } from './document-store'
 import { findings } from './findings'
 import { sharedApp } from './shared-app'
 
@@ -39,8 +40,8 @@ paths:
   /three:${operation('Third')}
 `,
   )
-  await app.page.evaluate((file) => window.workspaceApi!.openPaths([file]), path)
-  await app.page.reload()
+  const documents = await documentStoreOf(app.page)
+  await documents.call('openPaths', [path])
   await row('Pets')
   return path
 }
