@@ -180,6 +180,7 @@ test.each<[string, Case]>([
     { parameters: ['path id'], values: { 'path id': 1 } },
   ],
   ['Variable nope is not defined.', { url: 'https://{{nope}}' }],
+  ['Use an HTTP or HTTPS URL.', { url: '/api/v3/pets' }],
   ['Invalid JSON. Check brackets, commas and quotation marks.', json('{')],
   ['Invalid JSON. Check brackets, commas and quotation marks.', { headersText: '{' }],
   ['Additional headers must be a JSON object of string values.', { headersText: '{"a":1}' }],

@@ -1,4 +1,5 @@
 import { isFormType } from '../../../request/model/form-rows'
+import { requestError } from '../../../request/model/request-error'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
 import { requestAddress, textOf, withQuery } from './request-address'
@@ -21,8 +22,11 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
   if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
   const url = requestAddress(context, path ?? {})
   const hasQuery = url !== '' && context.protocol !== 'grpc'
+  if (hasQuery && !URL.canParse(url)) {
+    const kind = context.protocol === 'websocket' ? 'useWsUrl' : 'useHttpUrl'
+    throw requestError('invalid_request', context.t(`debug.errors.${kind}`))
+  }
   return {
-    // Also where nothing is added: an address that is none fails here.
     url: hasQuery ? withQuery(url, isComplete ? {} : query) : url,
     method: context.request.requestMethod,
     query,
