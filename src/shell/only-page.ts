@@ -28,8 +28,15 @@ export function isOnlyPage(flush: () => Promise<unknown>): Promise<boolean> {
       }
       return new Promise<void>(() => {})
     }
-    const signal = AbortSignal.timeout(place === 'here' ? ownLockMs : foreignLockMs)
-    locks.request(name, { signal }, hold).catch(() => resolve(false))
+    const waiting = new AbortController()
+    // A browser that refuses the lock for another reason keeps nothing that two pages could write over.
+    locks.request(name, { signal: waiting.signal }, hold).catch(() => resolve(!waiting.signal.aborted))
+    // One that is still starting may take longer, though nobody else is there.
+    const lookAround = async () => {
+      const { held = [] } = await locks.query()
+      if (held.some((lock) => lock.name === name)) waiting.abort()
+    }
+    setTimeout(lookAround, place === 'here' ? ownLockMs : foreignLockMs)
   })
 }
 
