@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import type { ReferenceOperation } from './model/operations'
 
 export interface OperationListHandle {
@@ -53,10 +54,12 @@ function WholeList({ ref, operations, region, renderOperation }: OperationListPr
   const [target, setTarget] = useState<{ id: string }>()
   useLayoutEffect(() => {
     if (!target) return
-    const scroll = () =>
-      region.querySelector(`[data-op-section="${CSS.escape(target.id)}"]`)?.scrollIntoView()
+    const section = region.querySelector(`[data-op-section="${CSS.escape(target.id)}"]`)
+    // A part of the one above will be seen. It takes its true height now, or it would push this one down later.
+    const above = section?.previousElementSibling
+    if (above instanceof HTMLElement) above.style.contentVisibility = 'visible'
+    const scroll = () => section?.scrollIntoView()
     scroll()
-    // The section above takes its true height only once a part of it is seen.
     const frame = requestAnimationFrame(scroll)
     return () => cancelAnimationFrame(frame)
   }, [target, region])
@@ -110,7 +113,15 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   }, [region])
 
   useImperativeHandle(ref, () => ({
-    scrollTo: (operation) => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' }),
+    scrollTo(operation) {
+      const jump = () => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' })
+      jump()
+      // The sections above take their true heights once they are built: before anything is painted, and then again.
+      queueMicrotask(() => {
+        flushSync(() => region.dispatchEvent(new Event('scroll')))
+        jump()
+      })
+    },
     // The page may show the sections of a moment ago; the virtualiser knows which ones belong here.
     getReached: () => operations[virtualizer.getVirtualItemForOffset(region.scrollTop + reach)?.index ?? 0],
   }))
