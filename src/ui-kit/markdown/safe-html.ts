@@ -36,7 +36,10 @@ function createPurifier(): DOMPurify {
   })
   purify.addHook('afterSanitizeAttributes', (element) => {
     const address = element.tagName === 'A' ? element.getAttribute('href') : null
-    if (address && !address.startsWith('#')) {
+    // Whoever wrote the text had pages beside it; here there are none.
+    const leadsNowhere = address && !address.startsWith('#') && !URL.canParse(address)
+    if (leadsNowhere) element.removeAttribute('href')
+    else if (address && !address.startsWith('#')) {
       element.setAttribute('target', '_blank')
       element.setAttribute('rel', 'noopener noreferrer')
     }
@@ -53,7 +56,7 @@ function createPurifier(): DOMPurify {
   return purify
 }
 
-/** No scripts, styles, ids, classes or forms; addresses are http, https, mailto or relative ones. */
+/** No scripts, styles, ids, classes or forms; links lead to http, https, mailto or a heading. */
 export function safeHtml(html: string, ownHtml: string[]): string {
   purifier ??= createPurifier()
   return purifier.sanitize(html).replace(slots, (_, index: string) => ownHtml[Number(index)] ?? '')
