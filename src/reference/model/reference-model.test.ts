@@ -192,6 +192,22 @@ test.each([
   expect(schemaTypeLabel(schema, petShop)).toBe(label)
 })
 
+test.each([
+  [{ anyOf: [ref('Kind'), { type: 'null' }] }, 'string | null', 'enum: [dog, cat] = dog'],
+  [{ oneOf: [{ type: 'null' }, { enum: [1, 2] }] }, 'number', 'enum: [1, 2] nullable'],
+  [
+    { allOf: [{ anyOf: [ref('Kind'), { type: 'null' }] }], default: 'cat' },
+    'string | null',
+    'enum: [dog, cat] = cat',
+  ],
+])('%j is told like the one thing that it may be', (schema, type, constraints) => {
+  const document = {
+    components: { schemas: { Kind: { type: 'string', enum: ['dog', 'cat'], default: 'dog' } } },
+  }
+  const resolved = resolveViewSchema(schema, document)
+  expect([schemaTypeLabel(resolved, document), constraintText(resolved)]).toEqual([type, constraints])
+})
+
 test('a recursive schema opens level by level', () => {
   let schema: unknown = ref('Pet')
   for (let level = 0; level < 100; level++) {

@@ -30,8 +30,23 @@ function createResolver(document: JsonObject) {
 
   function resolve(schema: unknown, path: ReadonlySet<unknown>): JsonObject | undefined {
     if (!isRecord(schema) || path.has(schema) || path.size >= longestChain) return undefined
-    if (!done.has(schema)) done.set(schema, resolveAnew(schema, new Set(path).add(schema)))
+    if (!done.has(schema)) {
+      const inner = new Set(path).add(schema)
+      done.set(schema, withOnlyAlternative(resolveAnew(schema, inner), inner))
+    }
     return done.get(schema)
+  }
+
+  /** "A pet or null" says all that is said about a pet. */
+  function withOnlyAlternative(schema: JsonObject | undefined, path: Set<unknown>): JsonObject | undefined {
+    if (!schema || hasFields(schema)) return schema
+    const kind = asList(schema.oneOf).length > 0 ? 'oneOf' : 'anyOf'
+    const { [kind]: members, ...beside } = schema
+    const others = asList(members).filter((member) => !isNull(member))
+    const only = others.length === 1 && resolve(others[0], path)
+    if (!only) return schema
+    const merged = mergeSchemas(only, beside)
+    return others.length < asList(members).length ? orNull(merged) : merged
   }
 
   function resolveAnew(schema: JsonObject, path: Set<unknown>): JsonObject | undefined {
@@ -79,20 +94,26 @@ export const mapValueSchema = (schema: JsonObject): JsonObject | undefined =>
 const isList = ({ type }: JsonObject): boolean =>
   type === 'array' || (Array.isArray(type) && type.includes('array'))
 
-/** "A pet or null" is a pet. */
-function onlyAlternative(schema: JsonObject): unknown {
-  if (hasFields(schema)) return undefined
-  const members = [schema.oneOf, schema.anyOf].map(asList).find(({ length }) => length > 0) ?? []
-  const others = members.filter((member) => asRecord(member).type !== 'null')
-  return others.length === 1 ? others[0] : undefined
-}
+/** What each entry of a list or a map holds. */
+export const heldSchema = (schema: JsonObject): unknown =>
+  isList(schema) ? schema.items : mapValueSchema(schema)
+
+const isNull = (schema: unknown): boolean => asRecord(schema).type === 'null'
+
+export const allowsNull = ({ type, nullable }: JsonObject): boolean =>
+  nullable === true || asList(type).includes('null')
+
+const orNull = (schema: JsonObject): JsonObject =>
+  schema.type === undefined
+    ? { ...schema, nullable: true }
+    : { ...schema, type: [...new Set([schema.type, 'null'].flat())] }
 
 /** What a reader sees on opening a schema: what lists and maps hold, however deep. */
 export function innerSchema(schema: unknown, document: unknown): JsonObject | undefined {
   const visited = new Set<unknown>()
   let inner = resolveViewSchema(schema, document)
   while (inner) {
-    const held = isList(inner) ? inner.items : (mapValueSchema(inner) ?? onlyAlternative(inner))
+    const held = heldSchema(inner)
     if (held === undefined) return inner
     if (visited.has(inner) || visited.size >= longestChain) return undefined
     visited.add(inner)

@@ -7,6 +7,7 @@ import { type CompositionOption, compositionKind, compositionOptions } from '../
 import { constraintText, measureText } from '../model/constraint-text'
 import { exampleText } from '../model/example-text'
 import {
+  allowsNull,
   innerSchema,
   parameterSchema,
   resolveViewSchema,
@@ -37,7 +38,8 @@ export const SchemaView = memo(function SchemaView({ schema, depth = 0 }: Schema
   const alternatives = compositionOptions(inner, document)
   const fields = schemaFields(inner, document)
   // Fields and alternatives speak for themselves; what holds them, or a plain value, needs a word.
-  const needsType = inner !== resolved || (alternatives.length === 0 && fields.length === 0)
+  const needsType =
+    inner !== resolved || allowsNull(resolved) || (alternatives.length === 0 && fields.length === 0)
   return (
     <>
       <Description text={resolved.description} />
@@ -159,8 +161,14 @@ interface TypeProps {
 function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
   const document = useViewedDocument()
   const [isWhole, setIsWhole] = useState(false)
-  const describe = (whole: boolean) =>
-    [constraintText(schema, whole), isDeprecated && 'deprecated'].filter(Boolean).join(' ')
+  const held = innerSchema(schema, document)
+  const ofEach = held === resolveViewSchema(schema, document) ? undefined : held
+  const describe = (whole: boolean) => {
+    const each = constraintText(ofEach, whole)
+    return [constraintText(schema, whole), isDeprecated && 'deprecated', each && `each: ${each}`]
+      .filter(Boolean)
+      .join(' ')
+  }
   const short = describe(false)
   const whole = describe(true)
   return (
