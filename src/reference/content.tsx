@@ -2,7 +2,7 @@ import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'reac
 import type { OpenApiDocument } from '../openapi/document'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
-import type { ReferenceOperation } from './model/operations'
+import { type ReferenceOperation, textOf } from './model/operations'
 import { serverUrls } from './model/server-url'
 import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
@@ -53,7 +53,8 @@ export function Content({ ref, operations, selected, serverUrl, onReach, ...acti
     list.current?.scrollTo(operation)
   }, [region, operations, startJump])
 
-  const { title, description } = document.info ?? {}
+  const title = textOf(document.info?.title)
+  const description = textOf(document.info?.description)
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
     <section ref={setRegion} className="kre-oas-content" aria-label={text('API reference')} tabIndex={0}>

@@ -4,7 +4,7 @@ import type { TreeNode } from '../base/tree'
 import type { TreeRowContext } from '../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useText } from './localization'
-import type { ReferenceOperation } from './model/operations'
+import { type ReferenceOperation, textOf } from './model/operations'
 import { viewerProtocolOf } from './model/viewer-protocol'
 import { MethodLabel } from './operation/method-label'
 import { ProtocolMark } from './protocol/protocol-mark'
@@ -23,7 +23,7 @@ interface SidebarProps {
 
 export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: SidebarProps) {
   const text = useText()
-  const version = useViewedDocument().info?.version
+  const version = textOf(useViewedDocument().info?.version)
   const labels = useMemo(
     () => ({
       searchTree: text('Search tree'),
@@ -40,7 +40,7 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: Sid
       const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
       if (!operation) return <FolderClosed className="kre-oas-tree-folder" size={15} />
       const protocol = viewerProtocolOf(operation.raw)
-      return protocol === 'http' ? (
+      return protocol === 'http' || protocol === 'sse' ? (
         <MethodLabel method={operation.method} inTree />
       ) : (
         <ProtocolMark protocol={protocol} />

@@ -66,7 +66,8 @@ function describeOperation(
   }
 }
 
-const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+/** Undefined for what somebody is still writing: `title: {}`. */
+export const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
 function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
   const merged = new Map<string, Parameter>()

@@ -1,6 +1,7 @@
 import type { RequestBody } from '../../openapi/document'
 import { useText } from '../localization'
 import { preferredMediaEntry } from '../model/media-type'
+import { textOf } from '../model/operations'
 import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 
@@ -13,7 +14,7 @@ export function RequestBodySection({ body }: { body: RequestBody }) {
     <section>
       <SectionHeader
         title={text('Request body')}
-        description={body.description || text('The request body accepted by this endpoint.')}
+        description={textOf(body.description) || text('The request body accepted by this endpoint.')}
       />
       <div className="kre-oas-card">
         <div className="kre-oas-card-head">

@@ -6,7 +6,7 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import { followLocalRef } from '../model/local-reference'
-import type { ReferenceOperation } from '../model/operations'
+import { type ReferenceOperation, textOf } from '../model/operations'
 import { compareStatus, statusKind } from '../model/response-status'
 import { viewerProtocolOf } from '../model/viewer-protocol'
 import { ParameterRow } from '../schema/schema-view'
@@ -42,12 +42,16 @@ export function ResponsesSection({ operation }: { operation: ReferenceOperation 
           status={status}
           response={response}
           // Errors mostly say the same everywhere: a line for each is enough until it is looked for.
-          startsOpen={position === 0 || statusKind(status) === 'success'}
+          startsOpen={(position === 0 || statusKind(status) === 'success') && !holdsOnlyEvents(response)}
         />
       ))}
     </section>
   )
 }
+
+/** They stand above, with the stream. */
+const holdsOnlyEvents = ({ content = {} }: Response): boolean =>
+  Object.keys(content).join() === 'text/event-stream'
 
 interface ResponseCardProps {
   status: string
@@ -67,7 +71,7 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
       </span>
       <Markdown
         className="kre-oas-response-description"
-        text={response.description || text('No description provided.')}
+        text={textOf(response.description) || text('No description provided.')}
       />
       {content ? (
         <MediaTypes types={Object.keys(content)} />

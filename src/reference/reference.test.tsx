@@ -1,0 +1,52 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react'
+import { afterEach, expect, test } from 'vitest'
+import { isRecord } from '../base/record'
+import { Specleaf } from '.'
+
+afterEach(cleanup)
+
+const shop = () => ({
+  openapi: '3.2.0',
+  info: { title: 'Pets', version: '1', description: 'All *pets*' },
+  tags: [{ name: 'pets', description: 'Pets' }],
+  externalDocs: { url: 'https://pets.test', description: 'More' },
+  paths: {
+    '/pets': {
+      post: {
+        summary: 'Add',
+        description: 'Adds one',
+        tags: ['pets'],
+        parameters: [{ name: 'dry', in: 'query', description: 'Only try', schema: { type: 'boolean' } }],
+        requestBody: { description: 'It', content: { 'application/json': { schema: { type: 'object' } } } },
+        responses: {
+          200: { description: 'Done', headers: { left: { description: 'Calls', schema: { enum: [1] } } } },
+        },
+      },
+      get: { summary: 'List pets', responses: {} },
+    },
+  },
+})
+
+/** Each value of the document in turn, as somebody leaves it who has begun to write something else there. */
+function* halfWritten(value: Record<string, unknown>): Generator<string> {
+  for (const [key, before] of Object.entries(value)) {
+    value[key] = { half: 1 }
+    yield key
+    value[key] = before
+    if (isRecord(before) || Array.isArray(before)) yield* halfWritten(before as Record<string, unknown>)
+  }
+}
+
+test('a value of the wrong type takes nothing else away', async () => {
+  const document = shop()
+  const parts = [document.info, document.tags[0]!, document.externalDocs, document.paths['/pets'].post]
+  for (const part of parts)
+    for (const key of halfWritten(part)) {
+      render(<Specleaf input={structuredClone(document)} autoUpgrade={false} showTree={false} />)
+      await screen
+        .findByRole('heading', { name: 'List pets' })
+        .catch(() => expect.fail(`${key} took it away`))
+      cleanup()
+    }
+})
