@@ -58,11 +58,8 @@ export const OperationSection = memo(function OperationSection({
     >
       <header className="kre-oas-operation-header">
         <div className="kre-oas-endpoint">
-          {protocol === 'http' ? (
-            <MethodLabel method={operation.method} />
-          ) : (
-            <ProtocolMark protocol={protocol} />
-          )}
+          {protocol !== 'http' && <ProtocolMark protocol={protocol} />}
+          {(protocol === 'http' || protocol === 'sse') && <MethodLabel method={operation.method} />}
           <code>{displayEndpoint(operation, serverUrl)}</code>
           {operation.deprecated && (
             <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
@@ -102,8 +99,10 @@ export const OperationSection = memo(function OperationSection({
           </ul>
         </section>
       )}
-      <ProtocolDetails operation={operation} />
+      {/* Events are an answer; what the others describe here goes before any body. */}
+      {protocol !== 'sse' && <ProtocolDetails operation={operation} />}
       {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
+      {protocol === 'sse' && <ProtocolDetails operation={operation} />}
       <ResponsesSection operation={operation} />
     </section>
   )

@@ -41,6 +41,8 @@ export function ProtocolDetails({ operation }: { operation: ReferenceOperation }
   const request =
     settings.variablesSchema ?? settings.argumentsSchema ?? settings.requestSchema ?? settings.inputSchema
   const response = settings.responseSchema ?? settings.outputSchema ?? eventSchema(operation.raw)
+  // A stream is asked for with parameters and a body, which have sections of their own.
+  const hasRequest = (request ?? undefined) !== undefined || !(operation.requestBody || protocol === 'sse')
   return (
     <section className="kre-oas-protocol">
       <h3>
@@ -48,7 +50,7 @@ export function ProtocolDetails({ operation }: { operation: ReferenceOperation }
       </h3>
       <Facts protocol={protocol} settings={settings} path={operation.path} />
       <div className="kre-oas-contracts">
-        <Contract title={requestTitle} schema={request} />
+        {hasRequest && <Contract title={requestTitle} schema={request} />}
         <Contract title={responseTitle} schema={response} />
       </div>
       {Array.isArray(settings.messages) &&
