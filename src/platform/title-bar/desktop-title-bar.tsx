@@ -14,7 +14,7 @@ export interface DesktopTitleBarProps {
   dirty?: boolean
 }
 
-/** What is being edited, what the updater does, and the window's buttons. A browser tab has a frame of its own. */
+/** What is being edited, and what the updater does. A browser tab has a frame of its own. */
 export function DesktopTitleBar(props: DesktopTitleBarProps) {
   return window.desktopApi ? <TitleBar {...props} desktop={window.desktopApi} /> : null
 }
@@ -44,7 +44,8 @@ function TitleBar({ title = product, dirty = false, desktop }: DesktopTitleBarPr
         {title !== product && <span> · {product}</span>}
       </div>
       <UpdateIndicator />
-      {desktop.platform !== 'darwin' && (
+      {/* A window has a frame with buttons of its own until it fills the screen. */}
+      {fullscreen && desktop.platform !== 'darwin' && (
         <div className="kr-window-buttons">
           <button
             type="button"
