@@ -70,7 +70,11 @@ export function useAutoUpdate() {
       install: () => sendAlone((api) => api.install()),
       setAutoCheck: (enabled: boolean) => sendAlone((api) => api.setAutoCheck(enabled)),
       setAutoDownload: (enabled: boolean) => sendAlone((api) => api.setAutoDownload(enabled)),
-      setChannel: (channel: UpdateChannel) => sendAlone((api) => api.setChannel(channel)),
+      setChannel: (channel: UpdateChannel) => {
+        // What was found out holds for the other channel.
+        setChecked(false)
+        return sendAlone((api) => api.setChannel(channel))
+      },
       skipVersion: (version: string) => sendAlone((api) => api.skipVersion(version)),
       cancel: () => send((api) => api.cancel()),
       openDownloadPage: async () => {
