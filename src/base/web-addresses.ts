@@ -1,5 +1,11 @@
-/** The product's own site: its download page, its documentation and the plans of the hosted service. */
-export const officialSiteDomain = 'korrindal.example'
+import { homepage } from '../../package.json'
+
+/**
+ * The product's own site, with its download page, its documentation and the plans of the hosted service. There is none
+ * until package.json names it as `homepage`.
+ */
+export const officialSiteDomain = homepage ? new URL(homepage).hostname : undefined
 
 /** An address on the official site. */
-export const onOfficialSite = (path: string) => `https://${officialSiteDomain}${path}`
+export const onOfficialSite = (path: string): string | undefined =>
+  officialSiteDomain && `https://${officialSiteDomain}${path}`

@@ -1,8 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { serveAiTools } from './serve-ai-tools'
 import { hostForTests } from './test/host-for-tests'
+
+vi.mock('../base/web-addresses', () => ({ officialSiteDomain: 'korrindal.example' }))
 
 test.each([
   ['https://korrindal.example/docs/', true],

@@ -33,7 +33,7 @@ export function serveAiTools(host: Host, activePath: () => Promise<string | null
 
 async function openExternal(shell: Shell, url: unknown): Promise<Answer<{ result?: unknown }>> {
   const address = URL.canParse(String(url)) ? new URL(String(url)) : undefined
-  const known = address && `.${address.hostname}`.endsWith(`.${officialSiteDomain}`)
+  const known = officialSiteDomain && address && `.${address.hostname}`.endsWith(`.${officialSiteDomain}`)
   if (!known || address.protocol !== 'https:' || address.username || address.password) {
     return { success: false, error: 'This address is not on the list of known sites.' }
   }

@@ -5,6 +5,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import '../locales/i18n'
 import { DesktopRequiredNotice, type DesktopRequiredNoticeProps } from './desktop-required-notice'
 
+vi.mock('../../package.json', () => ({ homepage: 'https://korrindal.test' }))
+
 afterEach(cleanup)
 
 test.each<[DesktopRequiredNoticeProps['feature'], string, string]>([

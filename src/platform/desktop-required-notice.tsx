@@ -32,27 +32,31 @@ export interface DesktopRequiredNoticeProps {
 export function DesktopRequiredNotice({ feature, variant, className }: DesktopRequiredNoticeProps) {
   const { t } = useTranslation()
   const { text, page } = features[feature]
+  const download = onOfficialSite('/download.html')
+  const tutorial = onOfficialSite(`/docs/client/${page}/`)
   return (
     <Notice variant={variant} className={className} title={t('desktopRequired.title')}>
       {t(text)}
-      <div className="kr-desktop-required-links">
-        <Button
-          variant="primary"
-          size="xs"
-          leadingIcon={<Download />}
-          onClick={() => openExternal(onOfficialSite('/download.html'))}
-        >
-          {t('desktopRequired.download')}
-        </Button>
-        <Button
-          variant="ghost"
-          size="xs"
-          leadingIcon={<ExternalLink />}
-          onClick={() => openExternal(onOfficialSite(`/docs/client/${page}/`))}
-        >
-          {t('desktopRequired.tutorial')}
-        </Button>
-      </div>
+      {download && tutorial && (
+        <div className="kr-desktop-required-links">
+          <Button
+            variant="primary"
+            size="xs"
+            leadingIcon={<Download />}
+            onClick={() => openExternal(download)}
+          >
+            {t('desktopRequired.download')}
+          </Button>
+          <Button
+            variant="ghost"
+            size="xs"
+            leadingIcon={<ExternalLink />}
+            onClick={() => openExternal(tutorial)}
+          >
+            {t('desktopRequired.tutorial')}
+          </Button>
+        </div>
+      )}
     </Notice>
   )
 }

@@ -1,4 +1,4 @@
-import { onOfficialSite } from '../../base/web-addresses'
+import { officialSiteDomain, onOfficialSite } from '../../base/web-addresses'
 import { sqlDialects } from './dialects'
 import { mermaidErDiagram } from './mermaid-diagram'
 import type { MigrationStep, ReconciledTable, Reconciliation } from './reconciliation'
@@ -52,9 +52,13 @@ export function markdownReport(reconciliation: Reconciliation): string {
       'Safeguards',
       safeguards.map((safeguard) => `- ${safeguard}`),
     ),
-    '---',
-    '',
-    `Learn more: [Korrindal](${onOfficialSite('')}) · [Documentation](${onOfficialSite('/docs/getting-started/introduction')})`,
+    ...(officialSiteDomain
+      ? [
+          '---',
+          '',
+          `Learn more: [Korrindal](${onOfficialSite('')}) · [Documentation](${onOfficialSite('/docs/getting-started/introduction')})`,
+        ]
+      : []),
   ].join('\n')
 }
 

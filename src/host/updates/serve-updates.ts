@@ -30,8 +30,9 @@ export async function serveUpdates(host: Host): Promise<void> {
   )
   host.handle('auto-update:set-channel', ({ channel }) => updater.choose({ channel }))
   host.handle('auto-update:skip-version', ({ version }) => updater.choose({ skipped: version }))
+  const downloadPage = onOfficialSite('/download.html')
   host.handle('auto-update:open-download-page', async () =>
-    (await host.shell.openExternal(onOfficialSite('/download.html')))
+    downloadPage && (await host.shell.openExternal(downloadPage))
       ? { success: true }
       : { success: false, error: 'The download page could not be opened.' },
   )

@@ -9,6 +9,8 @@ import { useAccount } from './use-account'
 import '../progress.css'
 import './account-menu.css'
 
+const accountPage = onOfficialSite('/account')
+
 /** Who is signed in to the hosted AI service, and how much of the plan is left. */
 export function AccountMenu() {
   const { t, i18n } = useTranslation()
@@ -58,13 +60,15 @@ export function AccountMenu() {
         )}
         {problem !== 'noService' && (
           <div className="kr-account-actions">
-            <Button
-              variant="ghost"
-              leadingIcon={<ExternalLink />}
-              onClick={() => void openExternal(onOfficialSite('/account'))}
-            >
-              {t('accountMenu.manage')}
-            </Button>
+            {accountPage && (
+              <Button
+                variant="ghost"
+                leadingIcon={<ExternalLink />}
+                onClick={() => void openExternal(accountPage)}
+              >
+                {t('accountMenu.manage')}
+              </Button>
+            )}
             <Button
               variant="ghost"
               leadingIcon={<RefreshCw className={refreshing ? 'kr-account-spinning' : undefined} />}

@@ -1,5 +1,6 @@
 import { Download, RotateCw, TriangleAlert, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { officialSiteDomain } from '../../base/web-addresses'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
@@ -91,7 +92,7 @@ function Details({ state, actions, close }: AutoUpdate & { state: UpdateState; c
       {t('updates.later')}
     </Button>
   )
-  const manually = (
+  const manually = officialSiteDomain && (
     <Button size="xs" onClick={actions.openDownloadPage}>
       {t('updates.downloadManually')}
     </Button>

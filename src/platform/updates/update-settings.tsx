@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { officialSiteDomain } from '../../base/web-addresses'
 import type { UpdateChannel } from '../../bridge/services/auto-update'
 import { Button } from '../../ui-kit/button'
 import { Select } from '../../ui-kit/select'
@@ -78,7 +79,9 @@ export function UpdateSettings() {
 /** The one thing to do in the updater's state, and the way by hand where it can't go on. */
 function UpdateActions({ state, busy, actions }: AutoUpdate) {
   const { t } = useTranslation()
-  const manually = <Button onClick={actions.openDownloadPage}>{t('updates.downloadManually')}</Button>
+  const manually = officialSiteDomain && (
+    <Button onClick={actions.openDownloadPage}>{t('updates.downloadManually')}</Button>
+  )
   switch (state!.status) {
     case 'unsupported':
       return manually
