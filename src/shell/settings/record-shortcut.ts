@@ -7,8 +7,12 @@ import { setShortcutRecording } from '../../platform/shortcuts/use-shortcut'
  */
 export function recordShortcut(onDone: (combo: string | null) => void): () => void {
   function take(event: KeyboardEvent) {
+    // It leads on from here, as everywhere.
+    if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) return onDone(null)
     event.preventDefault()
     event.stopPropagation()
+    // The key that began the recording may still be held.
+    if (event.repeat) return
     if (event.key === 'Escape') onDone(null)
     else if (event.key === 'Backspace' || event.key === 'Delete') onDone('')
     else {

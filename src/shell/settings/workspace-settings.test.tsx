@@ -113,6 +113,12 @@ test('a shortcut takes the keys that the user presses, but no bare character', a
   expect(open).not.toHaveBeenCalled()
 
   fireEvent.click(binding)
+  press({ key: 'Enter', repeat: true })
+  expect(binding.textContent).toBe('Press keys…')
+  press({ key: 'Tab' })
+  expect(binding.textContent).toBe('Ctrl+O')
+
+  fireEvent.click(binding)
   for (const key of ['Shift', 'k', 'K', ' ']) press({ key })
   press({ key: '=', ctrlKey: true })
   expect(binding.textContent).toBe('Press keys…')
