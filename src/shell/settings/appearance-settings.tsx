@@ -25,7 +25,6 @@ export function AppearanceSettings({ language, onLanguage }: AppearanceSettingsP
     <>
       <SettingsRow label={t('settings.language.label')} description={t('settings.language.description')}>
         <Select
-          fluid
           value={language}
           onValueChange={choose}
           ariaLabel={t('settings.language.label')}
