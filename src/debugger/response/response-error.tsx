@@ -28,6 +28,8 @@ export interface ResponseErrorProps {
   className?: string
 }
 
+const downloadPage = onOfficialSite('/download.html')
+
 /** Stands where the response would be when a run has failed: why, and what can be done about it. */
 export function ResponseError({ message, method, url, protocol, code, className }: ResponseErrorProps) {
   const { t } = useTranslation()
@@ -72,14 +74,16 @@ export function ResponseError({ message, method, url, protocol, code, className 
           </Button>
         )}
         {isDesktop ? (
-          <Button
-            variant="primary"
-            size="xs"
-            leadingIcon={<Download />}
-            onClick={() => openExternal(onOfficialSite('/download.html'))}
-          >
-            {t('responseError.downloadDesktop')}
-          </Button>
+          downloadPage && (
+            <Button
+              variant="primary"
+              size="xs"
+              leadingIcon={<Download />}
+              onClick={() => openExternal(downloadPage)}
+            >
+              {t('responseError.downloadDesktop')}
+            </Button>
+          )
         ) : (
           <Button
             variant="primary"
