@@ -37,8 +37,8 @@ export function temporaryHome(): string {
 /** Starts the built application (`npm run build`) on its own data folder. */
 export async function openApp({
   home = temporaryHome(),
-  /** The built program's folder. */
-  program = join(root, 'build'),
+  /** The folder of an installed program; else the built one starts. */
+  program = undefined as string | undefined,
   env = {} as Record<string, string>,
 } = {}): Promise<App> {
   // The program talks to its browser over a pipe that nobody else can join, so the test's browser opens a port too.
@@ -51,20 +51,19 @@ export async function openApp({
 
   // A test that fails, or is ended itself, closes this input; without it the window would stay for ever.
   const endWithTest = `process.stdin.once('end', () => process.kill(process.pid, 'SIGTERM')).resume().unref()`
-  const child = spawn(
-    process.execPath,
-    ['-e', `${endWithTest}; import('${join(program, 'host/main.js')}').then(({ start }) => start())`],
-    {
-      env: {
-        ...process.env,
-        KORRINDAL_HOME: home,
-        KORRINDAL_HEADLESS: '1',
-        KORRINDAL_BROWSER: browserPath,
-        ...env,
-      },
-      stdio: ['pipe', 'pipe', 'pipe'],
+  const start = program
+    ? `import('${join(program, 'start.mjs')}')`
+    : `import('${join(root, 'build/host/main.js')}').then(({ start }) => start())`
+  const child = spawn(process.execPath, ['-e', `${endWithTest}; ${start}`], {
+    env: {
+      ...process.env,
+      KORRINDAL_HOME: home,
+      KORRINDAL_HEADLESS: '1',
+      KORRINDAL_BROWSER: browserPath,
+      ...env,
     },
-  )
+    stdio: ['pipe', 'pipe', 'pipe'],
+  })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data))
   const exited = new Promise<number | null>((done) => child.once('exit', done))

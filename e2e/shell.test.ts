@@ -1,13 +1,15 @@
+import { execFileSync } from 'node:child_process'
 import { generateKeyPairSync, type KeyObject } from 'node:crypto'
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { release } from '../scripts/release.mjs'
-import { openApp } from './app'
+import { installTo } from '../scripts/install.mjs'
+import { pack, release } from '../scripts/release.mjs'
+import { openApp, temporaryHome } from './app'
 
 const root = resolve(import.meta.dirname, '..')
 
@@ -160,14 +162,16 @@ test('the account menu shows the plan of the configured service', async () => {
   await quit()
 })
 
-/** An installation of its own, since a program that is built from its sources doesn't update itself. */
+/** As people do it: the archive is unpacked where no other folder has packages. */
 function install(): { folder: string; program: string } {
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-installed-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  const program = join(folder, 'build')
-  cpSync(join(root, 'build'), program, { recursive: true })
-  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
-  return { folder, program }
+  const made = join(folder, 'made', 'korrindal')
+  installTo(made)
+  const archive = pack(made, '0.1.0', folder)
+  execFileSync('tar', ['-xzf', archive], { cwd: folder })
+  rmSync(dirname(made), { recursive: true })
+  return { folder, program: join(folder, 'korrindal') }
 }
 
 test('an update is found, stopped, downloaded, and in place after a restart', async () => {
@@ -176,7 +180,7 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   const next = join(folder, 'next')
   const feed = join(folder, 'feed')
   const publish = (version: string, key: KeyObject) => {
-    cpSync(join(root, 'build'), next, { recursive: true })
+    installTo(next)
     const main = join(next, 'host/main.js')
     const { version: current } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
     writeFileSync(main, readFileSync(main, 'utf8').replaceAll(`"${current}"`, `"${version}"`))
@@ -202,7 +206,10 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
     KORRINDAL_UPDATE_FEED: address,
     KORRINDAL_UPDATE_KEY: publicKey.export({ type: 'spki', format: 'pem' }) as string,
   }
-  const app = await openApp({ program, env })
+  const home = temporaryHome()
+  // Packing takes longer than the program waits before it looks by itself.
+  writeFileSync(join(home, 'updates.json'), '{"autoCheckEnabled":false}')
+  const app = await openApp({ home, program, env })
   const { page } = app
   await openSettings(page)
   await click(page, 'Check for updates')
@@ -230,7 +237,7 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
   await shows(page, 'Update ready')
   expect(await app.quit()).toBe(0)
 
-  const updated = await openApp({ home: app.home, program, env })
+  const updated = await openApp({ home, program, env })
   await openSettings(updated.page)
   await shows(updated.page, 'Current version 7.0.0')
 

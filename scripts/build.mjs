@@ -3,6 +3,9 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from 'node:path'
 import { prepare, root } from './setup.mjs'
 
+/** Native packages, which the host loads from beside the program. */
+export const unbundled = ['@napi-rs/keyring']
+
 const stamp = join(root, 'build', 'made-of')
 
 /** Every source with its size and time of change: cheap to compute, different after any edit. */
@@ -89,7 +92,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
     host: () =>
       bundle({
         ...common,
-        ssr: { noExternal: /^(?!@napi-rs|node:)/ },
+        ssr: { noExternal: true, external: unbundled },
         // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
         resolve: { alias: { 'proxy-agent': 'undici' } },
         build: {

@@ -69,7 +69,7 @@ export async function replaceProgram(program: string, path: string): Promise<voi
 
 const unpack = (path: string, folder: string) =>
   new Promise<void>((resolve, reject) => {
-    const tar = spawn('tar', ['-xzf', path, '-C', folder], { stdio: 'ignore' })
+    const tar = spawn('tar', ['-xzf', path, '-C', folder, '--strip-components=1'], { stdio: 'ignore' })
     tar.once('error', reject)
     tar.once('exit', (code) =>
       code === 0 ? resolve() : reject(new Error('The update could not be unpacked.')),

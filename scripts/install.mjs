@@ -1,0 +1,60 @@
+// The program as people install it: it needs Node.js and a browser, and nothing else around it.
+import { execFileSync } from 'node:child_process'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { unbundled } from './build.mjs'
+import { root } from './setup.mjs'
+
+const readJson = (path) => JSON.parse(readFileSync(join(root, path), 'utf8'))
+
+/**
+ * Puts the built program into a folder that needs no other. With `everywhere`, native packages come for all systems;
+ * else for this one alone.
+ */
+export function installTo(folder, { everywhere = false } = {}) {
+  const { packages } = readJson('package-lock.json')
+  for (const part of readdirSync(join(root, 'build'), { withFileTypes: true })) {
+    if (part.isDirectory())
+      cpSync(join(root, 'build', part.name), join(folder, part.name), { recursive: true })
+  }
+  for (const name of unbundled) {
+    const { dependencies, optionalDependencies } = packages[`node_modules/${name}`]
+    for (const part of [name, ...Object.keys({ ...dependencies, ...optionalDependencies })]) {
+      const place = `node_modules/${part}`
+      if (existsSync(join(root, place))) cpSync(join(root, place), join(folder, place), { recursive: true })
+      else if (everywhere) download(part, packages[place], join(folder, place))
+    }
+  }
+  const { name, version, engines } = readJson('package.json')
+  const about = { name, version, private: true, type: 'module', main: 'start.mjs', engines }
+  writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`)
+  cpSync(join(import.meta.dirname, 'installed-start.mjs'), join(folder, 'start.mjs'))
+  writeFileSync(join(folder, 'LICENSES.txt'), licences(packages))
+}
+
+/** A package for another system, if it is the one that the lock file knows. */
+function download(name, { version, integrity }, folder) {
+  mkdirSync(folder, { recursive: true })
+  const args = ['pack', `${name}@${version}`, '--json', '--pack-destination', folder]
+  const [packed] = JSON.parse(
+    execFileSync('npm', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }),
+  )
+  if (packed.integrity !== integrity) throw new Error(`${name} is not the package of the lock file.`)
+  const file = join(folder, packed.filename)
+  execFileSync('tar', ['-xzf', file, '-C', folder, '--strip-components=1'])
+  rmSync(file)
+}
+
+/** What the authors of all packages in the program want to be said, in their own words. */
+function licences(packages) {
+  const parts = Object.entries(packages).flatMap(([place, { version, license, dev }]) => {
+    const folder = join(root, place)
+    if (place === '' || dev || !existsSync(folder)) return []
+    const texts = readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isFile() && /^(licen[cs]e|copying|notice)/i.test(entry.name))
+      .map(({ name }) => readFileSync(join(folder, name), 'utf8').trim())
+    const name = place.slice(place.lastIndexOf('node_modules/') + 'node_modules/'.length)
+    return [[`${name} ${version} (${license ?? 'see below'})`, ...texts].join('\n\n')]
+  })
+  return `Korrindal contains these packages.\n\n${parts.join(`\n\n${'-'.repeat(80)}\n\n`)}\n`
+}
