@@ -157,6 +157,14 @@ export function PreviewPane(props: PreviewPaneProps) {
           {errorMessage}
         </Notice>
       )}
+      {errorMessage && !onDismissError && isVisual && props.hasSelectedPath && (
+        <Notice
+          variant="warning"
+          action={{ label: t('preview.switchToYaml'), onClick: props.onSwitchToYaml }}
+        >
+          {errorMessage} {t('preview.lastReadable')}
+        </Notice>
+      )}
       <KeepAlive visible={isVisual}>{visualContent()}</KeepAlive>
       {/* Kept as well: with the editor its undo steps would go. */}
       <KeepAlive visible={!isVisual}>
