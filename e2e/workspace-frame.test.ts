@@ -159,3 +159,34 @@ test('a document is found as it was left: its operation, its text and the undo s
   await page.keyboard.up('Control')
   await expect.poll(text).not.toContain('typed')
 })
+
+test('folders stay open through a new name and another document, and Design says when the text is broken', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  const textOf = (name: string) =>
+    `openapi: 3.2.0\ninfo: {title: ${name}, version: "1"}\npaths:\n  /${name}:\n    get: {summary: Shown, tags: [Start]}\n    post: {summary: First, tags: [Folder]}\n`
+  for (const name of ['other', 'mine']) await documents.call('importText', `${name}.yaml`, textOf(name))
+  const row = (name: string) => page.waitForSelector(`.kr-explorer [role="treeitem"][aria-label$="${name}"]`)
+
+  // The reader has come to the other folder, which the explorer therefore keeps open.
+  await page.waitForSelector('.kr-explorer [role="treeitem"][aria-selected="true"][aria-label$="First"]')
+  await (await row('Start'))!.click()
+  await row('Shown')
+  await (await row('Start'))!.click({ button: 'right' })
+  await click(page, 'Rename folder')
+  await page.locator('.kr-modal input').fill('Shelf')
+  await page.keyboard.press('Enter')
+  await row('Shelf')
+  await row('Shown')
+  await click(page, 'other.yaml •')
+  await row('Start')
+  await click(page, 'mine.yaml •')
+  await row('Shelf')
+  await row('Shown')
+
+  const { activeId } = await documents.state()
+  await documents.call('update', activeId!, `${textOf('mine')}  {`)
+  await page.waitForSelector('.kr-preview-pane [role="alert"] ::-p-text(Cannot parse document.)')
+  await documents.call('update', activeId!, textOf('mine'))
+  await page.waitForSelector('.kr-preview-pane [role="alert"]', { hidden: true })
+})

@@ -58,6 +58,8 @@ function namedByPath(node: ExplorerNode): ExplorerNode {
   }
 }
 
+export const folderId = (name: string): string => `tag:${name}`
+
 export const folderOf = (nodeId: string | null): string | null =>
   nodeId?.startsWith('tag:') ? nodeId.slice('tag:'.length) : null
 

@@ -17,7 +17,7 @@ import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { explorerMenu } from './explorer-menu'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
-import { type ExplorerMetadata, type ExplorerNode, explorerTree, protocolOf } from './explorer-tree'
+import { type ExplorerMetadata, type ExplorerNode, explorerTree, folderId, protocolOf } from './explorer-tree'
 import { FolderNameModal, type FolderRequest } from './folder-name-modal'
 import './request-explorer.css'
 import { RequestMark } from '../../request/request-mark'
@@ -33,6 +33,9 @@ export interface RequestExplorerProps {
   onOpen: (node: ExplorerNode, permanent?: boolean) => void
   onDelete: (node: ExplorerNode) => void
 }
+
+/** The branches that were open when each document of this session was last shown. */
+const openBranches = new Map<string, string[]>()
 
 /** The document's operations in their folders, and its quick requests. */
 export function RequestExplorer(props: RequestExplorerProps) {
@@ -93,13 +96,20 @@ export function RequestExplorer(props: RequestExplorerProps) {
     if (described) folders.move(described)
   }
 
+  function rename(folder: string, name: string) {
+    const open = tree.current?.getExpandedIds() ?? []
+    // The old one stays in view until the document has been read again.
+    if (folders.rename(folder, name) && open.includes(folderId(folder)))
+      tree.current?.setExpandedIds([...open, folderId(name)])
+  }
+
   return (
     <aside className="kr-explorer" aria-label={t('apiNavigator.requestExplorerAria')}>
       <header>
         {props.documentControl}
         <NewRequestMenu onNew={props.onNewRequest} />
       </header>
-      {(document || !isBroken) && (
+      {document && (
         // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; Enter opens the node, too
         <div
           className="kr-explorer-tree"
@@ -117,6 +127,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
             searchable
             searchPlaceholder={t('apiNavigator.findEndpoint')}
             defaultExpandDepth={2}
+            defaultExpandedIds={openBranches.get(documentId)}
+            onExpandedChange={(ids) => openBranches.set(documentId, ids)}
             showExpandAll
             searchRowExtra={
               <IconButton
@@ -156,7 +168,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
             const { target, parent } = folderRequest
             setFolderRequest(undefined)
             if (target === undefined) folders.create(name, parent)
-            else folders.rename(target, name)
+            else rename(target, name)
           }}
         />
       )}

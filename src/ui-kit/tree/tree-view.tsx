@@ -42,6 +42,7 @@ export interface TreeViewHandle<M extends TreeMetadata = TreeMetadata> {
   /** Opens the branches down to a depth; 1 opens the roots. */
   expandToDepth(depth: number): void
   getExpandedIds(): string[]
+  setExpandedIds(ids: string[]): void
   getSelectedNode(): TreeNode<M> | undefined
   scrollToNode(id: string): void
   /** Selects and shows the first node, nearest to the roots, that passes the test. */
@@ -157,6 +158,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     collapseAll: expansion.collapseAll,
     expandToDepth: expansion.expandToDepth,
     getExpandedIds: () => expansion.expandedIds,
+    setExpandedIds: expansion.setExpandedIds,
     getSelectedNode: () => index.get(selectedId ?? '')?.node,
     scrollToNode: (id) => {
       if (index.has(id)) openWayTo(id)

@@ -35,6 +35,7 @@ export function useTreeExpansion<M extends TreeMetadata>(options: ExpansionOptio
 
   return {
     expandedIds,
+    setExpandedIds,
     openIds,
     isAllExpanded,
     query,
