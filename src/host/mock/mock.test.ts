@@ -66,7 +66,8 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])
   expect((await get('/v1/socket'))[0]).toBe(501)
-  for (const path of ['/pets', '/v1/nothing', '/v1/pets/', '/v1']) expect((await get(path))[0]).toBe(404)
+  for (const path of ['/pets', '/v10/pets', '/v1/nothing', '/v1/pets/', '/v1'])
+    expect((await get(path))[0]).toBe(404)
 })
 
 test('failures can be played, slowly, and a front end of any origin may call', async () => {
