@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { agentSnippets } from './agent-servers'
 
@@ -26,6 +27,23 @@ test('each agent gets the command of this installation in its own notation', () 
     }
   }
 }`)
+})
+
+test('a shell runs nothing that the author of a document has written, and takes it as it stands', () => {
+  for (const url of [
+    'http://x/\\$(echo ran)',
+    'http://x/\\"; echo ran; "',
+    'http://x/\\\\`echo ran`',
+    'http://x/ \\',
+  ]) {
+    const line = agentSnippets({ specPath: 'C:\\my api\\pets.yaml', baseUrl: url }, ['node', 'x'])[
+      'claude-code-cli'
+    ]
+    const words = execFileSync('bash', ['-c', `claude() { printf '%s\\n' "$@"; }; ${line}`], {
+      encoding: 'utf8',
+    })
+    expect(words.split('\n').slice(-5)).toEqual(['--spec', 'C:\\my api\\pets.yaml', '--base-url', url, ''])
+  }
 })
 
 // biome-ignore-start lint/suspicious/noTemplateCurlyInString: the agents fill these in

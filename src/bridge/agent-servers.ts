@@ -97,6 +97,11 @@ export function tomlTable(server: AgentServer): string {
   return [`[mcp_servers.${agentServerName}]`, ...lines].join('\n')
 }
 
-/** A document's author chooses some of these words: a shell must find nothing to run in them. */
+/**
+ * A document's author chooses some of these words: a shell must find nothing to run in them. Backslashes of Windows stay
+ * single, but for those that would take the escape from what follows.
+ */
 const shellWord = (word: string): string =>
-  /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["$`]/g, '\\$&')}"`
+  /^[\w@%+=:,./-]+$/.test(word)
+    ? word
+    : `"${word.replace(/(\\*)(["$`]|$)/g, (_, slashes, sign) => slashes + slashes + (sign && `\\${sign}`))}"`

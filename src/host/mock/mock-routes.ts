@@ -11,6 +11,7 @@ import { listOperations } from '../../openapi/path-item'
 import { exampleOf } from '../../snippets/example'
 import { RefResolver } from '../../snippets/ref-resolver'
 import { valueFitter } from './fit-value'
+import { xmlText } from './xml-text'
 
 export interface MockRoute {
   method: string
@@ -41,7 +42,8 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
     // Of a stream one event is enough.
     const holder = { schema: itemSchema, ...rest }
     const type = media.includes('*') ? 'application/json' : media
-    return { media: type, body: bodyText(fit(exampleOf(holder, resolver), holder.schema), type) }
+    const value = fit(exampleOf(holder, resolver), holder.schema)
+    return { media: type, body: bodyText(value, type, () => xmlText(value, holder.schema, resolver)) }
   }
 
   const routes: MockRoute[] = []
@@ -74,11 +76,12 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
   return routes
 }
 
-function bodyText(value: unknown, media: string): string {
+function bodyText(value: unknown, media: string, asXml: () => string): string {
   if (value === undefined) return ''
   // Bytes of a file, which no example can hold.
   if (isRecord(value) && value.__file) return ''
   if (typeof value === 'string' && !/json/i.test(media)) return value
+  if (/[/+]xml/i.test(media)) return asXml()
   const text = JSON.stringify(value)
   if (!isStreamedMedia(media)) return text
   if (/event-stream/i.test(media)) return `data: ${text}\n\n`

@@ -66,7 +66,36 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])
   expect((await get('/v1/socket'))[0]).toBe(501)
-  for (const path of ['/pets', '/v1/nothing', '/v1/pets/', '/v1']) expect((await get(path))[0]).toBe(404)
+  for (const path of ['/pets', '/v10/pets', '/v1/nothing', '/v1/pets/', '/v1'])
+    expect((await get(path))[0]).toBe(404)
+})
+
+test('XML has the elements and attributes that the schemas name', async () => {
+  const { start } = openMocks()
+  const { get } = await start(
+    {},
+    parseYaml(`
+paths:
+  /pets:
+    get: { responses: { 200: { content: { application/xml: { schema: { type: array, items: { $ref: '#/components/schemas/Pet' } } } } } } }
+components:
+  schemas:
+    Named: { properties: { name: { const: 'a & b' } } }
+    Pet:
+      type: object
+      allOf: [{ $ref: '#/components/schemas/Named' }]
+      properties:
+        id: { const: 7, xml: { attribute: true } }
+        photos: { type: array, items: { const: p, xml: { name: photo } }, xml: { wrapped: true } }
+        tags: { type: array, items: { const: t }, xml: { name: ignored } }
+`),
+  )
+  expect(await get('/pets')).toEqual([
+    200,
+    'application/xml',
+    `<?xml version="1.0" encoding="UTF-8"?>
+<root><Pet id="7"><name>a &amp; b</name><photos><photo>p</photo></photos><tags>t</tags></Pet></root>`,
+  ])
 })
 
 test('failures can be played, slowly, and a front end of any origin may call', async () => {

@@ -35,8 +35,8 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   let requestCount = 0
 
   const routeOf = (method: string, url: string): MockRoute | undefined => {
-    const prefix = basePath.replace(/\/$/, '')
-    return url.startsWith(prefix) ? find(method, url.slice(prefix.length)) : undefined
+    const base = basePath.replace(/\/?$/, '/')
+    return url.startsWith(base) ? find(method, url.slice(base.length - 1)) : undefined
   }
   const record = (request: IncomingMessage, route: MockRoute | undefined, body: Buffer) => {
     const text = recordedBody(body, request.headers['content-type'])

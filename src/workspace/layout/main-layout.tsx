@@ -85,7 +85,7 @@ export function MainLayout({
         {!sidebar.isCollapsed && (
           <SplitterHandle id="navigation:workspace" label={t('shell.nav.resizeNavAria')} />
         )}
-        <SplitterPanel id="workspace">
+        <SplitterPanel id="workspace" className="kr-main-workspace">
           <TerminalSplit>
             <main id="korrindal-body-stage" className="kr-body-stage">
               {typeof children === 'function'
