@@ -89,7 +89,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
     host: () =>
       bundle({
         ...common,
-        ssr: { noExternal: /^(?!@napi-rs|node:)/ },
+        ssr: { noExternal: /^(?!@napi-rs|@lydell|node:)/ },
         // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
         resolve: { alias: { 'proxy-agent': 'undici' } },
         build: {
