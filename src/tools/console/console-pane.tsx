@@ -11,6 +11,8 @@ export function ConsolePane() {
   return (
     <ConsoleLogView
       entries={useFrozenConsole((state) => state.entries)}
+      showSource
+      onClear={useConsoleStore.getState().clear}
       emptyTitle={t('console.emptyTitle')}
       emptyDescription={t('console.emptyDescription')}
     />
