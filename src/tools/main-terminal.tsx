@@ -8,6 +8,7 @@ import { KeepAlive } from '../ui-kit/keep-alive'
 import { ScrollStrip } from '../ui-kit/scroll-strip'
 import { StripTab } from '../ui-kit/strip-tab'
 import { ConsolePane } from './console/console-pane'
+import { StorageView } from './storage/storage-view'
 import { Terminal } from './terminal/terminal'
 import './main-terminal.css'
 
@@ -15,6 +16,7 @@ const canUseTerminal = () => isDesktop() && window.terminalApi !== undefined
 
 const panes = {
   console: ConsolePane,
+  application: StorageView,
   terminal: () => (canUseTerminal() ? <Terminal /> : <DesktopRequiredNotice feature="terminal" />),
 }
 const tabs = Object.keys(panes) as (keyof typeof panes)[]
