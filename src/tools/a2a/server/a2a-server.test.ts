@@ -11,6 +11,8 @@ import {
   DefaultAgentCardResolver,
   JsonRpcTransportFactory,
 } from '@a2a-js/sdk/client'
+import { A2AService } from '@a2a-js/sdk/server/grpc'
+import { credentials, Metadata, makeGenericClientConstructor } from '@grpc/grpc-js'
 import { exportJWK, generateKeyPair } from 'jose'
 import { expect, onTestFinished, test } from 'vitest'
 import { verifyAgentCardSignature } from '../verify-agent-card'
@@ -101,6 +103,7 @@ test('a message reaches the handler, and the card is signed', async () => {
     JSON.stringify({ ...(await exportJWK(privateKey)), kid: 'ours', alg: 'ES256', key_ops: ['sign'] }),
   )
   const port = await freePort()
+  const grpcPort = await freePort()
   const origin = `http://127.0.0.1:${port}`
   const server = start(folder, {
     A2A_TOKEN: token,
@@ -108,7 +111,7 @@ test('a message reaches the handler, and the card is signed', async () => {
     HANDLER_TOKEN: 'for the handler',
     PUBLIC_URL: origin,
     PORT: port,
-    GRPC_PORT: await freePort(),
+    GRPC_PORT: grpcPort,
     SIGNING_JWK_FILE: 'key.json',
     CORS_ORIGINS: 'https://good.test',
   })
@@ -132,15 +135,31 @@ test('a message reaches the handler, and the card is signed', async () => {
       cardResolver: new DefaultAgentCardResolver({ fetchImpl: fetchWithToken }),
     }),
   )
+  const hello = Message.fromJSON({ messageId: '1', role: Role.ROLE_USER, parts: [{ text: 'Grüße' }] })
   const client = await factory.createFromUrl(origin)
   const answer = await client.sendMessage({
     tenant: '',
-    message: Message.fromJSON({ messageId: '1', role: Role.ROLE_USER, parts: [{ text: 'Grüße' }] }),
+    message: hello,
     configuration: undefined,
     metadata: undefined,
   })
   expect(JSON.stringify(answer)).toContain('Read: Grüße')
   expect(asked).toMatchObject([{ authorization: 'Bearer for the handler' }])
+
+  const Client = makeGenericClientConstructor(A2AService, 'agent')
+  const grpc = new Client(`127.0.0.1:${grpcPort}`, credentials.createInsecure())
+  onTestFinished(() => grpc.close())
+  const sayOverGrpc = (authorization: string) =>
+    new Promise((resolve, reject) => {
+      const metadata = new Metadata()
+      metadata.set('authorization', authorization)
+      metadata.set('a2a-version', '1.0')
+      const done = (error: Error | null, reply: unknown) => (error ? reject(error) : resolve(reply))
+      grpc.sendMessage!({ message: hello, tenant: '' }, metadata, done)
+    })
+  expect(JSON.stringify(await sayOverGrpc(`Bearer ${token}`))).toContain('Read: Grüße')
+  await expect(sayOverGrpc('Bearer another')).rejects.toThrow('Unauthorized')
+  expect(asked).toHaveLength(2)
 
   const status = async (path: string, init: RequestInit) => (await fetch(origin + path, init)).status
   expect(await status('/rpc', { method: 'POST', body: '{}' })).toBe(401)
