@@ -155,6 +155,7 @@ test('an agent is spoken to as chosen', async () => {
   await page.select('.kr-a2a label:nth-child(2) select', 'GRPC')
   await expect.poll(tabs).not.toContain('Scripts')
   await press('Generate request body')
+  await press('Replace request body')
   await press('Body')
   await expect.poll(() => textOf('[data-pane=Body] .view-lines')).toMatch(/^\{\s*"message":\s\{/)
 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { prepare, root } from './setup.mjs'
 
 /** Native packages, which the host loads from beside the program. */
-export const unbundled = ['@napi-rs/keyring']
+export const unbundled = ['@napi-rs/keyring', '@lydell/node-pty']
 
 const stamp = join(root, 'build', 'made-of')
 

@@ -12,6 +12,7 @@ import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
 import { serveSettings } from './settings/serve-settings'
+import { serveTerminal } from './terminal/serve-terminal'
 import { serveUpdates } from './updates/serve-updates'
 import { serveVariables } from './variables/serve-variables'
 
@@ -23,6 +24,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveAccount(host)
   const documents = serveDocuments(host)
   serveAiTools(host, () => documents.activePath())
+  serveTerminal(host, () => documents.activePath())
   serveVariables(host)
   serveConversations(host)
   serveImport(host)

@@ -1,7 +1,62 @@
-import { SquareTerminal } from 'lucide-react'
-import { ToolStandIn } from './tool-stand-in'
+import { ChevronDown, Lock } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { DesktopRequiredNotice } from '../platform/desktop-required-notice'
+import { isDesktop } from '../platform/is-desktop'
+import { useBottomPanelStore } from '../platform/panels/bottom-panel-store'
+import { IconButton } from '../ui-kit/icon-button'
+import { KeepAlive } from '../ui-kit/keep-alive'
+import { ScrollStrip } from '../ui-kit/scroll-strip'
+import { StripTab } from '../ui-kit/strip-tab'
+import { ConsolePane } from './console/console-pane'
+import { StorageView } from './storage/storage-view'
+import { Terminal } from './terminal/terminal'
+import './main-terminal.css'
 
-/** The bottom panel: console, storage and terminal. */
+const canUseTerminal = () => isDesktop() && window.terminalApi !== undefined
+
+const panes = {
+  console: ConsolePane,
+  application: StorageView,
+  terminal: () => (canUseTerminal() ? <Terminal /> : <DesktopRequiredNotice feature="terminal" />),
+}
+const tabs = Object.keys(panes) as (keyof typeof panes)[]
+
+/** The panel under the main area. What was shown once lives on behind the other tabs. */
 export default function MainTerminal() {
-  return <ToolStandIn name="terminal" icon={<SquareTerminal />} />
+  const { t } = useTranslation()
+  const { activeTab, setActiveTab, toggleCollapsed } = useBottomPanelStore()
+  return (
+    <section className="kr-bottom-panel">
+      <header>
+        <ScrollStrip role="tablist" label={t('panels.aria')} activeKey={activeTab}>
+          {tabs.map((tab) => {
+            const isLocked = tab === 'terminal' && !canUseTerminal()
+            return (
+              <StripTab
+                key={tab}
+                isActive={tab === activeTab}
+                disabled={isLocked}
+                title={isLocked ? t('panels.terminalClientOnly') : undefined}
+                onSelect={() => setActiveTab(tab)}
+              >
+                {t(`panels.${tab}`)}
+                {isLocked && <Lock />}
+              </StripTab>
+            )
+          })}
+        </ScrollStrip>
+        <IconButton icon={<ChevronDown />} label={t('panels.collapsePanel')} onClick={toggleCollapsed} />
+      </header>
+      {tabs.map((tab) => {
+        const Pane = panes[tab]
+        return (
+          <KeepAlive key={tab} visible={tab === activeTab}>
+            <div role="tabpanel" aria-label={t(`panels.${tab}`)}>
+              <Pane />
+            </div>
+          </KeepAlive>
+        )
+      })}
+    </section>
+  )
 }

@@ -5,7 +5,7 @@ import './tool-stand-in.css'
 
 export interface ToolStandInProps {
   /** Key of its texts in "workspace.standIn". */
-  name: 'liveTable' | 'terminal'
+  name: 'liveTable'
   icon: ReactNode
   children?: ReactNode
 }

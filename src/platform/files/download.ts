@@ -1,9 +1,12 @@
 import { type CsvColumn, toCsv } from './csv'
 
 /** Offers a text as a file download. */
-export function downloadText(name: string, text: string, mime = 'text/plain;charset=utf-8'): void {
+export const downloadText = (name: string, text: string, mime = 'text/plain;charset=utf-8'): void =>
+  downloadFile(name, [text], mime)
+
+export function downloadFile(name: string, parts: BlobPart[], mime: string): void {
   if (typeof document === 'undefined') return
-  const url = URL.createObjectURL(new Blob([text], { type: mime }))
+  const url = URL.createObjectURL(new Blob(parts, { type: mime }))
   const link = document.createElement('a')
   link.href = url
   link.download = name

@@ -43,11 +43,21 @@ export function useShortcut(
   }, [action, enabled, ignoreRepeat])
 }
 
+/** In a terminal Ctrl+W deletes a word, and closes no tab; only the keys that open and close the terminal stay ours. */
+const isControlKey = ({ target, key, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
+  ctrlKey &&
+  !altKey &&
+  !shiftKey &&
+  /^[a-z]$/i.test(key) &&
+  target instanceof Element &&
+  target.closest('[data-control-keys]') !== null
+
 export function dispatchShortcut(event: KeyboardEvent) {
   const combo = recording ? null : comboFromEvent(event)
   if (!combo) return
   const shortcuts = effectiveShortcuts(useAppSettingsStore.getState().settings.shortcuts)
   const action = shortcutActions.find(({ id }) => shortcuts[id] === combo)
+  if (action?.id !== 'view.togglePanel' && isControlKey(event)) return
   const taken = (handlers.get(action?.id ?? '') ?? [])
     .toReversed()
     .some(({ handler, ignoreRepeat }) => !(ignoreRepeat && event.repeat) && handler(event) === true)

@@ -1,8 +1,9 @@
 import { useTranslation } from 'react-i18next'
 import type { JsonObject } from '../../base/record'
-import { A2A_METHODS, defaultA2ARequestBody } from '../../request/model/a2a'
-import { Button } from '../../ui-kit/button'
+import { A2A_METHODS } from '../../request/model/a2a'
 import { NativeSelect } from '../../ui-kit/native-select'
+import { AgentCard } from './agent-card'
+import { BodyTemplate } from './body-template'
 import './a2a-configuration.css'
 
 export interface A2AConfigurationProps {
@@ -14,18 +15,17 @@ export interface A2AConfigurationProps {
   readOnly?: boolean
 }
 
-const bindings = { JSONRPC: 'JSON-RPC', 'HTTP+JSON': 'REST · HTTP + JSON', GRPC: 'gRPC' }
-
-/** How an agent is spoken to. */
-export function A2AConfiguration({ config, onChange, onExample, readOnly }: A2AConfigurationProps) {
+/** How an agent is spoken to, and what it says of itself. */
+export function A2AConfiguration({ config, onChange, onExample, readOnly = false }: A2AConfigurationProps) {
   const { t } = useTranslation()
   const version = config.version === '0.3' ? '0.3' : '1.0'
+  const bindings =
+    version === '0.3'
+      ? { JSONRPC: 'JSON-RPC' }
+      : { JSONRPC: 'JSON-RPC', 'HTTP+JSON': 'REST · HTTP + JSON', GRPC: t('a2a.grpcDesktop') }
   const choices = {
     version: { value: version, options: { '1.0': 'A2A 1.0', '0.3': 'A2A 0.3' } },
-    binding: {
-      value: config.binding ?? 'JSONRPC',
-      options: version === '0.3' ? { JSONRPC: bindings.JSONRPC } : bindings,
-    },
+    binding: { value: config.binding ?? 'JSONRPC', options: bindings },
     method: {
       value: config.method ?? A2A_METHODS[version][0],
       options: Object.fromEntries(A2A_METHODS[version].map((method) => [method, method])),
@@ -57,13 +57,20 @@ export function A2AConfiguration({ config, onChange, onExample, readOnly }: A2AC
         </label>
       ))}
       {onExample && (
-        <Button
-          disabled={readOnly}
-          onClick={() => onExample(JSON.stringify(defaultA2ARequestBody(config), null, 2))}
-        >
-          {t('a2a.example')}
-        </Button>
+        <BodyTemplate
+          // A template of another method is of no use.
+          key={`${config.version} ${config.binding} ${config.method}`}
+          config={config}
+          onExample={onExample}
+          readOnly={readOnly}
+        />
       )}
+      <AgentCard config={config} onChange={onChange} readOnly={readOnly} />
+      <details>
+        <summary>{t('a2a.help')}</summary>
+        <p>{t('a2a.bodyHint')}</p>
+        <p>{t('a2a.hint')}</p>
+      </details>
     </div>
   )
 }

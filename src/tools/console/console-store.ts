@@ -6,6 +6,7 @@ interface ConsoleStore {
   entries: ConsoleEntry[]
   /** For output that comes in bursts: it is shown a moment later, all at once. */
   enqueue: (entries: ConsoleEntry | ConsoleEntry[]) => void
+  clear: () => void
 }
 
 let waiting: ConsoleEntry[] = []
@@ -24,5 +25,9 @@ export const useConsoleStore = create<ConsoleStore>()((set) => ({
       }, 32)
     }
     waiting = boundConsoleEntries([...waiting, ...added.slice(-mostConsoleEntries)])
+  },
+  clear() {
+    waiting = []
+    set({ entries: [] })
   },
 }))

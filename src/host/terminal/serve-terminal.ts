@@ -1,0 +1,42 @@
+import { stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname } from 'node:path'
+import { errorText } from '../../base/error-text'
+import type { TerminalStart } from '../../bridge/services/terminal'
+import type { Caller, Host } from '../host'
+import { Terminal } from './terminal'
+
+/** The terminal of the bottom panel. Its shell outlives the page and ends with the program. */
+export function serveTerminal(host: Host, activePath: () => Promise<string | null>): void {
+  const terminal = new Terminal({
+    onData: (data) => host.broadcast('terminal:data', { data }),
+    onExit: (end) => host.broadcast('terminal:exit', end),
+  })
+  host.onShutdown(() => terminal.end())
+
+  let shownTo: Caller | undefined
+  async function start({ cwd }: { cwd?: string }, caller: Caller): Promise<TerminalStart> {
+    try {
+      await terminal.start(cwd ?? (await usualFolder()))
+    } catch (error) {
+      return { started: false, error: errorText(error) }
+    }
+    if (shownTo?.gone.aborted) terminal.redraw()
+    shownTo = caller
+    return { started: true }
+  }
+  /** Where the user's document lies. */
+  async function usualFolder(): Promise<string> {
+    const path = await activePath()
+    const folder = path && dirname(path)
+    const exists = folder && (await stat(folder).catch(() => null))?.isDirectory()
+    return exists ? folder : homedir()
+  }
+
+  host.handle('terminal:start', start)
+  // A shell that a command has started meanwhile must live on.
+  host.handle('terminal:restart', start)
+  host.handle('terminal:write', ({ data }) => terminal.write(data))
+  host.handle('terminal:resize', ({ cols, rows }) => terminal.resize(cols, rows))
+  host.handle('terminal:interrupt', () => terminal.write('\u0003'))
+}

@@ -1,0 +1,68 @@
+import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { hostForTests, windowOf } from '../test/host-for-tests'
+import { serveTerminal } from './serve-terminal'
+
+function terminalForTests() {
+  vi.stubEnv('SHELL', '/bin/sh')
+  vi.stubEnv('PS1', '$ ')
+  vi.stubEnv('ENV', '')
+  const { host, folder } = hostForTests()
+  onTestFinished(() => host.shutdown())
+  const documents = mkdtempSync(join(folder, 'apis-'))
+  serveTerminal(host, async () => join(documents, 'pets.yaml'))
+  const page = windowOf(host)
+  const shown = () =>
+    page
+      .heard('terminal:data')
+      .map(({ data }) => data)
+      .join('')
+  const type = (data: string) => page.ask('terminal:write', { data })
+  return { host, page, shown, type, documents: realpathSync(documents) }
+}
+
+test.skipIf(process.platform === 'win32')('a shell in the folder of the document', async () => {
+  const { page, shown, type, documents } = terminalForTests()
+  const starts = await Promise.all([page.ask('terminal:start', {}), page.ask('terminal:start', {})])
+  expect(starts).toEqual([{ started: true }, { started: true }])
+  await page.ask('terminal:resize', { cols: 93, rows: 31 })
+  await type('pwd; stty size; echo "grüß $((20 + 3)) 🐚"\r')
+  await expect.poll(shown).toContain('grüß 23 🐚')
+  expect(shown()).toContain(`\r\n${documents}\r\n31 93\r\n`)
+
+  // A command that runs for ever ends with the interrupt key, and the shell lives on.
+  await type('echo $((6 * 7)) s; sleep 1000\r')
+  await expect.poll(shown).toContain('42 s')
+  await type('\u0003')
+  await expect.poll(shown).toContain('^C')
+  await type('exit 7\r')
+  await expect.poll(() => page.heard('terminal:exit')).toEqual([{ code: 7 }])
+
+  // Reopening and a new command may come together: both get the same new shell.
+  await Promise.all([page.ask('terminal:restart', {}), page.ask('terminal:start', {})])
+  await type('echo again $((1 + 1))\r')
+  await page.ask('terminal:restart', {})
+  await expect.poll(shown).toContain('again 2')
+  expect(page.heard('terminal:exit')).toHaveLength(1)
+})
+
+test.skipIf(process.platform === 'win32')('a flood arrives whole, in order and in few pieces', async () => {
+  const { page, shown, type } = terminalForTests()
+  await page.ask('terminal:start', {})
+  await type('seq 1 50000; echo done $((1 + 1))\r')
+  await expect.poll(shown, { timeout: 15_000 }).toContain('done 2')
+  const numbers = Array.from({ length: 50_000 }, (_, place) => place + 1).join('\r\n')
+  expect(shown().includes(`\r\n${numbers}\r\n`)).toBe(true)
+  expect(page.heard('terminal:data').length).toBeLessThan(200)
+})
+
+test('a folder that is gone is refused in words', async () => {
+  const { page, documents } = terminalForTests()
+  mkdirSync(join(documents, 'there'))
+  expect(await page.ask('terminal:start', { cwd: join(documents, 'gone') })).toMatchObject({
+    started: false,
+    error: expect.stringContaining('gone'),
+  })
+  expect(await page.ask('terminal:start', { cwd: join(documents, 'there') })).toEqual({ started: true })
+})

@@ -1,0 +1,115 @@
+import { stat } from 'node:fs/promises'
+import { userInfo } from 'node:os'
+import type { IPty } from '@lydell/node-pty'
+import type { Events } from '../../bridge/contract'
+
+interface TerminalPage {
+  onData(data: string): void
+  onExit(end: Events['terminal:exit']): void
+}
+
+/** How much text a page gets at once, and how often: a megabyte in a second, which it can still draw. */
+const mostCharacters = 16_384
+const pace = 16
+/** For a shell that prints nothing at its start. */
+const longestStart = 1000
+
+/** The user's shell in a pseudo-terminal. There is one at a time; it can be started anew after it has ended. */
+export class Terminal {
+  #starting: Promise<void> | undefined
+  #shell: IPty | undefined
+  #size = { cols: 80, rows: 24 }
+
+  constructor(private readonly page: TerminalPage) {}
+
+  /** Settles once the shell takes input. Whoever calls while one lives, or is on its way, gets that one. */
+  start(folder: string): Promise<void> {
+    this.#starting ??= this.#start(folder).catch((error: unknown) => {
+      this.#starting = undefined
+      throw error
+    })
+    return this.#starting
+  }
+
+  write(data: string): void {
+    this.#shell?.write(data)
+  }
+
+  resize(cols: number, rows: number): void {
+    this.#size = { cols, rows }
+    this.#shell?.resize(cols, rows)
+  }
+
+  /** For a page that has seen nothing yet: programs draw themselves anew when their width changes. */
+  redraw(): void {
+    const { cols, rows } = this.#size
+    this.#shell?.resize(cols + 1, rows)
+  }
+
+  end(): void {
+    this.#shell?.kill()
+  }
+
+  async #start(folder: string): Promise<void> {
+    // In a folder that is not there the shell would end with a message of its own kind.
+    await stat(folder)
+    // Loaded with the first terminal: a system that its binary does not fit lacks nothing else.
+    const { spawn } = await import('@lydell/node-pty')
+    const [program, ...options] = userShell()
+    const shell = spawn(program!, options, {
+      name: 'xterm-256color',
+      cwd: folder,
+      env: { ...process.env, COLORTERM: 'truecolor' },
+      ...this.#size,
+    })
+    this.#shell = shell
+    const handOn = this.#paced(shell)
+    await new Promise<void>((ready) => {
+      const patience = setTimeout(ready, longestStart)
+      shell.onData((data) => {
+        handOn.add(data)
+        clearTimeout(patience)
+        ready()
+      })
+      shell.onExit(({ exitCode, signal }) => {
+        handOn.all()
+        clearTimeout(patience)
+        this.#shell = undefined
+        this.#starting = undefined
+        this.page.onExit({ code: exitCode, signal: signal || undefined })
+        ready()
+      })
+    })
+  }
+
+  /** Text goes out at once, but no faster than the page can draw it: then the program waits, as it would elsewhere. */
+  #paced(shell: IPty) {
+    let waiting = ''
+    let timer: NodeJS.Timeout | undefined
+    const all = () => {
+      clearTimeout(timer)
+      timer = undefined
+      if (!waiting) return
+      this.page.onData(waiting)
+      waiting = ''
+      timer = setTimeout(() => {
+        all()
+        shell.resume()
+      }, pace)
+    }
+    const add = (data: string) => {
+      waiting += data
+      if (!timer) all()
+      else if (waiting.length >= mostCharacters) shell.pause()
+    }
+    return { add, all }
+  }
+}
+
+/** What the user's own terminal runs. */
+function userShell(): string[] {
+  if (process.platform === 'win32') return ['powershell.exe', '-NoLogo']
+  const program = process.env.SHELL || userInfo().shell || '/bin/sh'
+  // Programs started from macOS's desktop know no search path but the system's; a login shell reads the user's.
+  return process.platform === 'darwin' ? [program, '-l'] : [program]
+}

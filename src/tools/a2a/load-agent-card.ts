@@ -1,0 +1,77 @@
+import { isRecord, type JsonObject } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+
+const mostBytes = 1024 * 1024
+const tooLarge = 'Agent Card exceeds 1 MiB.'
+
+/** Fetches what an agent says of itself in public. Nothing of the user's goes along, and no redirect is followed. */
+export async function loadAgentCard(address: URL, signal: AbortSignal): Promise<JsonObject> {
+  if (!/^https?:$/.test(address.protocol) || address.username || address.password) {
+    throw new Error('Agent Card URL must use HTTP or HTTPS without embedded credentials.')
+  }
+  const text = await (window.protocolApi ? fromHost(address, signal) : fromBrowser(address, signal))
+  const card: unknown = tryJson(text)
+  if (!isRecord(card) || typeof card.name !== 'string' || !Array.isArray(card.skills)) {
+    throw new Error('Invalid Agent Card.')
+  }
+  return card
+}
+
+async function fromHost(address: URL, signal: AbortSignal): Promise<string> {
+  const aborted = new Error('Agent Card request aborted.')
+  if (signal.aborted) throw aborted
+  const sessionId = crypto.randomUUID()
+  const stop = () => void window.sessionApi?.close(sessionId).catch(() => {})
+  signal.addEventListener('abort', stop, { once: true })
+  try {
+    const answer = await window.protocolApi!.send({
+      spec: {
+        openapi: '3.2.0',
+        info: { title: 'Public Agent Card', version: '1' },
+        paths: { [address.pathname]: { get: { responses: { 200: { description: 'Agent Card' } } } } },
+      },
+      target: { path: address.pathname, method: 'GET' },
+      serverUrl: address.origin,
+      sessionId,
+      values: { header: { Accept: 'application/json' }, query: Object.fromEntries(address.searchParams) },
+      timeoutMs: 15_000,
+      maxResponseSize: mostBytes,
+      auth: { type: 'none' },
+      runner: { requester: { followRedirects: false, disableCookies: true } },
+    })
+    if (signal.aborted) throw aborted
+    if (!answer.success) {
+      const isTooLarge = answer.result.error.code === 'maxResponseSize'
+      throw new Error(isTooLarge ? tooLarge : answer.error || 'Agent Card request failed.')
+    }
+    const { status, body } = answer.result.response
+    checkStatus(status)
+    return body
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
+}
+
+async function fromBrowser(address: URL, signal: AbortSignal): Promise<string> {
+  const response = await fetch(address, {
+    signal,
+    credentials: 'omit',
+    redirect: 'error',
+    headers: { Accept: 'application/json' },
+  })
+  checkStatus(response.status)
+  if (!response.body) throw new Error('Agent Card response is empty.')
+  let size = 0
+  const counted = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(bytes, next) {
+      size += bytes.length
+      if (size > mostBytes) next.error(new Error(tooLarge))
+      else next.enqueue(bytes)
+    },
+  })
+  return new Response(response.body.pipeThrough(counted)).text()
+}
+
+function checkStatus(status: number): void {
+  if (status < 200 || status > 299) throw new Error(`Agent Card: HTTP ${status}`)
+}

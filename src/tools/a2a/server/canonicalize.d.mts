@@ -1,0 +1,3 @@
+import type { AgentCardFieldTable } from '../agent-card-fields'
+
+export function canonicalizeA2ACard(card: unknown, schema: typeof AgentCardFieldTable): string

@@ -1,0 +1,80 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { Terminal as Emulator } from '@xterm/xterm'
+import { openExternal } from '../../platform/open-external'
+import { copyText } from '../../ui-kit/copy-text'
+import { terminalTheme } from './terminal-theme'
+import '@xterm/xterm/css/xterm.css'
+
+const fonts = "ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, 'Liberation Mono', monospace"
+
+/** Shows the host's terminal in an element. Answers what takes it down; the shell lives on. */
+export function openEmulator(frame: HTMLElement, onExit: () => void): () => void {
+  const terminal = window.terminalApi!
+  const emulator = new Emulator({
+    fontFamily: fonts,
+    fontSize: 12.5,
+    cursorBlink: true,
+    scrollback: 5000,
+    theme: terminalTheme(),
+    // Programs choose colours for a dark screen or a light one; they must be readable on both.
+    minimumContrastRatio: 4.5,
+    linkHandler: { activate: (_, address) => void openExternal(address) },
+  })
+  const fitting = new FitAddon()
+  emulator.loadAddon(fitting)
+  emulator.open(frame)
+  emulator.attachCustomKeyEventHandler((event) => {
+    // Without Shift the keys are those of the running program.
+    if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return true
+    event.preventDefault()
+    if (event.type === 'keydown' && emulator.hasSelection()) void copyText(emulator.getSelection())
+    return false
+  })
+
+  let isOpen = true
+  let nextFit = 0
+  function fitSoon() {
+    cancelAnimationFrame(nextFit)
+    if (isOpen) nextFit = requestAnimationFrame(fit)
+  }
+  function fit() {
+    // A hidden element has no size that means anything.
+    const size = frame.clientWidth > 0 ? fitting.proposeDimensions() : undefined
+    if (!size || !(size.cols >= 2) || !(size.rows >= 1)) return
+    fitting.fit()
+    terminal.resize(size.cols, size.rows).catch(() => {})
+  }
+  const say = (line: string) => isOpen && emulator.write(`\r\n${line}`)
+  const sayFailure = (reason = 'unknown error') => say(`[terminal] failed to start: ${reason}`)
+
+  const sizes = new ResizeObserver(fitSoon)
+  sizes.observe(frame)
+  const themes = new MutationObserver(() => {
+    emulator.options.theme = terminalTheme()
+  })
+  themes.observe(document.documentElement, { attributeFilter: ['data-theme'] })
+  const endings = [
+    terminal.onData(({ data }) => emulator.write(data)),
+    terminal.onExit(({ code }) => {
+      say(`[process exited${code === undefined ? '' : ` with code ${code}`}]\r\n`)
+      onExit()
+    }),
+  ]
+  emulator.onData((data) => void terminal.write(data).catch(() => {}))
+  terminal.start({}).then(
+    ({ started, error }) => {
+      if (!started) sayFailure(error)
+      fitSoon()
+    },
+    (error: Error) => sayFailure(error.message),
+  )
+
+  return () => {
+    isOpen = false
+    cancelAnimationFrame(nextFit)
+    sizes.disconnect()
+    themes.disconnect()
+    for (const end of endings) end()
+    emulator.dispose()
+  }
+}
