@@ -1,4 +1,4 @@
-import { commonEnd, commonStart } from '../base/common-ends'
+import { changeBetween, partOf } from '../base/text-change'
 
 /** A stored part of a text. */
 export interface TextPiece {
@@ -18,14 +18,14 @@ export function cutIntoPieces(
   before: { text: string; pieces: TextPiece[] },
   newKey: () => string,
 ): { pieces: TextPiece[]; fresh: Map<string, string> } {
-  const same = commonStart(before.text, text)
+  const change = changeBetween(before.text, text)
   let start = 0
   let first = 0
   // What is typed at the end of a piece goes into it: else every pause in typing would leave a piece of its own.
-  while (first < before.pieces.length && start + before.pieces[first]!.length < same) {
+  while (first < before.pieces.length && start + before.pieces[first]!.length < change.start) {
     start += before.pieces[first++]!.length
   }
-  const sameAtEnd = commonEnd(before.text, text, Math.min(before.text.length, text.length) - start)
+  const sameAtEnd = before.text.length - change.end
   let end = 0
   let last = before.pieces.length
   while (last > first && end + before.pieces[last - 1]!.length <= sameAtEnd) {
@@ -37,7 +37,7 @@ export function cutIntoPieces(
   const middle = text.length - end - start
   const length = Math.ceil(middle / Math.ceil(middle / longestPiece))
   for (let at = start; at < start + middle; at += length) {
-    const part = text.slice(at, Math.min(at + length, start + middle))
+    const part = partOf(text, at, Math.min(at + length, start + middle))
     const key = newKey()
     fresh.set(key, part)
     changed.push({ key, length: part.length })

@@ -1,4 +1,4 @@
-import { commonEnd, commonStart } from '../base/common-ends'
+import { changeBetween } from '../base/text-change'
 
 /** What was changed beside the editor: in the explorer, the reference or by the assistant. */
 interface Action {
@@ -32,10 +32,9 @@ const copy = (part: string): string => JSON.parse(JSON.stringify(part))
 /** Remembers an action, so that one undo takes back it alone, whether or not an editor shows the document. */
 export function recordAction(documentId: string, before: string, after: string): void {
   if (before === after) return
-  const start = commonStart(before, after)
-  const same = commonEnd(before, after, Math.min(before.length, after.length) - start)
-  const removed = copy(before.slice(start, before.length - same))
-  const inserted = copy(after.slice(start, after.length - same))
+  const { start, end, ...change } = changeBetween(before, after)
+  const removed = copy(before.slice(start, end))
+  const inserted = copy(change.inserted)
   const known = histories.get(documentId)
   const done = known?.text === before ? known.done.slice(1 - maxActions(after.length)) : []
   histories.set(documentId, { text: after, done: [...done, { start, removed, inserted }], undone: [] })

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../base/record'
+import { changeBetween } from '../base/text-change'
 import type { Operation, Operations } from './engine/operations'
 import type { EngineAnswer, EngineRequest } from './engine/worker-protocol'
 
@@ -90,11 +91,12 @@ function startWorker(): Worker {
   return started
 }
 
-/** The next request starts a new one, which knows no schema yet. */
+/** The next request starts a new one, which knows no schema and no text yet. */
 function replaceWorker(reason: string): void {
   worker?.terminate()
   worker = undefined
   schemaIds.clear()
+  lastText = ''
   finish((job) => job.reject(new Error(reason)))
 }
 
@@ -102,16 +104,26 @@ const maxSchemas = 16
 let lastSchemaId = 0
 /** The schemas that the worker holds, the least recently used first. */
 const schemaIds = new Map<JsonObject, number>()
+/** That of the last request: to hand over 13 MB after each pause in typing would hold up the page. */
+let lastText = ''
 
 function messageOf({ operation, request }: Job): EngineRequest {
-  if (!isRecord(request) || !isRecord(request.schema)) return { operation, request }
+  if (!isRecord(request) || typeof request.text !== 'string') return { operation, request }
+  const { text, ...rest } = request
+  const textChange = changeBetween(lastText, text)
+  lastText = text
+  return { operation, textChange, ...schemaApart(rest) }
+}
+
+function schemaApart(request: JsonObject): Omit<EngineRequest, 'operation'> {
+  if (!isRecord(request.schema)) return { request }
   const { schema, ...rest } = request
   const known = schemaIds.get(schema)
   const schemaId = known ?? ++lastSchemaId
   schemaIds.delete(schema)
   schemaIds.set(schema, schemaId)
-  if (known !== undefined) return { operation, request: rest, schemaId }
+  if (known !== undefined) return { request: rest, schemaId }
   const [oldest, forgetSchema] = schemaIds.size > maxSchemas ? schemaIds.entries().next().value! : []
   if (oldest) schemaIds.delete(oldest)
-  return { operation, request: rest, schemaId, newSchema: schema, forgetSchema }
+  return { request: rest, schemaId, newSchema: schema, forgetSchema }
 }

@@ -1,11 +1,9 @@
+import { applyTextChange, type TextChange } from '../base/text-change'
 import { compareDocuments } from './document-change'
 import { parseSpec } from './parse-spec'
 
 /** The text to parse, as a change of the one before. */
-export interface SpecParserRequest {
-  start: number
-  end: number
-  inserted: string
+export interface SpecParserRequest extends TextChange {
   /** The page has this document already and wants no answer. */
   isKnown?: true
 }
@@ -20,7 +18,7 @@ let text = ''
 let document: unknown
 
 self.onmessage = ({ data }: MessageEvent<SpecParserRequest>) => {
-  text = text.slice(0, data.start) + data.inserted + text.slice(data.end)
+  text = applyTextChange(text, data)
   let answer: SpecParserAnswer = null
   try {
     const parsed = parseSpec(text).document ?? null

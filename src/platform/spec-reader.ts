@@ -1,4 +1,4 @@
-import { commonEnd, commonStart } from '../base/common-ends'
+import { changeBetween } from '../base/text-change'
 import { applyChange } from '../openapi/document-change'
 import { rememberSpec, type SpecText } from '../openapi/parse-spec'
 import type { SpecParserAnswer, SpecParserRequest } from '../openapi/spec-parser.worker'
@@ -61,10 +61,7 @@ export function openSpecReader(
     waiting = undefined
     try {
       worker ??= start()
-      const begin = commonStart(held.text, text)
-      const same = commonEnd(held.text, text, Math.min(held.text.length, text.length) - begin)
-      const inserted = text.slice(begin, text.length - same)
-      post(worker, { start: begin, end: held.text.length - same, inserted })
+      post(worker, changeBetween(held.text, text))
     } catch {
       setTimeout(fail)
     }

@@ -1,11 +1,14 @@
 import { errorText } from '../../base/error-text'
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
+import { applyTextChange, type TextChange } from '../../base/text-change'
 import { type Operation, operations } from './operations'
 
 export interface EngineRequest {
   operation: Operation
-  /** The operation's request; an object schema travels apart, once. */
+  /** The operation's request; an object schema travels apart, once, and so does the text. */
   request: unknown
+  /** Makes the text of this request of the last one's. */
+  textChange?: TextChange
   schemaId?: number
   newSchema?: JsonObject
   /** The worker may drop this schema. */
@@ -20,13 +23,16 @@ export type EngineAnswer = { answer: unknown } | { error: string }
  */
 export function createRequestHandler(): (request: EngineRequest) => EngineAnswer {
   const schemas = new Map<number, JsonObject>()
-  return ({ operation, request, schemaId, newSchema, forgetSchema }) => {
+  let text = ''
+  return ({ operation, request, textChange, schemaId, newSchema, forgetSchema }) => {
     try {
+      if (textChange) text = applyTextChange(text, textChange)
       if (forgetSchema !== undefined) schemas.delete(forgetSchema)
       if (schemaId !== undefined && newSchema) schemas.set(schemaId, newSchema)
       const schema = schemaId === undefined ? undefined : schemas.get(schemaId)
       const run = operations[operation] as (request: unknown) => unknown
-      return { answer: run(schema ? { ...(request as object), schema } : request) }
+      const apart = { ...(textChange && { text }), ...(schema && { schema }) }
+      return { answer: run(isRecord(request) ? { ...request, ...apart } : request) }
     } catch (error) {
       return { error: errorText(error) }
     }

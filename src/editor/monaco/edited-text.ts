@@ -1,3 +1,4 @@
+import { editText } from '../../base/text-change'
 import type { HeldChange } from '../pending-edits'
 
 interface OffsetChange {
@@ -6,9 +7,13 @@ interface OffsetChange {
   text: string
 }
 
+/** Of a longer stretch the edits would notice how long it is. */
+const longestStretch = 10_000
+
 /**
  * A long text under edit. To splice it for every key would copy it every time, and the code editor takes far longer
- * still to put it together: so the edits gather in one stretch until somebody asks for the whole.
+ * still to put it together: so the edits gather in one stretch, which goes on growing after somebody has asked for the
+ * whole. Only an edit elsewhere makes that whole the text to begin with.
  */
 export class EditedText {
   #before: string
@@ -16,13 +21,21 @@ export class EditedText {
   #start = 0
   #end = 0
   #stretch = ''
+  /** As last put together. */
+  #whole: string
+  #isWhole = true
 
   constructor(text: string) {
-    this.#before = text
+    this.#before = this.#whole = text
   }
 
   change({ rangeOffset, rangeLength, text }: OffsetChange) {
-    if (this.#start === this.#end && !this.#stretch) this.#start = this.#end = rangeOffset
+    if (this.#isWhole && !this.#isNear(rangeOffset)) {
+      this.#before = this.#whole
+      this.#start = this.#end = rangeOffset
+      this.#stretch = ''
+    }
+    this.#isWhole = false
     if (rangeOffset < this.#start) {
       this.#stretch = this.#before.slice(rangeOffset, this.#start) + this.#stretch
       this.#start = rangeOffset
@@ -34,20 +47,26 @@ export class EditedText {
     this.#stretch = this.#stretch.slice(0, at) + text + this.#stretch.slice(at + rangeLength)
   }
 
-  /** What happened since the text was last put together. */
+  #isNear(offset: number): boolean {
+    const length = this.#stretch.length
+    const isChanged = length > 0 || this.#start < this.#end
+    const distance = Math.max(this.#start - offset, offset - this.#start - length)
+    return isChanged && Math.max(length, distance) < longestStretch
+  }
+
+  /** What happened since the text was last put together; the stretch may begin with older edits. */
   sinceThen(): HeldChange {
     return {
-      text: this.#before,
+      text: this.#whole,
       offset: this.#start,
-      length: this.#end - this.#start,
+      length: this.#end - this.#start + this.#whole.length - this.#before.length,
       content: this.#stretch,
     }
   }
 
   toString(): string {
-    this.#before = this.#before.slice(0, this.#start) + this.#stretch + this.#before.slice(this.#end)
-    this.#start = this.#end = 0
-    this.#stretch = ''
-    return this.#before
+    this.#whole = editText(this.#before, { start: this.#start, end: this.#end, inserted: this.#stretch })
+    this.#isWhole = true
+    return this.#whole
   }
 }

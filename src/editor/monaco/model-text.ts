@@ -1,4 +1,4 @@
-import { commonEnd, commonStart } from '../../base/common-ends'
+import { changeBetween } from '../../base/text-change'
 import { statesUpTo } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
@@ -76,11 +76,8 @@ export class ModelText implements HeldText {
   change(): HeldChange {
     if (this.#source === undefined) return this.#edited.sinceThen()
     const text = this.known
-    const offset = commonStart(text, this.#source)
-    const rest = Math.min(text.length, this.#source.length) - offset
-    const end = commonEnd(text, this.#source, rest)
-    const content = this.#source.slice(offset, this.#source.length - end)
-    return { text, offset, length: text.length - end - offset, content }
+    const { start, end, inserted } = changeBetween(text, this.#source)
+    return { text, offset: start, length: end - start, content: inserted }
   }
 
   dispose() {

@@ -1,6 +1,7 @@
 import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
 import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
+import { partOf } from '../../base/text-change'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
 import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-docs-editor'
@@ -74,7 +75,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
   const isVisual = viewMode === 'visual'
-  const isJson = /^\s*\{/.test(props.yamlValue)
+  const isJson = /^\s*\{/.test(partOf(props.yamlValue, 0, 1000))
 
   const viewer = (scope: string, input: unknown, own?: DocumentProps) => (
     <ChunkErrorBoundary scope={scope} loading={<DocumentPlaceholder />}>
