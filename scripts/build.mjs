@@ -94,7 +94,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
         ...common,
         ssr: { noExternal: true, external: unbundled },
         // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
-        resolve: { alias: { 'proxy-agent': 'undici' } },
+        resolve: { alias: { 'proxy-agent': join(root, 'scripts/no-proxy-agent.mjs') } },
         build: {
           outDir: 'build/host',
           target: 'node20',

@@ -14,7 +14,6 @@ import type { Host } from '../host'
 import type { Mocks } from '../mock/mocks'
 import { type Agent, agentsFor } from './agents/agents'
 import { configureAgent, isConfigured } from './agents/configure-agent'
-import { listTools } from './check-server'
 import { HttpServer } from './http-server'
 
 /**
@@ -62,6 +61,7 @@ export function serveDevMcp(
   }))
   host.handle('devmcp:check', ({ specPath, baseUrl }) =>
     answering(async () => {
+      const { listTools } = await import('./check-server')
       const toolDetails = await listTools(startedServer(program, specPath, baseUrl), dirname(specPath))
       return { toolCount: toolDetails.length, toolDetails }
     }),

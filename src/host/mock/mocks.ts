@@ -1,5 +1,5 @@
 import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
-import { type Mock, startMock } from './start-mock'
+import type { Mock } from './start-mock'
 
 const quietMs = 100
 
@@ -12,6 +12,7 @@ export class Mocks {
   constructor(private readonly onChanged: () => void = () => {}) {}
 
   async start(spec: unknown, options: MockOptions): Promise<RunningMock> {
+    const { startMock } = await import('./start-mock')
     const mock = await startMock(spec, options, () => this.#tell())
     const described = mock.describe()
     this.#running.set(described.id, mock)

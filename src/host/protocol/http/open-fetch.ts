@@ -1,10 +1,11 @@
-import { fetch, type RequestInit } from 'undici'
+import type { RequestInit } from 'undici'
 import type { TransportOptions } from '../../../bridge/services/transport'
-import { openDispatcher } from './open-dispatcher'
 import { transportFrom } from './transport'
 
 /** The platform's `fetch` over the user's proxy and certificates, for one server. Whoever opens it closes it. */
 export async function openFetch(url: URL, transport: TransportOptions = {}) {
+  // Much code for a start that may need none of it.
+  const [{ fetch }, { openDispatcher }] = await Promise.all([import('undici'), import('./open-dispatcher')])
   const dispatcher = await openDispatcher(url, transportFrom(transport))
   return {
     fetch: ((target: string | URL, init?: unknown) =>

@@ -1,0 +1,2 @@
+// Stands in the built host for a package that only downloads of browsers need.
+export const ProxyAgent = undefined
