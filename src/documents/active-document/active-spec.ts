@@ -34,6 +34,8 @@ export const useActiveSpec = createFrozenSelector(store)
 /** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
 const longText = 49_152
 const pause = 120
+/** To receive such a text, to parse it and to draw what it says: each takes a moment of its own. */
+const hugeText = 1_000_000
 
 let followedText: string | undefined
 /** What the active document was when it could last be read. */
@@ -56,12 +58,26 @@ function follow() {
     lastSpec = undefined
   }
   const isShort = text.length < longText
+  const isHuge = text.length > hugeText
   const spec = isShort
     ? tryTo(() => readSpec(text))
-    : (recallSpec(text) ?? (isOther ? readAsJson(text) : undefined))
+    : (recallSpec(text) ?? (isOther && !isHuge ? readAsJson(text) : undefined))
   if (spec || isShort) return show(spec?.document, text)
   store.setState({ isReading: true })
-  timer = setTimeout(openReader().read, isOther ? 0 : pause, text)
+  if (isOther && isHuge) timer = setTimeout(readHuge, 0, text)
+  else timer = setTimeout(readAway, isOther ? 0 : pause, text)
+}
+
+function readHuge(text: string) {
+  const spec = readAsJson(text)
+  if (spec) timer = setTimeout(show, 0, spec.document, text)
+  else readAway(text)
+}
+
+/** Only now does the worker start: most documents are only looked at, and it keeps one of its own. */
+function readAway(text: string) {
+  reader ??= openSpecReader(show, lastSpec)
+  reader.read(text)
 }
 
 function show(document: unknown, text: string) {
@@ -70,13 +86,6 @@ function show(document: unknown, text: string) {
   if (!isRecord(document)) return store.setState({ isBroken: true, isReading: false })
   lastSpec = { text, document }
   store.setState({ document, isBroken: false, isReading: false })
-  // People look at a document before they type.
-  if (text.length >= longText && !reader) timer = setTimeout(openReader, 1000)
-}
-
-function openReader(): SpecReader {
-  reader ??= openSpecReader(show, lastSpec)
-  return reader
 }
 
 useDocumentStore.subscribe(follow)
