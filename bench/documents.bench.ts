@@ -1,9 +1,11 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { changeBetween } from '../src/base/text-change'
 import { createDocumentDrafts } from '../src/documents/document-drafts'
 import { createDocumentStore } from '../src/documents/document-store'
 import { changedParts } from '../src/editor/diff/changed-parts'
+import { EditedText } from '../src/editor/monaco/edited-text'
 import { DocumentFiles } from '../src/host/documents/document-files'
 import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'
@@ -42,6 +44,13 @@ export async function run(): Promise<Figure[]> {
     Buffer.from(`${text.slice(0, middle)}${'x'.repeat(key + 1)}${text.slice(middle)}`).toString(),
   )
 
+  const edited = new EditedText(text)
+  let known = text
+  const type = () => {
+    edited.change({ rangeOffset: middle, rangeLength: 0, text: 'x' })
+    return edited.toString()
+  }
+
   const home = mkdtempSync(join(tmpdir(), 'korrindal-bench-'))
   const path = join(home, 'large.json')
   writeFileSync(path, text)
@@ -57,6 +66,12 @@ export async function run(): Promise<Figure[]> {
       { name: 'JSON.parse of the same text (the measure)', ms: parse, ratio: 1 },
       await figure('a key press reaches the store', () => store.getState().update(id, typed[keys++ % 20]!)),
       { ...pause, note: `${Math.round(stored / 5)} characters` },
+      await figure('a pause in typing: those who follow the text get its change', () => {
+        const next = type()
+        changeBetween(known, next)
+        known = next
+      }),
+      await figure('the same, if they looked into the text', () => /^\s*\{/.test(type())),
       await figure('what differs from a file that another program changed', () =>
         changedParts(text, typed[0]!),
       ),
