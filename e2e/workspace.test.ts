@@ -283,7 +283,7 @@ test('a restart brings back the tool, its tabs and the way the document was show
   await (await placeOf(first.page, 'GET List orders')).row.click({ count: 2 })
   await (await placeOf(first.page, 'GET List pets')).row.click()
   const openTabs = (page: Page) =>
-    page.$$eval('[role="tab"]', (tabs) =>
+    page.$$eval('.kr-debug-tabs [role="tab"]', (tabs) =>
       tabs
         .filter((tab) => (tab as HTMLElement).offsetParent)
         .map((tab) => `${tab.textContent} ${tab.ariaSelected}`),
@@ -293,7 +293,7 @@ test('a restart brings back the tool, its tabs and the way the document was show
   await first.quit()
 
   const { page, quit } = await openApp({ home: first.home })
-  await page.waitForSelector('[role="tab"]')
+  await page.waitForSelector('.kr-debug-tabs [role="tab"]')
   expect(await openTabs(page)).toEqual(tabs)
   await click(page, 'API Workspace', 'button')
   await page.waitForSelector('.monaco-editor .view-line ::-p-text(openapi)')
