@@ -175,3 +175,15 @@ test.each(['json', 'patch'])('axe has no serious findings in the scene %s', asyn
   })
   expect(findings).toEqual([])
 })
+
+test.each([
+  ["'new'", "version: 'new'"],
+  ['[1, 2]', 'version: [1, 2]'],
+  ["'", "version: '1.0.0'"],
+])('%s typed over a value leaves only what was typed', async (typed, expected) => {
+  await openText('title: Pets\nversion: 1.0.0\n')
+  await goTo('version: 1.0.0')
+  for (const _ of '1.0.0') await press('Shift', 'ArrowLeft')
+  await preview.page.keyboard.type(typed)
+  await expect.poll(text).toBe(`title: Pets\n${expected}\n`)
+})

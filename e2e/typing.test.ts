@@ -53,7 +53,7 @@ paths:
         default:
           description: Added
   /pets/{id}:
-    # Each pet has its number: see above
+    # Each pet has its number, in [1, 1000): see above
     parameters:
       - name: id
         in: path

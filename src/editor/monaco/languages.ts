@@ -10,10 +10,12 @@ const brackets: languages.CharacterPair[] = [
   ['{', '}'],
   ['[', ']'],
 ]
+/** In words, a pattern or a comment, a bracket may stay open, and a quote is an apostrophe. */
+const notIn = ['string', 'comment']
 const pairs = [
-  { open: '{', close: '}' },
-  { open: '[', close: ']' },
-  { open: '"', close: '"', notIn: ['string', 'comment'] },
+  { open: '{', close: '}', notIn },
+  { open: '[', close: ']', notIn },
+  { open: '"', close: '"', notIn },
 ]
 
 /** A longer line stays without colours, as those of the component's own languages do. */
@@ -49,7 +51,7 @@ const none = languages.IndentAction.None
 languages.register({ id: 'yaml', extensions: ['.yaml', '.yml'], aliases: ['YAML'] })
 languages.setLanguageConfiguration('yaml', {
   brackets,
-  autoClosingPairs: [...pairs, { open: "'", close: "'", notIn: ['string', 'comment'] }],
+  autoClosingPairs: [...pairs, { open: "'", close: "'", notIn }],
   comments: { lineComment: '#' },
   folding: { offSide: true },
   // For Enter amidst a line; smart Enter knows more about its end.

@@ -16,6 +16,7 @@ import { addFormatAction } from './format-action'
 import { addPastedLines } from './paste-lines'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
+import { addSurroundingPairs } from './surrounding-pairs'
 import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
@@ -137,7 +138,11 @@ export function SchemaEditor({
   useEffect(() => {
     if (!session || language === 'javascript') return
     const { instance } = session
-    const parts = [addFormatAction(session, language), addClosingBrackets(instance)]
+    const parts = [
+      addFormatAction(session, language),
+      addClosingBrackets(instance),
+      addSurroundingPairs(instance),
+    ]
     if (language === 'yaml') parts.push(addSmartEnter(instance), addPastedLines(instance))
     return () => {
       for (const part of parts) part.dispose()

@@ -114,8 +114,8 @@ export function valueProposals(
         detail,
         documentation: described ? textOrNothing(schema.description) : undefined,
         insertText,
-        // Who begins a key wants that key and no sample that begins with it; who has typed the last quote is done.
-        filterText: label ?? insertText.replace(/["']$/, ''),
+        // Nobody begins to type what was made up; who has typed the last quote is done.
+        filterText: kind === 'snippet' ? '' : insertText.replace(/["']$/, ''),
         // Within a group in the author's order.
         sortText: `${group}_${String(proposals.size).padStart(4, '0')}`,
         kind,

@@ -141,6 +141,13 @@ test.each([
   expect(suggest(asked)?.suggestions.map(({ insertText }) => insertText)).toEqual(references)
 })
 
+test('a sample has to be chosen: no letter begins it', () => {
+  const list = suggest(request('goods: a|', 'yaml'))
+  expect(list?.suggestions.map(({ label, filterText }) => [label, filterText])).toEqual([
+    ['Array (sample)', ''],
+  ])
+})
+
 test('a new level is as deep as those of the document', () => {
   const list = suggest({ ...request('name: x\no|', 'yaml'), indentSize: 4 })
   expect(list?.suggestions.find(({ label }) => label === 'owner')?.insertText).toBe('owner:\n    ')
