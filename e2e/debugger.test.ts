@@ -33,7 +33,7 @@ async function openShop(): Promise<string> {
     path,
     `openapi: 3.1.0
 info: { title: Shop, version: "1" } # of the pets
-servers: [{ url: "http://127.0.0.1:${port}/v1" }]
+servers: [{ url: "http://127.0.0.1:${port}/v1" }, { url: "http://127.0.0.1:${port}/v2" }]
 paths:
   /one:${operation('First')}
   /two:${operation('Second')}
@@ -71,6 +71,25 @@ test('three clicks lead from a document to an answer of its API; the next one ta
   await app.page.keyboard.press('Enter')
   await app.page.keyboard.up('Control')
   await expect.poll(() => asked.at(-1)).toBe('GET /v1/two?page=23')
+})
+
+test('an address on another server stays there, also after a restart', async () => {
+  await openShop()
+  await row('Second')
+  await app.page.locator('::-p-aria([name="Request URL"])').click()
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press('a')
+  await app.page.keyboard.up('Control')
+  const { port } = server.address() as AddressInfo
+  await app.page.keyboard.type(`http://127.0.0.1:${port}/v2/two`, { delay: 20 })
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => asked.at(-1)).toBe('GET /v2/two')
+  await app.page.locator('.kr-debug-tab[data-unsaved]').wait()
+
+  await app.page.reload()
+  await button('Send')
+  await shows('true-server')
+  expect(asked.at(-1)).toBe('GET /v2/two')
 })
 
 test('of three changed tabs, those before a failed save close, and the others stay with the reason', async () => {

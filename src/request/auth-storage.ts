@@ -4,8 +4,13 @@ import { sanitizeStoredAuth } from './model/auth/stored-auth'
 
 const prefix = 'korrindal.auth:'
 
+/** With their secrets, as long as the page lives: a request that is closed and opened again still knows its token. */
+const inMemory = new Map<string, AuthConfig>()
+
 /** @param key the request: "<document>:<path>:<method>", or "scratch:" and the session key of a quick request */
 export function readStoredAuth(key: string): AuthConfig {
+  const known = inMemory.get(key)
+  if (known) return known
   try {
     return sanitizeStoredAuth(JSON.parse(localStorage.getItem(prefix + key) ?? 'null'))
   } catch {
@@ -13,8 +18,9 @@ export function readStoredAuth(key: string): AuthConfig {
   }
 }
 
-/** Secrets stay in memory: what is written holds none. */
+/** What is written holds no secrets. */
 export function storeAuth(key: string, auth: AuthConfig): void {
+  inMemory.set(key, auth)
   try {
     localStorage.setItem(prefix + key, JSON.stringify(sanitizeStoredAuth(auth)))
   } catch {

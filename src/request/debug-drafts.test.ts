@@ -60,7 +60,9 @@ test('authentication is stored without its secrets, also what was stored before'
   localStorage.setItem('korrindal.auth:broken', 's3cret')
   const { readStoredAuth, storeAuth } = await open()
   expect({ ...localStorage }).toEqual({ [authKey]: '{"type":"bearer"}' })
-  storeAuth('d1:/pets:get', { type: 'basic', username: 'me', password: 's3cret' })
-  expect(readStoredAuth('d1:/pets:get')).toEqual({ type: 'basic', username: 'me' })
+  const auth = { type: 'basic', username: 'me', password: 's3cret' } as const
+  storeAuth('d1:/pets:get', auth)
+  expect(readStoredAuth('d1:/pets:get')).toEqual(auth)
   expect(readStoredAuth('d1:/other:get')).toEqual({ type: 'none' })
+  expect((await open()).readStoredAuth('d1:/pets:get')).toEqual({ type: 'basic', username: 'me' })
 })

@@ -9,6 +9,7 @@ import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
 import { detectVersion } from '../../openapi/version'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
+import { isFormType } from '../../request/model/form-rows'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -19,7 +20,7 @@ import { TextInput } from '../../ui-kit/text-input'
 import '../add-request/add-to-spec-modal.css'
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
-import { updatedOperation } from './updated-operation'
+import { inexactNumber, updatedOperation } from './updated-operation'
 
 export interface UpdateSpecDialogProps {
   session: DebugSession
@@ -54,6 +55,8 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   const isChanged = isMoved || !sameValue(operation, stripDebugRequest(op), false)
   const { changed = part, problem = '' } = useMemo(() => {
     if (!operation) return { problem: t('debug.schemaEditor.validJson') }
+    const number = bodyExample && !isFormType(request.bodyType) && inexactNumber(request.body)
+    if (number) return { problem: t('debug.inexactExample', { number }) }
     try {
       return { changed: moveOperation(part, source, { path, method }, operation) }
     } catch (error) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Operation } from '../../openapi/document'
-import { type SpecUpdate, updatedOperation } from './updated-operation'
+import { inexactNumber, type SpecUpdate, updatedOperation } from './updated-operation'
 
 const limit = { name: 'limit', in: 'query', schema: { type: 'integer' } }
 const doc = {
@@ -52,4 +52,12 @@ test('a body becomes an example without secrets, beside what its media type says
     content: { [type]: { schema: {}, example: { name: 'Rex' } } },
   })
   expect(update({}, { bodyExample: true }, { body: '{' })).toBeUndefined()
+})
+
+test.each([
+  ['{"id": 9007199254740993, "name": "x"}', '9007199254740993'],
+  ['[0.1234567890123456789]', '0.1234567890123456789'],
+  ['{"id": "9007199254740993", "\\"9007199254740993": [1e3, 1.50, -9007199254740991]}', undefined],
+])('%s would lose digits: %s', (json, number) => {
+  expect(inexactNumber(json)).toBe(number)
 })

@@ -42,6 +42,13 @@ export function updatedOperation(
   }
 }
 
+/** A number of a JSON text that would have other digits as an example: documents hold numbers as JavaScript does. */
+export const inexactNumber = (json: string): string | undefined =>
+  json
+    .replace(/"(?:\\.|[^"\\])*"/g, '""')
+    .match(/-?\d+(?:\.\d+)?/g)
+    ?.find((number) => number.length > 15 && String(Number(number)) !== number)
+
 /** Parameters that were not edited stay as the document writes them; what was typed as a value is no definition. */
 function withDefinitions(
   document: OpenApiDocument,

@@ -60,15 +60,29 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
   )
 }
 
-/** What is typed stays as it was typed until the field is left, even where the address says the same in other words. */
-function useAddress({ store, protocol }: DebugSession, base: string | undefined) {
+/**
+ * What is typed stays as it was typed until the field is left, even where the address says the same in other words. An
+ * address outside the request's server is the request's own from then on: no environment moves it.
+ */
+function useAddress({ store, protocol }: DebugSession, currentBase: string | undefined) {
   const url = useDebugSessionStore(store, (state) => state.url)
-  const [typed, setTyped] = useState<{ text: string; url: string }>()
+  const [typed, setTyped] = useState<{
+    text: string
+    url: string
+    /** Where the typing began. */
+    base: string | undefined
+    serverOverrideId: string | null
+  }>()
+  const now = typed?.url === url ? typed : undefined
+  const base = now ? now.base : currentBase
   return {
-    url: typed?.url === url ? typed.text : relativeRequestPath(url, base),
+    url: now ? now.text : relativeRequestPath(url, base),
     onUrlChange(text: string) {
       const resolved = resolveRequestUrl(text, base, protocol)
-      setTyped({ text, url: resolved })
+      const serverOverrideId = now ? now.serverOverrideId : store.getState().serverOverrideId
+      const isElsewhere = base !== undefined && relativeRequestPath(resolved, base) === resolved
+      setTyped({ text, url: resolved, base, serverOverrideId })
+      store.setState({ serverOverrideId: isElsewhere ? '' : serverOverrideId })
       store.getState().setUrl(resolved)
     },
     onUrlBlur: () => setTyped(undefined),

@@ -11,7 +11,7 @@ import { EditorState, type Extension, Facet, Prec, type TransactionSpec } from '
 import { Decoration, EditorView, keymap, placeholder } from '@codemirror/view'
 import type { EditorVariable } from '../model/editor-variables'
 import { completeReference, findReferences } from '../model/variable-references'
-import { fittingText, lineBreaks, type TextRules } from './field-text'
+import { lineBreaks, shownText, type TextRules } from './field-text'
 import { referenceAttributes } from './reference-attributes'
 
 const knownVariables = Facet.define<readonly EditorVariable[], readonly EditorVariable[]>({
@@ -50,18 +50,20 @@ function keepRules(rules: TextRules): Extension {
     EditorState.transactionFilter.of((transaction): TransactionSpec | readonly TransactionSpec[] => {
       if (!transaction.docChanged || transaction.isUserEvent('input.type.compose')) return transaction
       const text = transaction.newDoc.toString()
+      // A long text of the owner may shrink, not grow.
+      const most = Math.max(maxLength, transaction.startState.doc.length)
       const changes = allowLineBreaks
         ? []
-        : [...text.slice(0, maxLength).matchAll(lineBreaks)].map(({ 0: found, index }) => ({
+        : [...text.slice(0, most).matchAll(lineBreaks)].map(({ 0: found, index }) => ({
             from: index,
             to: index + found.length,
           }))
-      if (text.length > maxLength) changes.push({ from: maxLength, to: text.length })
+      if (text.length > most) changes.push({ from: most, to: text.length })
       return changes.length > 0 ? [transaction, { changes, sequential: true }] : transaction
     }),
     // What is pasted or typed gives way, not what stands behind it.
     EditorView.clipboardInputFilter.of((text, state) =>
-      fittingText(text, { maxLength: roomIn(state, maxLength), allowLineBreaks }),
+      shownText(text.slice(0, roomIn(state, maxLength)), rules),
     ),
     EditorView.inputHandler.of((view, from, to, text) => {
       const room = maxLength - view.state.doc.length + (to - from)

@@ -1,4 +1,4 @@
-/** What a field holds at most. */
+/** What the user may write into a field. */
 export interface TextRules {
   maxLength: number
   allowLineBreaks: boolean
@@ -6,8 +6,9 @@ export interface TextRules {
 
 export const lineBreaks = /[\r\n\u2028\u2029]+/g
 
-/** What becomes of a text that comes from outside. */
-export const fittingText = (text: string, { maxLength, allowLineBreaks }: TextRules): string => {
-  const fitting = text.slice(0, maxLength)
-  return allowLineBreaks ? fitting : fitting.replace(lineBreaks, ' ')
-}
+/**
+ * The owner's text as a field shows it. It is never cut, however little may be typed: whoever changes its first letter
+ * would lose the rest.
+ */
+export const shownText = (text: string, { allowLineBreaks }: TextRules): string =>
+  allowLineBreaks ? text : text.replace(lineBreaks, ' ')

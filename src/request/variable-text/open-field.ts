@@ -1,7 +1,7 @@
 import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { type FieldOptions, fieldBehaviour, fieldOptions } from './field-extensions'
-import { fittingText } from './field-text'
+import { shownText } from './field-text'
 
 export interface FieldOwner {
   onChange: (text: string) => void
@@ -27,7 +27,7 @@ export function openField(parent: Element, text: string, first: FieldOptions, ow
   let options = first
   /** What the owner was told, oldest first, and has not answered yet. */
   let reported: string[] = []
-  let received = fittingText(text, first)
+  let received = shownText(text, first)
   let isComposed = false
   const settings = new Compartment()
   const currentText = () => view.state.doc.toString()
@@ -40,13 +40,14 @@ export function openField(parent: Element, text: string, first: FieldOptions, ow
     view.dispatch({
       changes: { from: 0, to: view.state.doc.length, insert },
       annotations: fromOwner.of(true),
+      filter: false,
     })
 
   /** An input method writes its drafts into the text; the owner gets the outcome alone. */
   function finishComposition() {
     if (!isComposed || view.compositionStarted) return
     isComposed = false
-    const outcome = fittingText(currentText(), options)
+    const outcome = shownText(currentText(), options)
     if (outcome !== currentText()) replaceText(outcome)
     report(outcome)
   }
@@ -84,7 +85,7 @@ export function openField(parent: Element, text: string, first: FieldOptions, ow
       view.dispatch({ effects: settings.reconfigure(fieldOptions(next)) })
     },
     setText(given) {
-      const wanted = fittingText(given, options)
+      const wanted = shownText(given, options)
       if (view.compositionStarted || isComposed) return
       if (wanted === currentText()) reported = []
       else if (wanted === received) return

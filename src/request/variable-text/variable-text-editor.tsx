@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { classNames } from '../../ui-kit/class-names'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { EditorVariable } from '../model/editor-variables'
-import { fittingText } from './field-text'
+import { shownText } from './field-text'
 import { floatWhenTall } from './float-when-tall'
 import { type Field, openField } from './open-field'
 import { TextWithReferences } from './text-with-references'
@@ -30,6 +30,7 @@ interface FieldProps {
   autoFocus?: boolean
   submitOnEnter?: boolean
   allowLineBreaks?: boolean
+  /** What may be typed or pasted. A longer `value` stays whole. */
   maxLength?: number
   /** In pixels: of the field at rest, and the most it grows to while it has the focus. */
   minHeight?: number
@@ -50,6 +51,8 @@ export function VariableTextEditor(props: VariableTextEditorProps) {
 }
 
 const noVariables: readonly EditorVariable[] = []
+/** Of a text that nobody edits; a page may show hundreds. */
+const mostAtRest = 16_384
 
 const VariableField = memo(function VariableField({
   value,
@@ -62,7 +65,7 @@ const VariableField = memo(function VariableField({
   autoFocus = false,
   submitOnEnter = false,
   allowLineBreaks = false,
-  maxLength: askedLength = 16_384,
+  maxLength = 1_000_000,
   minHeight = 32,
   maxFocusedHeight = 320,
   expansionMode = 'inline',
@@ -70,7 +73,6 @@ const VariableField = memo(function VariableField({
   callbacks,
 }: FieldProps & { callbacks: Required<FieldCallbacks> }) {
   const editable = !disabled && !readOnly
-  const maxLength = Math.min(1_000_000, Math.max(1, Math.trunc(askedLength)))
   const options = useMemo(
     () => ({ variables, editable, disabled, placeholder, ariaLabel, maxLength, allowLineBreaks }),
     [variables, editable, disabled, placeholder, ariaLabel, maxLength, allowLineBreaks],
@@ -143,7 +145,10 @@ const VariableField = memo(function VariableField({
             }}
           >
             {value ? (
-              <TextWithReferences text={fittingText(value, options)} variables={variables} />
+              <TextWithReferences
+                text={shownText(value.slice(0, mostAtRest), options)}
+                variables={variables}
+              />
             ) : (
               <span className="kr-variable-field-placeholder">{placeholder}</span>
             )}

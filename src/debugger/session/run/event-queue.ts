@@ -20,7 +20,11 @@ export function createEventQueue(store: DebugSessionStore): EventQueue {
     frame = undefined
     const events = waiting
     waiting = []
-    const { settings, setMessages } = store.getState()
+    const { settings, setMessages, state } = store.getState()
+    // A request that streams its answer says nothing else before its end.
+    if (state === 'Connecting' && events.some(({ direction }) => direction === 'in')) {
+      store.setState({ state: 'Connected' })
+    }
     setMessages((messages) => mergeStreamEvents(messages, events, settings.maxEvents))
   }
 
