@@ -226,6 +226,7 @@ test('an editor goes on suggesting after a comparison beside it was closed', asy
   await page.locator('.monaco-editor .view-line ::-p-text(version)').click()
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
+  await page.keyboard.type('desc')
   await page.waitForSelector('.suggest-widget.visible ::-p-text(description)')
   await app.quit()
 })

@@ -114,7 +114,7 @@ test('tools stay as they were left, and the bottom panel while documents change'
   const search = await page.waitForSelector('.kr-tool-drawer input[type="search"]', { visible: true })
   expect(await search!.evaluate((field) => (field as HTMLInputElement).value)).toBe('find me')
 
-  const panel = await page.$('[id$="terminal"] .kr-tool-stand-in')
+  const panel = await page.waitForSelector('[id$="terminal"] .xterm')
   await click(page, 'a.yaml •')
   await page.waitForFunction(() => document.querySelector('.kr-title-bar')?.textContent?.startsWith('a.yaml'))
   expect(await panel!.evaluate((element) => element.checkVisibility())).toBe(true)
