@@ -149,8 +149,10 @@ const untilSelected = (page: Page, title: string): Promise<number> =>
 /** The longest time from a key to the next frame, while every view follows the text. */
 async function typeIntoSource(page: Page): Promise<number> {
   await page.locator('::-p-aria([name="JSON"])').click()
-  const line = await page.waitForSelector('.monaco-editor .view-line')
-  await line!.click()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Home')
+  await page.keyboard.up('Control')
   // Into the API's title: the document stays readable.
   for (const key of [
     'ArrowDown',
