@@ -116,7 +116,8 @@ export const sqlDialects: Record<DialectId, SqlDialect> = {
   mysql: {
     label: 'MySQL',
     identityType: 'BIGINT AUTO_INCREMENT',
-    quoteIdent: quoteWith('`', '`'),
+    // Its names know no signs beyond the basic plane, such as emoji.
+    quoteIdent: (name) => quoteWith('`', '`')(name.replace(/[\u{10000}-\u{10ffff}]/gu, '_')),
     columnType: (column) => enumType(column) ?? columnType(mysql, column),
   },
   sqlserver: {

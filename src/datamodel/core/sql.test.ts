@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createTable, createTables } from './create-tables'
 import { deploymentScript } from './deployment-script'
-import type { DialectId } from './dialects'
+import { type DialectId, sqlDialects } from './dialects'
 import type { DataModelEntity, EntityColumn } from './entity'
 import { extractEntities } from './extract-entities'
 import type { LiveColumn } from './live-table'
@@ -163,6 +163,11 @@ test.each<[DialectId, string, string]>([
   expect(sync([live('size')])[0]).toMatch(
     /^-- REVIEW ONLY: existing rows require a backfill.*\n-- ALTER TABLE ADD/,
   )
+})
+
+test('MySQL gets no sign that its names refuse', () => {
+  expect(sqlDialects.mysql.quoteIdent('mood 🙂')).toBe('`mood _`')
+  expect(sqlDialects.oracle.quoteIdent('mood 🙂')).toBe('"mood 🙂"')
 })
 
 test('a commented statement stays a comment over all its lines', () => {
