@@ -17,7 +17,6 @@ const order = [
   'platform',
   'editor',
   'documents',
-  'ai',
   'schema-designer',
   'request',
   'tools',
@@ -53,8 +52,9 @@ const imports = new Map()
 for (const path of files) {
   const file = join(root, path)
   const own = []
-  for (const [, word, call, target] of readFileSync(file, 'utf8').matchAll(
-    /\b(from|import)\s*(\(?)\s*['"](\.[^'"]+)['"]/g,
+  if (!roomOf(path)) problems.push(`src/${path} is in no room: name its folder in this order.`)
+  for (const [, call, target] of readFileSync(file, 'utf8').matchAll(
+    /\b(?:from|import|URL)\s*(\(?)\s*['"](\.[^'"]+)['"]/g,
   )) {
     const wanted = relative(root, resolve(dirname(file), target))
       .split(sep)
@@ -63,8 +63,10 @@ for (const path of files) {
     if (from && to && !mayImport(from, to)) {
       problems.push(`src/${path}: ${from}/ may not import ${to}/ (${target})`)
     }
-    const found = [`${wanted}.ts`, `${wanted}.tsx`, `${wanted}/index.ts`].find((name) => known.has(name))
-    if (found && !(word === 'import' && call)) own.push(found)
+    const found = [wanted, `${wanted}.ts`, `${wanted}.tsx`, `${wanted}/index.ts`].find((name) =>
+      known.has(name),
+    )
+    if (found && !call) own.push(found)
   }
   imports.set(path, own)
 }
