@@ -27,9 +27,20 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
 
   await app.page.locator('::-p-aria(pets.yaml)').click({ button: 'right' })
   await click('Open in terminal')
-  await expect.poll(screen).toContain(`cd '${folder}'`)
+  // Behind a long prompt the command runs over the line's end.
+  const withoutBlanks = (text: string) => text.replace(/\s/g, '')
+  await expect.poll(async () => withoutBlanks(await screen())).toContain(withoutBlanks(`cd '${folder}'`))
   await type('unset HISTFILE; clear; pwd')
   await expect.poll(screen).toContain(`${folder}\n`)
+  expect(readdirSync(folder)).toEqual(['pets.yaml'])
+
+  // What is half typed stays out of the command.
+  await app.page.locator('.xterm').click()
+  await app.page.keyboard.type('touch half ', { delay: 10 })
+  await app.page.locator('::-p-aria(pets.yaml)').click({ button: 'right' })
+  await click('Open in terminal')
+  await type('echo do\\ne')
+  await expect.poll(screen).toContain('\ndone')
   expect(readdirSync(folder)).toEqual(['pets.yaml'])
 
   // These keys close a tab and open a request elsewhere.

@@ -5,6 +5,7 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
 import { CopyButton } from '../copy-button'
+import { runCommand } from './run-command'
 import { useTerminalSnippetsStore } from './snippets-store'
 
 /** Commands that run in the terminal with a click. */
@@ -13,8 +14,7 @@ export function SnippetList() {
   const { snippets, addSnippet, removeSnippet } = useTerminalSnippetsStore()
   const [isAdding, setAdding] = useState(false)
   const input = useRef<HTMLInputElement>(null)
-  const run = (command: string) =>
-    window.terminalApi!.write(command.endsWith('\n') ? command : `${command}\r`).catch(() => {})
+  const run = (command: string) => runCommand(command).catch(() => {})
 
   return (
     <section className="kr-snippets" aria-label={t('panels.snippets')}>

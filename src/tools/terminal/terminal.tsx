@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { openEmulator } from './open-emulator'
+import { runCommand } from './run-command'
 import { SnippetList } from './snippet-list'
 import './terminal.css'
 
@@ -31,7 +32,7 @@ export function Terminal() {
       const { started } = await window.terminalApi!.start({})
       if (!started || !isLatest) return
       consumeTerminalCommand(nonce)
-      await window.terminalApi!.write(`${text}\r`)
+      await runCommand(text)
     }
     // The terminal itself says why it does not start.
     run().catch(() => {})
