@@ -7,14 +7,14 @@ import { stripDebugRequest } from '../../openapi/strip-debug-request'
  * A document in progress as the viewer can draw it: without what the debugger keeps in operations, and with a schema
  * wherever one may be missing. Unchanged operations keep their objects from one version of the document to the next.
  */
-export function normalizeForPreview(document: OpenApiDocument): OpenApiDocument {
+export const normalizeSpecForPreview = remembered((document: OpenApiDocument): OpenApiDocument => {
   const { info, paths } = document
   return {
     ...document,
     info: isRecord(info) ? info : {},
     ...(isRecord(paths) && { paths: mapValues(paths, normalPathItem) }),
   }
-}
+})
 
 const normalPathItem = remembered((item: PathItem) =>
   listOperations(item).reduce(

@@ -16,7 +16,7 @@ const blankSecrets = (values: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [name, blankSecret(name, value)]))
 
 /** Without user name and password, and with secret query parameters left empty. */
-const openUrl = (url: string): string =>
+export const openUrl = (url: string): string =>
   url
     .replace(/^(\s*[a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i, '$1')
     .replace(

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiChatHost } from '../../assistant/use-ai-chat-host'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
@@ -6,7 +6,7 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { type CodeEditorProps, operationAt } from '../../editor'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationKeyPath } from '../../openapi/path-item'
-import { normalizeForPreview } from '../../reference/model/normalize-for-preview'
+import { normalizeSpecForPreview } from '../../reference/model/normalize-for-preview'
 import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
 import { isSameOperation, type SpecPreview } from './use-spec-preview'
 
@@ -32,7 +32,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
   const { t } = useTranslation()
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
-  const previewSpec = useMemo(() => document && normalizeForPreview(document), [document])
+  const previewSpec = document && normalizeSpecForPreview(document)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
 

@@ -1,9 +1,9 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import { isSecretName } from '../../../base/secret-name'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { ReferenceOperation } from '../operations'
 import { protocolSettings } from '../viewer-protocol'
+import { withoutSecrets } from '../without-secrets'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
 
@@ -64,17 +64,4 @@ function messageBlocks(message: JsonObject, at: number, translate: Translate): s
       ? translate('No response example saved.')
       : fenced(String(message.response), 'text'),
   ]
-}
-
-/** Headers and variables of a program may hold what opens doors. */
-function withoutSecrets(settings: JsonObject): JsonObject {
-  const open = { ...settings }
-  for (const name of ['headers', 'env', 'metadata']) {
-    const values = open[name]
-    if (!isRecord(values)) continue
-    open[name] = Object.fromEntries(
-      Object.entries(values).map(([key, value]) => [key, isSecretName(key) ? '[redacted]' : value]),
-    )
-  }
-  return open
 }

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument } from '../../openapi/document'
+import { parseSpecCached } from '../../openapi/parse-spec'
+import { normalizeSpecForPreview } from './normalize-for-preview'
+import { dumpSpecForPublishing } from './published-document'
+
+const text = `
+paths:
+  /pets:
+    get:
+      externalUrl: http://localhost
+      x-korrindal-request: {url: http://localhost}
+      parameters:
+        - {name: id, in: query}
+        - {name: filter, in: query, content: {application/json: {}}}
+      requestBody: {content: {application/json: {example: {}}}}
+      responses:
+        200: {$ref: '#/components/responses/Pet'}
+    additionalOperations:
+      COPY: {parameters: [{name: to, in: header}]}
+  /none: null
+`
+
+test('a document in progress gets the schemas that the viewer needs, and the original stays', () => {
+  const document = parseSpecCached(text) as OpenApiDocument
+  const shown = normalizeSpecForPreview(document)
+  expect(shown.paths).toEqual({
+    '/pets': {
+      get: {
+        parameters: [
+          { name: 'id', in: 'query', schema: { type: 'string' } },
+          { name: 'filter', in: 'query', content: { 'application/json': {} } },
+        ],
+        requestBody: { content: { 'application/json': { example: {}, schema: {} } } },
+        responses: { 200: { $ref: '#/components/responses/Pet' } },
+      },
+      additionalOperations: {
+        COPY: { parameters: [{ name: 'to', in: 'header', schema: { type: 'string' } }] },
+      },
+    },
+    '/none': null,
+  })
+  expect(document).toEqual(parseSpecCached(`${text}\n`))
+  expect(normalizeSpecForPreview(parseSpecCached(text) as OpenApiDocument)).toBe(shown)
+})
+
+test('what is published holds neither our notes nor what opens doors', () => {
+  const published = dumpSpecForPublishing(`
+    components: {schemas: {A: &a {type: string, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}
+    paths:
+      /tools:
+        x-korrindal-scan: {}
+        post:
+          x-mcp: {command: npx, env: {API_KEY: k-1, LOG: all}}
+          x-websocket: {url: 'wss://me:k-2@a.test/?token=k-3&room=1', headers: {Authorization: k-4, Accept: any}}
+  `)
+  expect(published).toBe(`components:
+  schemas:
+    A: &ref_0
+      type: string
+      __proto__:
+        x: 1
+    B: *ref_0
+paths:
+  /tools:
+    post:
+      x-mcp:
+        command: npx
+        env:
+          API_KEY: '[redacted]'
+          LOG: all
+      x-websocket:
+        url: wss://a.test/?token=&room=1
+        headers:
+          Authorization: '[redacted]'
+          Accept: any
+`)
+  expect(() => dumpSpecForPublishing('{')).toThrow()
+})

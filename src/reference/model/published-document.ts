@@ -1,0 +1,41 @@
+import { dump } from 'js-yaml'
+import { isRecord } from '../../base/record'
+import { PROTOCOLS } from '../../openapi/operation-protocol'
+import { parseSpecCached } from '../../openapi/parse-spec'
+import { withoutSecrets } from './without-secrets'
+
+/** Notes of ours in a document, of no use to its readers. */
+const internalKeys = new Set([
+  'x-korrindal-scan-review',
+  'x-korrindal-scan',
+  'x-korrindal-request',
+  'x-ai-inferred',
+])
+const protocolKeys = new Set(PROTOCOLS.map((protocol) => `x-${protocol}`))
+
+/** A copy for everybody's eyes. What occurs in several places of the document does so in the copy. */
+export const publishedDocument = (document: unknown): unknown => copyInto(new Map(), document)
+
+function copyInto(copies: Map<object, object>, value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  const known = copies.get(value)
+  if (known) return known
+  const copy = Array.isArray(value) ? [] : Object.create(null)
+  copies.set(value, copy)
+  for (const [key, member] of Object.entries(value)) {
+    if (internalKeys.has(key)) continue
+    const isSettings = protocolKeys.has(key) && isRecord(member)
+    copy[key] = copyInto(copies, isSettings ? withoutSecrets(member) : member)
+  }
+  return copy
+}
+
+/** The writer compares every object with every other one to find those that occur again. */
+const mostCompared = 20_000
+
+/** The document, or its text, as the YAML text that is published. */
+export function dumpSpecForPublishing(input: unknown): string {
+  const copies = new Map<object, object>()
+  const copy = copyInto(copies, typeof input === 'string' ? parseSpecCached(input) : input)
+  return dump(copy, { noRefs: copies.size > mostCompared })
+}
