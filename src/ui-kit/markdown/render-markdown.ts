@@ -1,6 +1,7 @@
 import { Marked } from 'marked'
 import { highlightHtmlNow } from '../highlight/highlighter'
-import { onlyFormatting, safeHtml, slot } from './safe-html'
+import { blockRenderer } from './block-renderer'
+import { safeHtml, slot } from './safe-html'
 import { texExtensions } from './tex'
 
 export interface MarkdownOptions {
@@ -15,8 +16,6 @@ export interface MarkdownOptions {
  * cleaning them would take longer than all the rest.
  */
 const needsCleaning = /[<&[@]|```|~~~|:\/\/|www\./i
-
-const tip = /^<p>\[!(note|tip|important|warning|caution)\]\s*/i
 
 /**
  * GitHub-flavoured Markdown as HTML that is safe to insert, whoever wrote the text. It suits both themes.
@@ -33,17 +32,10 @@ export function renderMarkdown(
     gfm: true,
     extensions: math ? texExtensions(keep) : [],
     renderer: {
-      html: ({ text }) => onlyFormatting(text),
+      ...blockRenderer,
       code({ text, lang = '' }) {
         const html = codeHighlight && highlightHtmlNow(text, lang.split(/[\s{]/, 1)[0]!)
         return html ? keep(html) : false
-      },
-      blockquote({ tokens }) {
-        const body = this.parser.parse(tokens)
-        const kind = tip.exec(body)?.[1]
-        return kind
-          ? `<blockquote data-tip="${kind.toLowerCase()}">${body.replace(tip, '<p>')}</blockquote>`
-          : false
       },
     },
   })

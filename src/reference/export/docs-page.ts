@@ -1,0 +1,43 @@
+import { onOfficialSite } from '../../base/web-addresses'
+import type { DocsExportLabels } from '../model/markdown/document-markdown'
+import style from './docs-page.css?raw'
+
+/** Where the interactive reference is offered for one's own server. */
+export const selfHostPageUrl = onOfficialSite('/self-host')
+const website = onOfficialSite('/')
+
+const entities: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+const escaped = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character]!)
+
+/** A page that needs nothing beside it. `body` is HTML that was cleaned. */
+export function renderDocsHtmlPage(body: string, title: string, labels: DocsExportLabels): string {
+  const brand = website ? `<a href="${website}">Korrindal</a>` : 'Korrindal'
+  const selfHost = selfHostPageUrl
+    ? `\n<p><a href="${selfHostPageUrl}" title="${escaped(labels.selfHostTitle)}">${escaped(labels.selfHostLabel)}</a></p>`
+    : ''
+  return `<!DOCTYPE html>
+<html lang="${escaped(labels.language || 'en')}">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${escaped(title)}</title>
+<style>
+${style}</style>
+</head>
+<body>
+<main>
+${body}
+</main>
+<footer>
+<p>${escaped(labels.generatedBy).replace('{brand}', () => brand)}</p>${selfHost}
+</footer>
+</body>
+</html>
+`
+}

@@ -1,0 +1,16 @@
+import type { RendererObject } from 'marked'
+import { onlyFormatting } from './safe-html'
+
+const tip = /^<p>\[!(note|tip|important|warning|caution)\]\s*/i
+
+/** What our Markdown adds to the usual one: placeholders such as `<petId>` stay visible, and a quote can be a tip. */
+export const blockRenderer: RendererObject = {
+  html: ({ text }) => onlyFormatting(text),
+  blockquote({ tokens }) {
+    const body = this.parser.parse(tokens)
+    const kind = tip.exec(body)?.[1]
+    return kind
+      ? `<blockquote data-tip="${kind.toLowerCase()}">${body.replace(tip, '<p>')}</blockquote>`
+      : false
+  },
+}
