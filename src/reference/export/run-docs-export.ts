@@ -4,6 +4,8 @@ import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import type { DocsExportAnswer, DocsExportRequest, DocsFragment } from './docs-export.worker'
 import { renderDocsHtmlPage } from './docs-page'
 
+export type DocsFormat = DocsExportRequest['format']
+
 export interface DocsExportFile {
   filename: string
   mimeType: string
@@ -26,7 +28,7 @@ const sliceMs = 8
  */
 export async function runDocsExport(
   input: unknown,
-  format: DocsExportRequest['format'],
+  format: DocsFormat,
   labels: DocsExportLabels,
   signal: AbortSignal,
   onProgress: (percent: number) => void,

@@ -9,7 +9,7 @@ export interface OperationMarkdownOptions {
   language?: string
   client?: string
   /** By their English text. */
-  messages?: Readonly<Record<string, string>>
+  messages?: Readonly<Record<string, string | null | undefined>>
 }
 
 const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'sse', 'a2a'] as const
