@@ -6,10 +6,11 @@ import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
-import type { ReferenceOperation } from '../operations'
+import { type ReferenceOperation, textOf } from '../operations'
 import { serverUrls } from '../server-url'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
+import { openDescription, openRequest, openValue } from './without-secrets'
 
 interface Program {
   language: string
@@ -24,9 +25,9 @@ export function httpBlocks(
   program: Program,
   translate: Translate,
 ): (string | undefined)[] {
-  const { raw, path, method, description, deprecated, responses } = operation
+  const { raw, path, method, operationId, description, deprecated, responses } = operation
   return [
-    `# ${singleLine(String(raw.summary || raw.operationId || path))}`,
+    `# ${singleLine(textOf(raw.summary) || operationId || path)}`,
     `${method.toUpperCase()} ${path}`,
     description || undefined,
     deprecated ? `**${translate('Deprecated')}.**` : undefined,
@@ -48,7 +49,7 @@ function programText(document: OpenApiDocument, operation: ReferenceOperation, p
   )
   const serverUrl = program.serverUrl || serverUrls(servers)[0]
   const request = withContentType(normalize({ document, path, method, serverUrl }))
-  const text = generate({ language, client, request })
+  const text = generate({ language, client, request: openRequest(request) })
   // What it needs to run is said once, not in each operation.
   return (language === 'shell' ? text.replace(/^(?:#.*\n|\s*\n)+/, '') : text).trim()
 }
@@ -80,9 +81,9 @@ function responseBlocks(
 /** An example, or else the structure. */
 function bodyBlocks(document: OpenApiDocument, { content }: Response, translate: Translate): string[] {
   const [, media = {}] = preferredMediaEntry(content) ?? []
-  if (media.example !== undefined) return [fencedJson(media.example)]
+  if (media.example !== undefined) return [fencedJson(openValue(media.example))]
   const named = namedExamples(document, media)
-  if (named.length > 0) return named.flatMap(([label, value]) => [label, fencedJson(value)])
+  if (named.length > 0) return named.flatMap(([label, value]) => [label, fencedJson(openValue(value))])
   if (media.schema === undefined) {
     const missing = content
       ? 'No response example or schema is documented.'
@@ -92,8 +93,9 @@ function bodyBlocks(document: OpenApiDocument, { content }: Response, translate:
   const schema = followLocalRef(document, media.schema)
   const examples = ownMember(schema, 'examples')
   const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
-  if (example !== undefined) return [fencedJson(example)]
-  return [`${translate('Response structure')}:`, fencedJson(expandSchema(document, media.schema, translate))]
+  if (example !== undefined) return [fencedJson(openValue(example))]
+  const structure = openDescription(expandSchema(document, media.schema, translate))
+  return [`${translate('Response structure')}:`, fencedJson(structure)]
 }
 
 const namedExamples = (

@@ -9,5 +9,8 @@ export function fenced(text: string, language: string): string {
   return `${fence}${language.replace(/[^\w-]/g, '')}\n${text}\n${fence}`
 }
 
-export const fencedJson = (value: unknown): string =>
-  fenced(typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''), 'json')
+/** A text as it is, anything else as JSON. */
+export const shownValue = (value: unknown): string =>
+  typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? '')
+
+export const fencedJson = (value: unknown): string => fenced(shownValue(value), 'json')

@@ -4,7 +4,7 @@ import { parseOperations } from '../operations'
 import { buildOperationMarkdown } from './operation-markdown'
 
 function markdownOf(operation: Operation, rest: OpenApiDocument = {}) {
-  const document = { ...rest, paths: { '/pets': { get: operation } } }
+  const document = { ...rest, paths: { '/pets': { [operation.requestBody ? 'post' : 'get']: operation } } }
   return buildOperationMarkdown(document, parseOperations(document)[0]!)
 }
 
@@ -43,7 +43,7 @@ Other responses: 2XX; 404 — Not found; default.
 `)
 })
 
-test('an operation of another protocol reads as its messages, without secrets', () => {
+test('an operation of another protocol reads as its messages', () => {
   const text = markdownOf({
     summary: 'Chat',
     'x-websocket': {
@@ -87,6 +87,70 @@ Type: text
 
 No response example saved.
 `)
-  const mcp = markdownOf({ 'x-mcp': { command: 'pets', env: { API_TOKEN: 'abc', LANG: 'en' } } })
-  expect(mcp).toContain('"API_TOKEN": "[redacted]",\n    "LANG": "en"')
+})
+
+const secret = 'hunter2-4711'
+const header = { name: 'X-Api-Key', in: 'header', schema: { type: 'string' }, example: secret }
+const login = { user: 'anna', password: secret }
+
+test.each<[string, Operation, kept: string]>([
+  ['a header', { parameters: [header] }, "'X-Api-Key: {{X-Api-Key}}'"],
+  [
+    'a request body',
+    { requestBody: { content: { 'application/json': { example: login } } } },
+    '"password": "{{password}}"',
+  ],
+  [
+    'a response example',
+    { responses: { 200: { content: { 'application/json': { example: { id: 7, access_token: secret } } } } } },
+    '"id": 7,\n  "access_token": "[redacted]"',
+  ],
+  [
+    'an example in a schema',
+    {
+      responses: {
+        200: {
+          content: {
+            'application/json': {
+              schema: {
+                properties: { password: { type: 'string', description: 'At least 8', default: secret } },
+              },
+            },
+          },
+        },
+      },
+    },
+    '"description": "At least 8"',
+  ],
+  [
+    'what a local server is started with',
+    {
+      'x-mcp': {
+        command: 'pets',
+        env: { API_TOKEN: secret, LANG: 'en' },
+        args: [`--token=${secret}`, '--api-key', secret],
+      },
+    },
+    '"API_TOKEN": "[redacted]",\n    "LANG": "en"',
+  ],
+  [
+    'the address and the messages of a connection',
+    {
+      'x-websocket': {
+        url: `wss://a.example/chat?token=${secret}&room=7`,
+        messages: [{ type: 'json', body: JSON.stringify(login), response: login }],
+      },
+      parameters: [header],
+    },
+    'wss://a.example/chat?token=[redacted]&room=7',
+  ],
+  [
+    'a query',
+    { 'x-graphql': { query: `mutation ($token: String!) { login(password: "${secret}") }` } },
+    'mutation ($token: String!) { login(password: \\"[redacted]\\") }',
+  ],
+])('no secret gets out with %s', (_, operation, kept) => {
+  const text = markdownOf(operation)
+  expect(text).toContain(kept)
+  expect(text).not.toContain(secret)
 })

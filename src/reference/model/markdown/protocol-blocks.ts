@@ -1,11 +1,12 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
-import type { ReferenceOperation } from '../operations'
+import { type ReferenceOperation, textOf } from '../operations'
 import { protocolSettings } from '../viewer-protocol'
 import { withoutSecrets } from '../without-secrets'
 import { expandSchema } from './expand-schema'
-import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
+import { fenced, fencedJson, shownValue, singleLine, type Translate } from './markdown-text'
+import { openDescription, openSettings } from './without-secrets'
 
 const mostMessages = 100
 
@@ -16,16 +17,17 @@ export function protocolBlocks(
   protocol: Protocol,
   translate: Translate,
 ): (string | undefined)[] {
-  const settings = withoutSecrets(protocolSettings(raw, protocol))
+  const settings = openSettings(protocolSettings(raw, protocol))
   const messages = Array.isArray(settings.messages) ? settings.messages.filter(isRecord) : []
   const section = (title: string, value: unknown) =>
     value === undefined ? [] : [`## ${translate(title)}`, fencedJson(value)]
+  const expanded = (schema: unknown) => openDescription(expandSchema(document, schema, translate))
   const schemaSection = (title: string, ...names: string[]) => {
-    const schema = names.map((name) => settings[name]).find((value) => value !== undefined)
-    return section(title, schema && expandSchema(document, schema, translate))
+    const schema = names.map((name) => settings[name]).find((value) => value !== undefined && value !== null)
+    return section(title, schema && expanded(schema))
   }
   return [
-    `# ${singleLine(String(raw.summary || path))}`,
+    `# ${singleLine(textOf(raw.summary) || path)}`,
     `${protocol.toUpperCase()} ${path}`,
     description || undefined,
     ...(protocol === 'websocket'
@@ -34,7 +36,7 @@ export function protocolBlocks(
           ...messages.slice(0, mostMessages).flatMap((message, at) => messageBlocks(message, at, translate)),
         ]
       : section('Request', settings)),
-    ...section('Connection parameters', parameters.length > 0 ? parameters : undefined),
+    ...section('Connection parameters', parameters.length > 0 ? openDescription(parameters) : undefined),
     ...schemaSection('Request schema', 'variablesSchema', 'argumentsSchema', 'requestSchema', 'inputSchema'),
     ...schemaSection('Response schema', 'responseSchema', 'outputSchema'),
     ...messages.flatMap((message) =>
@@ -43,12 +45,12 @@ export function protocolBlocks(
         const title = translate(side === 'requestSchema' ? 'Request schema' : 'Response schema')
         return [
           `### ${singleLine(String(message.name || translate('Message')))} · ${title}`,
-          fencedJson(expandSchema(document, message[side], translate)),
+          fencedJson(expanded(message[side])),
         ]
       }),
     ),
-    ...section('Request body', requestBody),
-    ...section('Responses', responses.size > 0 ? Object.fromEntries(responses) : undefined),
+    ...section('Request body', openDescription(requestBody)),
+    ...section('Responses', responses.size > 0 ? openDescription(Object.fromEntries(responses)) : undefined),
   ]
 }
 
@@ -58,10 +60,10 @@ function messageBlocks(message: JsonObject, at: number, translate: Translate): s
     `## ${singleLine(String(message.name || `${translate('Message')} ${at + 1}`))}`,
     `${translate('Type')}: ${type}`,
     `### ${translate('Message')}`,
-    fenced(String(message.body ?? ''), type === 'json' ? 'json' : 'text'),
+    fenced(shownValue(message.body), type === 'json' ? 'json' : 'text'),
     `### ${translate('Response example')}`,
     message.response === undefined
       ? translate('No response example saved.')
-      : fenced(String(message.response), 'text'),
+      : fenced(shownValue(message.response), 'text'),
   ]
 }

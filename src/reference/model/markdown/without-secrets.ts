@@ -1,0 +1,91 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import { isSecretValue } from '../../../base/secret-name'
+import { tryJson } from '../../../base/try-json'
+import {
+  asReference,
+  asRemoved,
+  isReference,
+  openExample,
+  openMarkup,
+  openText,
+} from '../../../openapi/import/credentials'
+import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
+import { textOf } from '../operations'
+
+// Markdown leaves the machine: for assistants, readers and files. Prose stays as its author wrote it.
+
+/** An example under its name; JSON and other markup may hold secrets as well. */
+export function openValue(value: unknown, name = ''): unknown {
+  if (Array.isArray(value)) return value.map((item, at) => openValue(item, optionName(value[at - 1]) ?? name))
+  if (isRecord(value)) return mapMembers(value, openValue)
+  if (typeof value !== 'string') return openExample(value, asRemoved, name)
+  const parsed = tryJson(value)
+  if (typeof parsed !== 'object' || parsed === null) {
+    return openExample(openUrl(openMarkup(value)), asRemoved, name)
+  }
+  const open = openValue(parsed)
+  return JSON.stringify(open) === JSON.stringify(parsed) ? value : JSON.stringify(open, null, 2)
+}
+
+/** ["--token", "…"] */
+const optionName = (before: unknown): string | undefined =>
+  typeof before === 'string' ? before.match(/^--?([\w-]+)$/)?.[1] : undefined
+
+const openUrl = (text: string): string =>
+  text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
+    isSecretValue(name, value) && !isReference(value) ? `${sign}${name}=${asRemoved()}` : all,
+  )
+
+const values = new Set(['example', 'default', 'const', 'value'])
+
+/** A part of a document. The examples in it go by the name of their parameter or property. */
+export function openDescription(part: unknown, name = ''): unknown {
+  if (Array.isArray(part)) return part.map((item) => openDescription(item, name))
+  if (!isRecord(part)) return part
+  const own = (part.in ? textOf(part.name) : undefined) ?? name
+  return mapMembers(part, (member, key) => {
+    if (values.has(key) || (key === 'examples' && Array.isArray(member))) return openValue(member, own)
+    return key === 'properties' && isRecord(member)
+      ? mapMembers(member, openDescription)
+      : openDescription(member, own)
+  })
+}
+
+/** An "x-…" object of a protocol: where it connects, with what, and what is said then. */
+export const openSettings = (settings: JsonObject): JsonObject =>
+  mapMembers(settings, (member, key) => {
+    if (key === 'messages' && Array.isArray(member)) {
+      return member.map((message) => (isRecord(message) ? openSettings(message) : openValue(message)))
+    }
+    if (/schema$/i.test(key)) return openDescription(member)
+    if (typeof member !== 'string' || !codeAndProse.has(key)) return openValue(member, key)
+    return member.replace(/(\w+)(\s*:\s*)"([^"\n]+)"/g, (all, name: string, sign: string, value: string) =>
+      isSecretValue(name, value) ? `${name}${sign}"${asRemoved()}"` : all,
+    )
+  })
+
+/** "token: String" or "string token = 1" declare one, they don't tell it. */
+const codeAndProse = new Set(['query', 'proto', 'protoText', 'description'])
+
+/** A program then names what its reader has to fill in. */
+export function openRequest(request: SnippetRequest): SnippetRequest {
+  const { baseUrl, parameters, headers, body } = request
+  return {
+    ...request,
+    baseUrl: openText(baseUrl),
+    parameters: parameters.map(openParameter),
+    headers: headers.map(openParameter),
+    body: body && {
+      ...body,
+      value: typeof body.value === 'string' ? openValue(body.value) : openExample(body.value, asReference),
+    },
+  }
+}
+
+const openParameter = (parameter: SnippetParameter): SnippetParameter => ({
+  ...parameter,
+  value: openExample(parameter.value, asReference, parameter.name),
+})
+
+const mapMembers = (record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject =>
+  Object.fromEntries(Object.entries(record).map(([name, member]) => [name, change(member, name)]))
