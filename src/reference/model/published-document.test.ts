@@ -70,7 +70,7 @@ paths:
           API_KEY: '[redacted]'
           LOG: all
       x-websocket:
-        url: wss://a.test/?token=&room=1
+        url: wss://a.test/?token=[redacted]&room=1
         headers:
           Authorization: '[redacted]'
           Accept: any

@@ -2,7 +2,7 @@ import { dump } from 'js-yaml'
 import { isRecord } from '../../base/record'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { parseSpecCached } from '../../openapi/parse-spec'
-import { withoutSecrets } from './without-secrets'
+import { openSettings } from './markdown/without-secrets'
 
 /** Notes of ours in a document, of no use to its readers. */
 const internalKeys = new Set([
@@ -25,7 +25,7 @@ function copyInto(copies: Map<object, object>, value: unknown): unknown {
   for (const [key, member] of Object.entries(value)) {
     if (internalKeys.has(key)) continue
     const isSettings = protocolKeys.has(key) && isRecord(member)
-    copy[key] = copyInto(copies, isSettings ? withoutSecrets(member) : member)
+    copy[key] = copyInto(copies, isSettings ? openSettings(member) : member)
   }
   return copy
 }

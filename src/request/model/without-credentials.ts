@@ -16,7 +16,7 @@ const blankSecrets = (values: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [name, blankSecret(name, value)]))
 
 /** Without user name and password, and with secret query parameters left empty. */
-export const openUrl = (url: string): string =>
+const openUrl = (url: string): string =>
   url
     .replace(/^(\s*[a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i, '$1')
     .replace(
