@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../base/escape-html'
 import { onOfficialSite } from '../../base/web-addresses'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import style from './docs-page.css?raw'
@@ -6,27 +7,18 @@ import style from './docs-page.css?raw'
 export const selfHostPageUrl = onOfficialSite('/self-host')
 const website = onOfficialSite('/')
 
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-const escaped = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character]!)
-
 /** A page that needs nothing beside it. `body` is HTML that was cleaned. */
 export function renderDocsHtmlPage(body: string, title: string, labels: DocsExportLabels): string {
   const brand = website ? `<a href="${website}">Korrindal</a>` : 'Korrindal'
   const selfHost = selfHostPageUrl
-    ? `\n<p><a href="${selfHostPageUrl}" title="${escaped(labels.selfHostTitle)}">${escaped(labels.selfHostLabel)}</a></p>`
+    ? `\n<p><a href="${selfHostPageUrl}" title="${escapeHtml(labels.selfHostTitle)}">${escapeHtml(labels.selfHostLabel)}</a></p>`
     : ''
   return `<!DOCTYPE html>
-<html lang="${escaped(labels.language || 'en')}">
+<html lang="${escapeHtml(labels.language || 'en')}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${escaped(title)}</title>
+<title>${escapeHtml(title)}</title>
 <style>
 ${style}</style>
 </head>
@@ -35,7 +27,7 @@ ${style}</style>
 ${body}
 </main>
 <footer>
-<p>${escaped(labels.generatedBy).replace('{brand}', () => brand)}</p>${selfHost}
+<p>${escapeHtml(labels.generatedBy).replace('{brand}', () => brand)}</p>${selfHost}
 </footer>
 </body>
 </html>

@@ -1,8 +1,9 @@
 import { sanitizeFileName } from '../../platform/files/file-name'
 import { safeHtml } from '../../ui-kit/markdown/safe-html'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
-import type { DocsExportAnswer, DocsExportRequest, DocsFragment } from './docs-export.worker'
+import type { DocsExportAnswer, DocsExportRequest } from './docs-export.worker'
 import { renderDocsHtmlPage } from './docs-page'
+import type { DocsFragment } from './render-sections'
 
 export type DocsFormat = DocsExportRequest['format']
 
@@ -91,15 +92,15 @@ async function cleanFragments(
 ): Promise<string> {
   const clean: string[] = []
   let resumed = performance.now()
-  for (const [at, { html, id }] of fragments.entries()) {
+  for (const [at, { html, id, isForeign }] of fragments.entries()) {
     if (performance.now() - resumed > sliceMs) {
       onProgress(50 + Math.round((at / fragments.length) * 49))
       await new Promise((resume) => setTimeout(resume))
       resumed = performance.now()
     }
     if (signal.aborted) throw canceled()
-    const safe = safeHtml(html, [])
+    const safe = isForeign ? safeHtml(html, []) : html
     clean.push(id ? safe.replace(/^<h\d/, `$& id="${id}"`) : safe)
   }
-  return clean.join('\n')
+  return clean.join('')
 }

@@ -59,7 +59,7 @@ export async function buildDocsMarkdown(
   for (const [at, { label, description, operations }] of navigationGroups.entries()) {
     const name = escaped(label)
     enter(`group-${at + 1}`, `## ${name}`, (link) => `- ${link(`**${name}**`)} (${operations.length})`)
-    if (description) details.push({ markdown: withoutTags(description) })
+    if (description) details.push({ markdown: prose(description) })
     for (const [place, operation] of operations.entries()) {
       const markdown = shiftMarkdownHeadings(operationText(document, operation, labels), 2).trimEnd()
       enter(`operation-${at + 1}-${place + 1}`, markdown, (link) => `  - ${link(contentsEntry(operation))}`)
@@ -68,7 +68,7 @@ export async function buildDocsMarkdown(
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
   const sections = [
     ...openingBlocks(document, title, labels).map((markdown) => ({ markdown })),
-    { markdown: [`## ${labels.tableOfContents}`, ...contentsLines].join('\n') },
+    { id: 'contents', markdown: [`## ${labels.tableOfContents}`, ...contentsLines].join('\n') },
     ...details,
   ]
   const markdown = `${sections.map((section) => section.markdown).join('\n\n')}\n`
@@ -86,7 +86,7 @@ function openingBlocks(
   return [
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
-    ...(description ? [withoutTags(description)] : []),
+    ...(description ? [prose(description)] : []),
     ...(serverLines.length > 0 ? [`## ${labels.baseUrl}`, serverLines.join('\n')] : []),
   ]
 }
@@ -134,10 +134,11 @@ function operationText(
   operation: ReferenceOperation,
   { operationMessages: messages = {} }: DocsExportLabels,
 ): string {
+  const description = operation.description && withClosedCode(operation.description)
   try {
-    return buildOperationMarkdown(document, operation, undefined, { messages })
+    return buildOperationMarkdown(document, { ...operation, description }, undefined, { messages })
   } catch (error) {
-    const { summary, method, path, description } = operation
+    const { summary, method, path } = operation
     const failure = messages['Unable to export this operation.'] ?? 'Unable to export this operation.'
     return [
       `# ${singleLine(summary)}`,
@@ -154,22 +155,33 @@ function operationText(
 const codeOrTag =
   /^ {0,3}(`{3,}|~{3,}).*(?:\n(?! {0,3}\1).*)*(?:\n.*)?|^(?: {4}|\t).*|(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\2(?!`)|<(?=[a-z/!?])(?![a-z][a-z\d+.-]*:|[^\s<>@]+@)/gim
 
-/** Shows the HTML tags of a text as the text that they are. */
-const withoutTags = (markdown: string) =>
-  markdown.replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found))
+/** Markdown of the document's author, whose HTML tags show as the text that they are. */
+const prose = (markdown: string) =>
+  withClosedCode(markdown.replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found)))
+
+/** The fence that is open after the line; one of the other kind does not close it. */
+function fenceAfter(open: string | undefined, line: string): string | undefined {
+  const mark = /^\s{0,3}(`{3,}|~{3,})/.exec(line)?.[1]
+  if (!mark) return open
+  if (!open) return mark
+  return mark[0] === open[0] ? undefined : open
+}
+
+/** A description that forgets to end its code would take in everything that follows. */
+function withClosedCode(markdown: string): string {
+  const open = markdown.split('\n').reduce(fenceAfter, undefined)
+  return open ? `${markdown}\n${open}` : markdown
+}
 
 /** Moves the headings down by that many levels; what looks like one in a fenced block is code. */
 export function shiftMarkdownHeadings(text: string, levels: number): string {
   if (!Number.isInteger(levels) || levels <= 0) return text
   let fence: string | undefined
-  return text
-    .split('\n')
-    .map((line) => {
-      const mark = /^\s{0,3}(`{3}|~{3})/.exec(line)?.[1]
-      if (mark && (!fence || mark === fence)) fence = fence ? undefined : mark
-      else if (!fence)
-        return line.replace(/^#{1,6}(?=\s)/, (marks) => '#'.repeat(Math.min(6, marks.length + levels)))
-      return line
-    })
-    .join('\n')
+  const shifted = text.split('\n').map((line) => {
+    const before = fence
+    fence = fenceAfter(fence, line)
+    if (before || fence) return line
+    return line.replace(/^#{1,6}(?=\s)/, (marks) => '#'.repeat(Math.min(6, marks.length + levels)))
+  })
+  return shifted.join('\n')
 }

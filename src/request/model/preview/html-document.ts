@@ -1,16 +1,9 @@
+import { escapeHtml } from '../../../base/escape-html'
+
 export interface HtmlPermissions {
   allowScripts?: boolean
   allowExternalResources?: boolean
 }
-
-const escapes: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-const escapeAttribute = (text: string) => text.replace(/[&<>"']/g, (character) => escapes[character]!)
 
 /**
  * A page of foreign HTML for a sandboxed frame: it reaches nobody and runs nothing. Its links ask for a new window,
@@ -39,7 +32,7 @@ export function sandboxedHtmlDocument(
 <html>
 <head>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="${escapeAttribute(policy)}">
+<meta http-equiv="Content-Security-Policy" content="${escapeHtml(policy)}">
 <meta name="referrer" content="no-referrer">
 <base target="_blank">
 <meta name="viewport" content="width=device-width, initial-scale=1">

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { renderSections } from './render-sections'
+
+test('each section is rendered by itself, with the links that were defined before', () => {
+  const html = renderSections([
+    { markdown: '[guide]: https://a.test\n\n<!-- open' },
+    { id: 'b', markdown: '## B\n\nThe [guide].\n\n[B](#b) `<c>`' },
+  ])
+  expect(html).toEqual([
+    { html: '', isForeign: false },
+    { html: '<!-- open', isForeign: true },
+    { html: '<h2>B</h2>\n', id: 'b', isForeign: false },
+    { html: '<p>The <a href="https://a.test">guide</a>.</p>\n', isForeign: true },
+    { html: '<p><a href="#b">B</a> <code>&lt;c&gt;</code></p>\n', isForeign: false },
+  ])
+})
+
+test('a block that would hold up its reader is refused, a long table of contents is not', () => {
+  const code = `\`\`\`\n${'x'.repeat(300_000)}\n\`\`\``
+  expect(() => renderSections([{ markdown: code }])).toThrow('docs.export.blockTooLarge')
+  expect(() => renderSections([{ markdown: '&'.repeat(200_000) }])).toThrow('docs.export.blockTooLarge')
+  const entries = '- [` /pets `](#operation-1)\n'.repeat(12_000)
+  expect(renderSections([{ id: 'contents', markdown: entries }])).toHaveLength(1)
+})

@@ -1,0 +1,60 @@
+import { Lexer, Marked, type Token } from 'marked'
+import { escapeHtml } from '../../base/escape-html'
+import { blockRenderer } from '../../ui-kit/markdown/block-renderer'
+import { onlyFormatting } from '../../ui-kit/markdown/safe-html'
+import type { DocsSection } from '../model/markdown/document-markdown'
+
+export interface DocsFragment {
+  html: string
+  /** Of the section that begins here. */
+  id?: string
+  /** It may hold what a browser would act on. */
+  isForeign: boolean
+}
+
+const longestSource = 262_144
+const longestHtml = 524_288
+
+/** The renderer has met a tag that the document's author wrote. */
+let hasOwnTags = false
+
+const marked = new Marked({
+  gfm: true,
+  renderer: {
+    ...blockRenderer,
+    html({ text }) {
+      hasOwnTags = true
+      return onlyFormatting(text)
+    },
+    code: ({ text }) => `<pre><code>${escapeHtml(text)}\n</code></pre>\n`,
+  },
+})
+
+/** Any tag with an attribute, but for links within the page: most blocks have none, and cleaning takes longest. */
+const furnishedTag = /<(?!\/?\w+>|a href="#[\w-]+">)/
+
+function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html' | 'isForeign'> {
+  const check = (text: string, longest: number) => {
+    if (text.length > longest && !mayBeLong) throw new Error('docs.export.blockTooLarge')
+  }
+  check(block.raw, longestSource)
+  hasOwnTags = false
+  const html = marked.parser([block])
+  check(html, longestHtml)
+  return { html, isForeign: hasOwnTags || furnishedTag.test(html) }
+}
+
+/** Each section by itself: what one of them leaves open ends with it. Links may be defined in an earlier one. */
+export function renderSections(sections: DocsSection[]): DocsFragment[] {
+  const links = {}
+  return sections.flatMap(({ id, markdown }) => {
+    const lexer = new Lexer(marked.defaults)
+    lexer.tokens.links = links
+    const blocks = lexer.lex(markdown).filter(({ type }) => type !== 'space')
+    return blocks.map((block, at) => ({
+      // The table of contents grows with the document.
+      ...renderBlock(block, id === 'contents'),
+      ...(at === 0 && id && { id }),
+    }))
+  })
+}

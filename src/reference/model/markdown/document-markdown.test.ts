@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import docs from '../../../locales/en/docs.json'
+import type { OpenApiDocument } from '../../../openapi/document'
+import { buildDocsMarkdown, type DocsExportLabels, shiftMarkdownHeadings } from './document-markdown'
+
+const labels: DocsExportLabels = { ...docs.export, language: 'en', operationMessages: {} }
+const responses = { 200: { description: 'OK' } }
+const api = (rest: OpenApiDocument): OpenApiDocument => ({
+  openapi: '3.2.0',
+  info: { title: ' ', version: '1' },
+  paths: {},
+  ...rest,
+})
+
+test('a document reads from its title to its last operation', async () => {
+  const { markdown, ...facts } = await buildDocsMarkdown(
+    api({
+      info: { title: 'Pets & *more* #1', version: '2.1', description: '\nAll of them.\n' },
+      servers: [{ url: 'https://a.test', description: 'The\n[real] one' }, { url: ' ' }, { url: '/v2' }],
+      tags: [{ name: 'pets', description: 'They **live**.' }],
+      paths: {
+        '/pets': { get: { tags: ['pets', 'old'], summary: 'List <pets>', responses } },
+        '/a`b': { get: { tags: ['pets'], summary: '/a`b', responses } },
+      },
+    }),
+    labels,
+  )
+  expect(facts).toMatchObject({ title: 'Pets & *more* #1', operationCount: 2 })
+  const [opening, details] = markdown.split('\n\n## old\n\n')
+  expect(opening!.slice(0, opening!.indexOf('\n\n#### Request'))).toBe(`# Pets & \\*more\\* \\#1
+
+**Version:** 2.1
+
+All of them.
+
+## Base URL
+
+- \` https://a.test \` — The \\[real\\] one
+- \` /v2 \`
+
+## Table of contents
+- **pets** (2)
+  - \`GET\` \` /pets \` — List \\<pets\\>
+  - \`GET\` \`\` /a\`b \`\`
+- **old** (1)
+  - \`GET\` \` /pets \` — List \\<pets\\>
+
+## pets
+
+They **live**.
+
+### List <pets>
+
+GET /pets`)
+  expect(details).toMatch(/^### List <pets>\n\nGET \/pets\n[\s\S]+\S\n$/)
+})
+
+test('a document without anything to tell says so', async () => {
+  const { title, markdown } = await buildDocsMarkdown(api({}), labels)
+  expect(title).toBe('API Documentation')
+  expect(markdown).toBe(
+    '# API Documentation\n\n**Version:** 1\n\n## Table of contents\nThis document does not define any operations.\n',
+  )
+  await expect(buildDocsMarkdown({ a: 1 }, labels)).rejects.toThrow('not a valid OpenAPI document')
+})
+
+test.each([
+  ['a tag', '<script>x</script> <petId>', '&lt;script>x&lt;/script> &lt;petId>'],
+  ['an address', '<https://a.test> <me@a.test>', '<https://a.test> <me@a.test>'],
+  ['quotes and signs', '> "a" & b < c', '> "a" & b < c'],
+  ['a code span', '`<b>` ``a`<b>`` <b>', '`<b>` ``a`<b>`` &lt;b>'],
+  ['a code block', '```html\n<b>\n```\n<b>\n\n    <b>', '```html\n<b>\n```\n&lt;b>\n\n    <b>'],
+  ['code without an end', '~~~\n<b>\n```', '~~~\n<b>\n```\n~~~'],
+])('the description of a document keeps %s readable', async (_, description, expected) => {
+  const { markdown } = await buildDocsMarkdown(
+    api({ info: { title: 'A', version: '1', description } }),
+    labels,
+  )
+  expect(markdown).toContain(`**Version:** 1\n\n${expected}\n\n## Table`)
+})
+
+test('one broken reference leaves the other operations whole', async () => {
+  const requestBody = { content: { 'application/json': { schema: { $ref: '#/components/schemas/None' } } } }
+  const description = '```\nopen'
+  const { markdown } = await buildDocsMarkdown(
+    api({
+      paths: { '/a': { post: { summary: 'A', description, requestBody } }, '/b': { get: { summary: 'B' } } },
+    }),
+    labels,
+  )
+  expect(markdown).toContain('### A\n\nPOST /a\n\n```\nopen\n```\n\nUnable to export this operation. ')
+  expect(markdown).toContain('### B\n\nGET /b\n\n#### Request\n\n```bash\ncurl')
+})
+
+test.each([
+  ['# a\n##\tb', '### a\n####\tb'],
+  ['##### a\n###### b', '###### a\n###### b'],
+  ['####### a\n#\n #b\n # c', '####### a\n#\n #b\n # c'],
+  ['```sh\n# a\n~~~\n# b\n```\n# c', '```sh\n# a\n~~~\n# b\n```\n### c'],
+  ['~~~\n```\n# a\n  ~~~~\n# b', '~~~\n```\n# a\n  ~~~~\n### b'],
+])('the headings of %j go down', (text, expected) => {
+  expect(shiftMarkdownHeadings(text, 2)).toBe(expected)
+  for (const levels of [0, -1, 1.5]) expect(shiftMarkdownHeadings(text, levels)).toBe(text)
+})
