@@ -1,0 +1,92 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import puppeteer from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { largeDocument } from '../bench/large-document'
+import { needBrowser } from '../scripts/browser.mjs'
+import { accessFindings } from './builder-page'
+import { documentStoreOf } from './document-store'
+import { sharedApp } from './shared-app'
+
+const app = sharedApp('/docs')
+
+async function open(name: string, text: string) {
+  writeFileSync(join(app.home, name), text)
+  const store = await documentStoreOf(app.page)
+  await store.call('openPaths', [join(app.home, name)])
+  await app.page.waitForSelector('.kr-docs-tool [data-op-section]')
+}
+
+/** Chooses from the download menu by keyboard. */
+async function download(format: 'Markdown' | 'HTML') {
+  const { page } = app
+  await (await page.waitForSelector('.kr-docs-tools button:enabled::-p-text(Download)'))!.focus()
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[role="menuitem"]::-p-text(Markdown)')
+  await page.keyboard.type(format[0]!)
+  await page.keyboard.press('Enter')
+}
+
+async function save(name: string): Promise<string> {
+  const { page } = app
+  const path = join(app.home, name)
+  const field = await page.waitForSelector('[role="dialog"] input:focus')
+  await field!.evaluate((input) => (input as HTMLInputElement).select())
+  await page.keyboard.type(path)
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => !document.querySelector('.kr-file-chooser'))
+  await vi.waitFor(() => expect(existsSync(path)).toBe(true))
+  return path
+}
+
+const hostile = `openapi: 3.1.0
+info: {title: Pets, version: '1', description: '<script>run()</script> Hello'}
+paths:
+  /pets:
+    get:
+      summary: List pets
+      description: |
+        <b onclick="run()">All</b> <img src=x onerror="run()"> [them](javascript:run()) <style>* {display: none}</style>
+      responses: {'200': {description: OK}}
+  /tools:
+    post:
+      summary: Tools
+      x-protocol: mcp
+      x-mcp: {command: pets, env: {API_KEY: hunter2-4711}}
+      responses: {'200': {description: OK}}
+`
+
+test('documentation leaves as a file that reads by itself, without scripts and secrets', async () => {
+  await open('pets.yaml', hostile)
+  await download('Markdown')
+  const markdown = readFileSync(await save('docs.md'), 'utf8')
+  expect(markdown).toMatch(/^# Pets\n/)
+  await download('HTML')
+  const html = await save('docs.html')
+  for (const text of [markdown, readFileSync(html, 'utf8')]) expect(text).not.toContain('hunter2')
+
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  const [page] = await browser.pages()
+  await page!.setViewport({ width: 390, height: 800 })
+  await page!.goto(pathToFileURL(html).href)
+  expect(await page!.title()).toBe('Pets')
+  const foreign = 'script, [onclick], [onerror], [href^=javascript], main style'
+  expect(await page!.$$eval(foreign, (all) => all.length)).toBe(0)
+  expect(await page!.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
+  await page!.locator('a ::-p-text(/tools)').click()
+  expect(await page!.$eval(':target', (heading) => heading.textContent)).toBe('Tools')
+  // Where code scrolls, browsers let the keyboard reach it by themselves.
+  await page!.setViewport({ width: 1280, height: 800 })
+  expect(await accessFindings(page!)).toEqual([])
+  await browser.close()
+})
+
+test('the export of a long document can be canceled, and leaves no trace', async () => {
+  const { page } = app
+  await open('large.json', largeDocument())
+  await download('HTML')
+  await page.locator('.kr-docs-tools button::-p-text(Cancel · )').click()
+  await page.waitForSelector('.kr-docs-tools button:enabled::-p-text(Download)')
+  expect(await page.$('.kr-docs-tools [role="alert"], .kr-file-chooser')).toBeNull()
+})
