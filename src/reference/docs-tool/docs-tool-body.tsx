@@ -111,8 +111,8 @@ function Documentation({ onEdit }: { onEdit: ReturnType<typeof useProtocolDocsEd
   )
 }
 
-/** The viewer tells what is wrong with a text that never could be read. */
+/** The viewer tells what is wrong with a text that never could be read, unless there is nothing in it. */
 function activeText(): string | undefined {
   const { documents, activeId } = useDocumentStore.getState()
-  return documents.find(({ id }) => id === activeId)?.value
+  return documents.find(({ id }) => id === activeId)?.value.trim() || undefined
 }

@@ -28,6 +28,13 @@ export function NoDocument({ onError }: { onError: (message: string) => void }) 
       onError(errorText(error))
     }
   }
+
+  async function openFiles() {
+    if (!workspaceHost()) return picker.current?.click()
+    onError('')
+    await open()
+    onError(useDocumentStore.getState().error ?? '')
+  }
   return (
     <EmptyState
       icon={<FileText />}
@@ -36,9 +43,7 @@ export function NoDocument({ onError }: { onError: (message: string) => void }) 
     >
       <input ref={picker} type="file" hidden accept=".yaml,.yml,.json" onChange={importFile} />
       <Button onClick={() => void create()}>{t('shell.sidebar.newSpecification')}</Button>
-      <Button onClick={() => (workspaceHost() ? void open() : picker.current?.click())}>
-        {t('shell.sidebar.importFile')}
-      </Button>
+      <Button onClick={() => void openFiles()}>{t('shell.sidebar.importFile')}</Button>
     </EmptyState>
   )
 }

@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { flushEdits } from '../../editor/pending-edits'
 import { downloadText } from '../../platform/files/download'
@@ -22,7 +24,7 @@ export function useDocsExport() {
     setError('')
     setPercent(0)
     try {
-      // The worker takes a text over in no time; a parsed document of 13 MB would stop the page.
+      // As text: handing over a large document would take far longer.
       flushEdits()
       const { documents, activeId } = useDocumentStore.getState()
       const text = documents.find(({ id }) => id === activeId)?.value ?? ''
@@ -30,11 +32,17 @@ export function useDocsExport() {
       const { filename, content, mimeType } = await runDocsExport(text, format, labels, signal, setPercent)
       downloadText(filename, content, mimeType)
     } catch (reason) {
-      const { message = '' } = reason as Error
-      if (!signal.aborted) setError(t(message.startsWith('docs.') ? message : 'docs.export.failed'))
+      if (!signal.aborted) setError(failureText(errorText(reason)))
     }
     running.current = null
     setPercent(undefined)
+  }
+
+  function failureText(message: string): string {
+    if (message.startsWith('docs.')) return t(message)
+    // The viewer still shows the last state that could be read.
+    const cause = getActiveSpec().isBroken ? ` ${t('spec.cannotParse')}` : ''
+    return t('docs.export.failed') + cause
   }
   return { percent, error, download, cancel: () => running.current?.abort() }
 }

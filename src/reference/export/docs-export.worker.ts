@@ -25,13 +25,14 @@ export type DocsExportAnswer =
 const post = (answer: DocsExportAnswer) => postMessage(answer)
 
 addEventListener('message', async ({ data }: MessageEvent<DocsExportRequest>) => {
+  const { input, format, strings } = data
+  const isHtml = format === 'html'
+  const text = typeof input === 'string' ? input : undefined
   try {
-    const isHtml = data.format === 'html'
-    const document = typeof data.input === 'string' ? parseSpec(data.input).document : data.input
+    const document = text === undefined ? input : parseSpec(text).document
     const shown = normalizeSpecForPreview(document as OpenApiDocument)
-    const { sections, ...built } = await buildDocsMarkdown(publishedDocument(shown), data.strings, {
-      isLinked: isHtml,
-    })
+    const options = { isLinked: isHtml, text }
+    const { sections, ...built } = await buildDocsMarkdown(publishedDocument(shown), strings, options)
     post({ type: 'progress', percent: 50 })
     post({ type: 'result', built, fragments: isHtml ? renderSections(sections) : [] })
   } catch (error) {

@@ -92,6 +92,14 @@ test('one broken reference leaves the other operations whole', async () => {
   expect(markdown).toContain('### B\n\nGET /b\n\n#### Request\n\n```bash\ncurl')
 })
 
+test('numbers that JavaScript can not hold keep their digits', async () => {
+  const digits = ['9223372036854775807', '-9223372036854775808', '1234']
+  const text = `{"openapi": "3.1.0", "info": {"title": "A", "version": "1"}, "paths": {"/a": {"get": {"responses":
+    {"200": {"description": "OK", "content": {"application/json": {"example": [${digits}]}}}}}}}}`
+  const { markdown } = await buildDocsMarkdown(JSON.parse(text), labels, { text })
+  for (const number of digits) expect(markdown).toContain(`\n  ${number}`)
+})
+
 test.each([
   ['# a\n##\tb', '### a\n####\tb'],
   ['##### a\n###### b', '###### a\n###### b'],

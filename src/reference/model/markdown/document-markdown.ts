@@ -1,6 +1,7 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
+import { readNotation } from '../../../openapi/text/notation'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import type { ReferenceOperation } from '../operations'
@@ -40,15 +41,17 @@ export interface DocsMarkdown {
  * A whole document for people to read.
  *
  * @param options.isLinked the table of contents leads to the sections by their ids
+ * @param options.text where its numbers come from: JavaScript can't hold 9223372036854775807
  */
 export async function buildDocsMarkdown(
   input: unknown,
   labels: DocsExportLabels,
-  { isLinked = false } = {},
+  { isLinked = false, text = '' } = {},
 ): Promise<DocsMarkdown> {
   const reference = await loadAsShown(input)
   const { document, operations, navigationGroups } = reference
   const title = textIn(document.info?.title) ?? 'API Documentation'
+  const { digitsOf } = readNotation(text)
   const contents: string[] = []
   const details: DocsSection[] = []
   /** Adds a section, and an entry that leads to it. */
@@ -61,7 +64,9 @@ export async function buildDocsMarkdown(
     enter(`group-${at + 1}`, `## ${name}`, (link) => `- ${link(`**${name}**`)} (${operations.length})`)
     if (description) details.push({ markdown: prose(description) })
     for (const [place, operation] of operations.entries()) {
-      const markdown = shiftMarkdownHeadings(operationText(document, operation, labels), 2).trimEnd()
+      const markdown = shiftMarkdownHeadings(operationText(document, operation, labels), 2)
+        .replace(/-?\b\d{16,}\b/g, (digits) => digitsOf(Number(digits)))
+        .trimEnd()
       enter(`operation-${at + 1}-${place + 1}`, markdown, (link) => `  - ${link(contentsEntry(operation))}`)
     }
   }
