@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import docs from '../../../locales/en/docs.json'
 import type { OpenApiDocument } from '../../../openapi/document'
-import { buildDocsMarkdown, type DocsExportLabels, shiftMarkdownHeadings } from './document-markdown'
+import { buildDocsMarkdown, type DocsExportLabels } from './document-markdown'
+import { shiftMarkdownHeadings } from './foreign-markdown'
 
 const labels: DocsExportLabels = { ...docs.export, language: 'en', operationMessages: {} }
 const responses = { 200: { description: 'OK' } }

@@ -5,6 +5,7 @@ import { readNotation } from '../../../openapi/text/notation'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import type { ReferenceOperation } from '../operations'
+import { asProse, shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
 import { singleLine } from './markdown-text'
 import { buildOperationMarkdown, type OperationMarkdownOptions } from './operation-markdown'
 
@@ -48,26 +49,24 @@ export async function buildDocsMarkdown(
   labels: DocsExportLabels,
   { isLinked = false, text = '' } = {},
 ): Promise<DocsMarkdown> {
-  const reference = await loadAsShown(input)
-  const { document, operations, navigationGroups } = reference
+  const { document, operations, navigationGroups } = await loadAsShown(input)
   const title = textIn(document.info?.title) ?? 'API Documentation'
   const { digitsOf } = readNotation(text)
+  const link = (text: string, id: string) => (isLinked ? `[${text}](#${id})` : text)
   const contents: string[] = []
   const details: DocsSection[] = []
-  /** Adds a section, and an entry that leads to it. */
-  const enter = (id: string, markdown: string, entry: (link: (text: string) => string) => string) => {
-    contents.push(entry((text) => (isLinked ? `[${text}](#${id})` : text)))
-    details.push({ id, markdown })
-  }
   for (const [at, { label, description, operations }] of navigationGroups.entries()) {
-    const name = escaped(label)
-    enter(`group-${at + 1}`, `## ${name}`, (link) => `- ${link(`**${name}**`)} (${operations.length})`)
-    if (description) details.push({ markdown: prose(description) })
+    const groupId = `group-${at + 1}`
+    contents.push(`- ${link(`**${escaped(label)}**`, groupId)} (${operations.length})`)
+    details.push({ id: groupId, markdown: `## ${escaped(label)}` })
+    if (description) details.push({ markdown: asProse(description) })
     for (const [place, operation] of operations.entries()) {
+      const id = `operation-${at + 1}-${place + 1}`
+      contents.push(`  - ${link(contentsEntry(operation), id)}`)
       const markdown = shiftMarkdownHeadings(operationText(document, operation, labels), 2)
         .replace(/-?\b\d{16,}\b/g, (digits) => digitsOf(Number(digits)))
         .trimEnd()
-      enter(`operation-${at + 1}-${place + 1}`, markdown, (link) => `  - ${link(contentsEntry(operation))}`)
+      details.push({ id, markdown })
     }
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
@@ -91,7 +90,7 @@ function openingBlocks(
   return [
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
-    ...(description ? [prose(description)] : []),
+    ...(description ? [asProse(description)] : []),
     ...(serverLines.length > 0 ? [`## ${labels.baseUrl}`, serverLines.join('\n')] : []),
   ]
 }
@@ -154,39 +153,4 @@ function operationText(
       .filter(Boolean)
       .join('\n\n')
   }
-}
-
-/** Code, which may hold what looks like a tag, or else the beginning of a tag. An address in angle brackets is none. */
-const codeOrTag =
-  /^ {0,3}(`{3,}|~{3,}).*(?:\n(?! {0,3}\1).*)*(?:\n.*)?|^(?: {4}|\t).*|(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\2(?!`)|<(?=[a-z/!?])(?![a-z][a-z\d+.-]*:|[^\s<>@]+@)/gim
-
-/** Markdown of the document's author, whose HTML tags show as the text that they are. */
-const prose = (markdown: string) =>
-  withClosedCode(markdown.replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found)))
-
-/** The fence that is open after the line; one of the other kind does not close it. */
-function fenceAfter(open: string | undefined, line: string): string | undefined {
-  const mark = /^\s{0,3}(`{3,}|~{3,})/.exec(line)?.[1]
-  if (!mark) return open
-  if (!open) return mark
-  return mark[0] === open[0] ? undefined : open
-}
-
-/** A description that forgets to end its code would take in everything that follows. */
-function withClosedCode(markdown: string): string {
-  const open = markdown.split('\n').reduce(fenceAfter, undefined)
-  return open ? `${markdown}\n${open}` : markdown
-}
-
-/** Moves the headings down by that many levels; what looks like one in a fenced block is code. */
-export function shiftMarkdownHeadings(text: string, levels: number): string {
-  if (!Number.isInteger(levels) || levels <= 0) return text
-  let fence: string | undefined
-  const shifted = text.split('\n').map((line) => {
-    const before = fence
-    fence = fenceAfter(fence, line)
-    if (before || fence) return line
-    return line.replace(/^#{1,6}(?=\s)/, (marks) => '#'.repeat(Math.min(6, marks.length + levels)))
-  })
-  return shifted.join('\n')
 }
