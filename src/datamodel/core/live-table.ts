@@ -1,7 +1,10 @@
-/** One table of a live database's catalogue. */
-export interface LiveTable {
+/** How a live database's catalogue names a table. */
+export interface LiveTableName {
   schema?: string
   name: string
+}
+
+export interface LiveTable extends LiveTableName {
   columns: LiveColumn[]
 }
 
@@ -21,7 +24,7 @@ export interface LiveForeignKey {
   refColumn: string
 }
 
-export const qualifiedTableName = ({ schema, name }: Pick<LiveTable, 'schema' | 'name'>): string =>
+export const qualifiedTableName = ({ schema, name }: LiveTableName): string =>
   schema ? `${schema}.${name}` : name
 
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
