@@ -134,6 +134,11 @@ export const sqlDialects: Record<DialectId, SqlDialect> = {
   },
 }
 
+const ports: Record<DialectId, number> = { mysql: 3306, sqlserver: 1433, oracle: 1521 }
+
+/** Where the servers of a dialect listen unless told otherwise. */
+export const defaultDatabasePort = (dialect: DialectId): number => ports[dialect]
+
 export const dialectOptions = (['mysql', 'sqlserver', 'oracle'] as const).map((value) => ({
   value,
   label: sqlDialects[value].label,

@@ -27,5 +27,16 @@ export interface LiveForeignKey {
 export const qualifiedTableName = ({ schema, name }: LiveTableName): string =>
   schema ? `${schema}.${name}` : name
 
+/** By its name or its qualified one, in any case. */
+export function findLiveTable<Table extends LiveTableName>(
+  tables: readonly Table[],
+  name: string,
+): Table | undefined {
+  const wanted = name.toLowerCase()
+  return tables.find((table) =>
+    [table.name, qualifiedTableName(table)].some((known) => known.toLowerCase() === wanted),
+  )
+}
+
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
   columns.find((column) => column.name.toLowerCase() === name.toLowerCase())
