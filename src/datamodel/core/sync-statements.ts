@@ -1,7 +1,7 @@
 import { columnDefinition, createTableText } from './create-tables'
 import { type DialectId, sqlDialects } from './dialects'
 import type { DataModelEntity, TableOverrides } from './entity'
-import { findLiveColumn, type LiveTable } from './live-table'
+import { findLiveColumn, type LiveTable, type LiveTableName } from './live-table'
 import { sqlComment } from './sql-comment'
 import { sqlTypesCompatible } from './sql-types'
 import { storedColumns } from './stored-columns'
@@ -38,7 +38,7 @@ export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: L
   })
 }
 
-export const quoteLiveTable = (dialectId: DialectId, { schema, name }: LiveTable): string =>
+export const quoteLiveTable = (dialectId: DialectId, { schema, name }: LiveTableName): string =>
   [schema, name]
     .filter((part) => part !== undefined && part !== '')
     .map((part) => sqlDialects[dialectId].quoteIdent(part!))

@@ -1,0 +1,29 @@
+import { errorText } from '../../base/error-text'
+import { statementSeconds } from './drivers/driver'
+
+/**
+ * What a driver says when it fails, with its code. The page knows the common failures by their words, so those get
+ * them that a driver calls otherwise.
+ */
+export function failureText(error: unknown): string {
+  const { code } = error as { code?: unknown }
+  // A host with several addresses fails at each of them, and then has no text of its own.
+  const message = errorText(error) || (error as AggregateError).errors?.map(errorText).join(' ') || ''
+  const text = code && !message.includes(String(code)) ? `${code}: ${message}` : message
+  for (const [pattern, wording] of wordings) {
+    const match = pattern.exec(text)
+    if (match) return wording(text, match)
+  }
+  return text
+}
+
+const tooLong = () => `The statement took longer than ${statementSeconds} seconds and was stopped.`
+
+const wordings: [RegExp, (text: string, match: RegExpExecArray) => string][] = [
+  // MySQL and MariaDB say so of a database that is not there, too, when its user may not see all.
+  [/^ER_DBACCESS_DENIED_ERROR.* to database (.*)/, (_, [, name]) => `Unknown database ${name}, or no right to use it.`],
+  [/ER_QUERY_TIMEOUT|max_statement_time|maximum statement execution time|Timeout: Request failed|NJS-123/, tooLong],
+  [/E(?:HOST|NET)UNREACH/, (text) => `No way leads to this host. Check the hostname and network. (${text})`],
+  [/NJS-51[89]/, (text) => `ORA-12514: ${text}`],
+  [/^(?!.*(?:TLS|certificate)).*(?:HANDSHAKE_(?:NO_)?SSL|SSL routines)/is, (text) => `TLS: ${text}`],
+]
