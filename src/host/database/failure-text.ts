@@ -7,8 +7,7 @@ import { statementSeconds } from './drivers/driver'
  */
 export function failureText(error: unknown): string {
   const { code } = error as { code?: unknown }
-  // A host with several addresses fails at each of them, and then has no text of its own.
-  const message = errorText(error) || (error as AggregateError).errors?.map(errorText).join(' ') || ''
+  const message = fullText(error)
   const text = code && !message.includes(String(code)) ? `${code}: ${message}` : message
   for (const [pattern, wording] of wordings) {
     const match = pattern.exec(text)
@@ -17,13 +16,27 @@ export function failureText(error: unknown): string {
   return text
 }
 
+/** With what lies beneath: a host with several addresses fails at each, and only there it says why. */
+function fullText(error: unknown): string {
+  const { cause, errors = [] } = error as { cause?: unknown; errors?: unknown[] }
+  const beneath = (cause ? [cause] : errors).map(fullText)
+  return [errorText(error), ...beneath].filter(Boolean).join(': ')
+}
+
 const tooLong = () => `The statement took longer than ${statementSeconds} seconds and was stopped.`
 
 const wordings: [RegExp, (text: string, match: RegExpExecArray) => string][] = [
   // MySQL and MariaDB say so of a database that is not there, too, when its user may not see all.
-  [/^ER_DBACCESS_DENIED_ERROR.* to database (.*)/, (_, [, name]) => `Unknown database ${name}, or no right to use it.`],
-  [/ER_QUERY_TIMEOUT|max_statement_time|maximum statement execution time|Timeout: Request failed|NJS-123/, tooLong],
+  [
+    /^ER_DBACCESS_DENIED_ERROR.* to database (.*)/,
+    (_, [, name]) => `Unknown database ${name}, or no right to use it.`,
+  ],
+  [
+    /ER_QUERY_TIMEOUT|max_statement_time|maximum statement execution time|Timeout: Request failed|NJS-123/,
+    tooLong,
+  ],
   [/E(?:HOST|NET)UNREACH/, (text) => `No way leads to this host. Check the hostname and network. (${text})`],
+  [/NJS-530/, (text) => `ENOTFOUND: ${text}`],
   [/NJS-51[89]/, (text) => `ORA-12514: ${text}`],
   [/^(?!.*(?:TLS|certificate)).*(?:HANDSHAKE_(?:NO_)?SSL|SSL routines)/is, (text) => `TLS: ${text}`],
 ]

@@ -23,7 +23,7 @@ const tokens: Record<DialectId, RegExp> = {
   }),
   oracle: tokensOf({
     comment: `${lineComment}|${comment}`,
-    quoted: String.raw`'(?:[^']|'')*'|"[^"]*"`,
+    quoted: `'(?:[^']|'')*'|"[^"]*"`,
     // Not the beginning of a text that chooses its own quotes, like q'[it's]'.
     word: String.raw`(?!n?q')[\p{L}\p{M}_$#][\p{L}\p{M}\p{N}_$#]*`,
   }),
@@ -81,7 +81,11 @@ export function onlySelect(sql: string, dialect: DialectId): string {
   }
   if (end < sql.length) throw refusal(sql.slice(end, end + 20))
   shape = shape.replace(/(?:; )+$/, '')
-  const [other] = /^ (?:\( )*(?!\( |SELECT |WITH )[^ ]*/.exec(shape) ?? / ;/.exec(shape) ?? refused[dialect].exec(shape) ?? []
+  const [other] =
+    /^ (?:\( )*(?!\( |SELECT |WITH )[^ ]*/.exec(shape) ??
+    / ;/.exec(shape) ??
+    refused[dialect].exec(shape) ??
+    []
   if (other !== undefined) throw refusal(other)
   const introduced = shape.match(/ WITH (?!\()/g)?.length ?? 0
   if ((shape.match(furtherSelects)?.length ?? 0) > introduced) throw refusal('SELECT')

@@ -1,13 +1,9 @@
-import { readFile } from 'node:fs/promises'
-import { errorText } from '../../base/error-text'
-import type { Answer } from '../../bridge/answers'
-import type { ProfileWithPassword } from '../../bridge/services/database'
 import { type DialectId, sqlDialects } from '../../datamodel/core/dialects'
 import { answering } from '../answering'
 import type { Host } from '../host'
-import type { Login } from './drivers/driver'
 import { failureText } from './failure-text'
 import { LiveDatabase, openSession, rowCap } from './live-database'
+import { loginFor } from './login-for'
 import { Profiles } from './profiles'
 
 /** Reads the user's live databases, and never writes to them. */
@@ -18,14 +14,19 @@ export function serveDatabase(host: Host): void {
 
   /** The next question connects anew, with what the profile says then. */
   function forget(id: string): void {
-    databases.get(id)?.then((database) => database.close(), () => {})
+    databases.get(id)?.then(
+      (database) => database.close(),
+      () => {},
+    )
     databases.delete(id)
   }
 
   function open(id: string): Promise<LiveDatabase> {
     const known = databases.get(id)
     if (known) return known
-    const opening = profiles.find(id).then(async (profile) => new LiveDatabase(profile.dialect, await loginFor(profile)))
+    const opening = profiles
+      .find(id)
+      .then(async (profile) => new LiveDatabase(profile.dialect, await loginFor(profile)))
     databases.set(id, opening)
     opening.catch(() => databases.delete(id))
     return opening
@@ -34,19 +35,27 @@ export function serveDatabase(host: Host): void {
   const reading = <Fields>(id: string, read: (database: LiveDatabase) => Promise<Fields>) =>
     explaining(async () => read(await open(id)))
 
-  host.handle('database:drivers', () => answering(() => ({ drivers: Object.keys(sqlDialects) as DialectId[] })))
+  host.handle('database:drivers', () =>
+    answering(() => ({ drivers: Object.keys(sqlDialects) as DialectId[] })),
+  )
 
   host.handle('database:test', ({ profile }) =>
     explaining(async () => {
       const password = profile.password || (profile.id && (await profiles.find(profile.id)).password)
-      const session = await openSession(profile.dialect, await loginFor({ ...profile, password: password || undefined }))
+      const session = await openSession(
+        profile.dialect,
+        await loginFor({ ...profile, password: password || undefined }),
+      )
       session.close()
       return { serverVersion: session.version }
     }),
   )
 
   host.handle('database:profiles:list', () =>
-    answering(async () => ({ profiles: await profiles.list() }), 'The database connections could not be read.'),
+    answering(
+      async () => ({ profiles: await profiles.list() }),
+      'The database connections could not be read.',
+    ),
   )
 
   host.handle('database:profiles:save', ({ profile }) =>

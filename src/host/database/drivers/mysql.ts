@@ -1,5 +1,14 @@
+import { connect } from 'node:net'
 import { type Connection, createConnection } from 'mysql2'
-import { type Catalogue, connectMs, type Login, type Names, type Rows, type Session, statementSeconds } from './driver'
+import {
+  type Catalogue,
+  connectMs,
+  type Login,
+  type Names,
+  type Rows,
+  type Session,
+  statementSeconds,
+} from './driver'
 
 /** Of MySQL, MariaDB and TiDB. */
 export async function openMySql(login: Login): Promise<Session> {
@@ -18,6 +27,8 @@ export async function openMySql(login: Login): Promise<Session> {
     namedPlaceholders: true,
     ...(isEncrypted && {
       ssl: { ca, rejectUnauthorized: !trustServerCertificate, verifyIdentity: !trustServerCertificate },
+      // Node.js remembers on the socket whom it called, but only a name. For an address it would accept "localhost".
+      stream: () => Object.assign(connect(port, host).setNoDelay(), { _host: host }),
     }),
   })
   const session: Session = {

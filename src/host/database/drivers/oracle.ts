@@ -1,5 +1,13 @@
 import oracledb from 'oracledb'
-import { type Catalogue, connectMs, type Login, type Names, type Rows, type Session, statementSeconds } from './driver'
+import {
+  type Catalogue,
+  connectMs,
+  type Login,
+  type Names,
+  type Rows,
+  type Session,
+  statementSeconds,
+} from './driver'
 
 export async function openOracle(login: Login): Promise<Session> {
   const connection = await oracledb.getConnection({
@@ -25,9 +33,10 @@ export async function openOracle(login: Login): Promise<Session> {
 /** Its parts must not bring further settings with them. */
 export function connectString({ host, port, database, isEncrypted }: Login): string {
   if (!/^[\w.:-]+$/.test(host)) throw new Error(`ENOTFOUND: “${host}” is no name of a host.`)
-  if (!/^[\w.$#-]+$/.test(database)) throw new Error(`Unknown database: “${database}” is no name of a service.`)
-  const address = host.includes(':') ? `[${host}]` : host
-  return `${isEncrypted ? 'tcps' : 'tcp'}://${address}:${port}/${database}`
+  if (!/^[\w.$#-]+$/.test(database))
+    throw new Error(`Unknown database: “${database}” is no name of a service.`)
+  const address = `(ADDRESS=(PROTOCOL=${isEncrypted ? 'tcps' : 'tcp'})(HOST=${host})(PORT=${port}))`
+  return `(DESCRIPTION=${address}(CONNECT_DATA=(SERVICE_NAME=${database})))`
 }
 
 async function read(
@@ -49,7 +58,8 @@ async function read(
   }
 }
 
-const { DB_TYPE_NUMBER, DB_TYPE_CLOB, DB_TYPE_NCLOB, DB_TYPE_BLOB, DB_TYPE_DATE, DB_TYPE_TIMESTAMP } = oracledb
+const { DB_TYPE_NUMBER, DB_TYPE_CLOB, DB_TYPE_NCLOB, DB_TYPE_BLOB, DB_TYPE_DATE, DB_TYPE_TIMESTAMP } =
+  oracledb
 
 /** What the driver would else give as a stream, a rounded number or a time in this machine's zone. */
 const fetched = new Map<oracledb.DbType, oracledb.FetchTypeResponse>([
@@ -101,7 +111,10 @@ export const catalogue: Catalogue = {
   firstRows: (table, count) => `SELECT * FROM ${table} FETCH FIRST ${count} ROWS ONLY`,
 }
 
-function typeText(type: string, size: Record<'bytes' | 'characters' | 'unit' | 'precision' | 'scale', unknown>) {
+function typeText(
+  type: string,
+  size: Record<'bytes' | 'characters' | 'unit' | 'precision' | 'scale', unknown>,
+) {
   const { bytes, characters, unit, precision, scale } = size
   if (/^N(?:VAR)?CHAR/.test(type)) return `${type}(${characters})`
   if (/^(?:VAR)?CHAR/.test(type)) return `${type}(${unit === 'C' ? `${characters} CHAR` : `${bytes} BYTE`})`

@@ -1,5 +1,13 @@
 import { Connection, Request, TYPES } from 'tedious'
-import { type Catalogue, connectMs, type Login, type Names, type Rows, type Session, statementSeconds } from './driver'
+import {
+  type Catalogue,
+  connectMs,
+  type Login,
+  type Names,
+  type Rows,
+  type Session,
+  statementSeconds,
+} from './driver'
 
 export async function openSqlServer(login: Login): Promise<Session> {
   const { host, port, user, password, database, isEncrypted, ca, trustServerCertificate } = login
