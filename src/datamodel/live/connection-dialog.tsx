@@ -73,11 +73,11 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
     if (busyWith) return
     void attempt('save', async () => {
       const { saveProfile } = useDatabaseConnectionStore.getState()
-      const { ok, profile, error } = await saveProfile(formToProfile(form))
-      if (!ok) throw new Error(error || t('database.conn.saveFailed'))
+      const saved = await saveProfile(formToProfile(form))
+      if (!saved.ok) throw new Error(saved.error || t('database.conn.saveFailed'))
       // Who has cancelled meanwhile wants no connection.
       if (isGone.current) return undefined
-      onSaved(profile.id)
+      onSaved(saved.profile.id)
       onClose()
       return undefined
     })
