@@ -1,4 +1,5 @@
 import type { EntityColumn } from './entity'
+import type { LiveTableName } from './live-table'
 
 export type DialectId = 'mysql' | 'sqlserver' | 'oracle'
 
@@ -133,6 +134,12 @@ export const sqlDialects: Record<DialectId, SqlDialect> = {
     columnType: (column) => columnType(oracle, column),
   },
 }
+
+export const quoteLiveTable = (dialectId: DialectId, { schema, name }: LiveTableName): string =>
+  [schema, name]
+    .filter((part) => part !== undefined && part !== '')
+    .map((part) => sqlDialects[dialectId].quoteIdent(part!))
+    .join('.')
 
 const ports: Record<DialectId, number> = { mysql: 3306, sqlserver: 1433, oracle: 1521 }
 

@@ -50,6 +50,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
     const show = (ok: boolean, message: string) => setResult({ form, ok, message })
     const problem = formProblem(form)
     if (problem) return show(false, t(problem))
+    setResult(undefined)
     setBusyWith(kind)
     try {
       const success = await work()
@@ -193,11 +194,18 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
           </label>
         )}
         {form.trustServerCertificate && <Notice variant="warning">{t('database.conn.trustWarning')}</Notice>}
-        {result && <Notice variant={result.ok ? 'success' : 'danger'}>{result.message}</Notice>}
+        {result && (
+          <div ref={bringIntoView}>
+            <Notice variant={result.ok ? 'success' : 'danger'}>{result.message}</Notice>
+          </div>
+        )}
       </form>
     </Modal>
   )
 }
+
+/** In a low window it would appear below what can be seen. */
+const bringIntoView = (element: Element | null) => element?.scrollIntoView({ block: 'nearest' })
 
 const Field = ({ label, isWide, children }: { label: string; isWide?: boolean; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the control is the child

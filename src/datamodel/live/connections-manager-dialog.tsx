@@ -1,5 +1,5 @@
 import { Database, Pencil, Plus, Trash2 } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DatabaseProfile } from '../../bridge/services/database'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
@@ -8,6 +8,7 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
+import { useReturnFocus } from '../../ui-kit/use-return-focus'
 import { ConnectionDialog } from './connection-dialog'
 import { type ConnectionForm, connectionFormDefaults, profileToForm } from './connection-form'
 import { isDatabaseAvailable } from './database-api'
@@ -39,11 +40,22 @@ export function ConnectionsManagerDialog({
   const [ownError, setOwnError] = useState('')
   const [form, setForm] = useState<OpenForm>()
   const [handledNonce, setHandledNonce] = useState(0)
+  const [isRead, setIsRead] = useState(false)
   const isAvailable = isDatabaseAvailable()
+  const message = ownError || error
+  useReturnFocus()
 
   useEffect(() => {
-    hydrate().catch((reason: unknown) => setOwnError(databaseErrorMessage(reason)))
+    hydrate()
+      .catch((reason: unknown) => setOwnError(databaseErrorMessage(reason)))
+      .finally(() => setIsRead(true))
   }, [hydrate])
+
+  const content = useRef<HTMLDivElement>(null)
+  // It may have been on a connection that is no longer there.
+  useEffect(() => {
+    if (document.activeElement === document.body) content.current?.focus()
+  }, [profiles])
 
   if (autoCreate && autoCreate.nonce !== handledNonce && isAvailable) {
     setHandledNonce(autoCreate.nonce)
@@ -71,6 +83,8 @@ export function ConnectionsManagerDialog({
         onSaved={(id) => void connect(id)}
       />
     )
+  // It takes a moment that nobody sees, and then the focus begins on what is there.
+  if (!isRead) return null
   return (
     <Modal
       open
@@ -90,21 +104,24 @@ export function ConnectionsManagerDialog({
       {!isAvailable ? (
         <DesktopRequiredNotice feature="database" />
       ) : (
-        <div className="kr-connections">
-          {(ownError || error) && <Notice variant="danger">{ownError || error}</Notice>}
-          {profiles.length === 0 ? (
-            <EmptyState
-              icon={<Database />}
-              title={t('database.manager.emptyTitle')}
-              description={t('database.manager.emptyDesc')}
-              action={newConnection}
-            />
-          ) : (
+        <div ref={content} className="kr-connections" tabIndex={-1}>
+          {message && <Notice variant="danger">{message}</Notice>}
+          {profiles.length > 0 ? (
             <ConnectionList
               profiles={profiles}
               onEdit={(profile) => setForm({ initial: profileToForm(profile) })}
               onError={setOwnError}
             />
+          ) : (
+            // Connections that could not be read are not missing.
+            !message && (
+              <EmptyState
+                icon={<Database />}
+                title={t('database.manager.emptyTitle')}
+                description={t('database.manager.emptyDesc')}
+                action={newConnection}
+              />
+            )
           )}
         </div>
       )}
@@ -165,7 +182,7 @@ function ConnectionList({ profiles, onEdit, onError }: ConnectionListProps) {
                 loading={isConnecting}
                 onClick={() => {
                   onError('')
-                  void connect(id).then(({ error }) => error && onError(error))
+                  void connect(id)
                 }}
               >
                 {t(isConnecting ? 'database.manager.connecting' : 'database.manager.connect')}

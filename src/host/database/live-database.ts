@@ -1,13 +1,12 @@
 import type { JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import type { DialectId } from '../../datamodel/core/dialects'
+import { type DialectId, quoteLiveTable } from '../../datamodel/core/dialects'
 import {
   type LiveColumn,
   type LiveForeignKey,
   type LiveTableName,
   qualifiedTableName,
 } from '../../datamodel/core/live-table'
-import { quoteLiveTable } from '../../datamodel/core/sync-statements'
 import type { Login, Rows, Session } from './drivers/driver'
 import { onlySelect } from './only-select'
 import { plainValue } from './plain-value'
