@@ -19,8 +19,9 @@ export function failureText(error: unknown): string {
 /** With what lies beneath: a host with several addresses fails at each, and only there it says why. */
 function fullText(error: unknown): string {
   const { cause, errors = [] } = error as { cause?: unknown; errors?: unknown[] }
-  const beneath = (cause ? [cause] : errors).map(fullText)
-  return [errorText(error), ...beneath].filter(Boolean).join(': ')
+  const text = errorText(error)
+  const beneath = (cause ? [cause] : errors).map(fullText).filter((reason) => !text.includes(reason))
+  return [text, ...beneath].filter(Boolean).join(': ')
 }
 
 const tooLong = () => `The statement took longer than ${statementSeconds} seconds and was stopped.`
@@ -31,10 +32,7 @@ const wordings: [RegExp, (text: string, match: RegExpExecArray) => string][] = [
     /^ER_DBACCESS_DENIED_ERROR.* to database (.*)/,
     (_, [, name]) => `Unknown database ${name}, or no right to use it.`,
   ],
-  [
-    /ER_QUERY_TIMEOUT|max_statement_time|maximum statement execution time|Timeout: Request failed|NJS-123/,
-    tooLong,
-  ],
+  [/ER_QUERY_TIMEOUT|max_statement_time|maximum statement execution time|ECANCEL|NJS-123/, tooLong],
   [/E(?:HOST|NET)UNREACH/, (text) => `No way leads to this host. Check the hostname and network. (${text})`],
   [/NJS-530/, (text) => `ENOTFOUND: ${text}`],
   [/NJS-51[89]/, (text) => `ORA-12514: ${text}`],

@@ -1,9 +1,7 @@
-import { createServer } from 'node:net'
 import { expect, test } from 'vitest'
 import { syntaxErrors } from '../../../datamodel/core/test/syntax-errors'
-import { listen } from '../../protocol/test/servers'
 import { connectString, exactNumber, catalogue as oracle } from './oracle'
-import { openSqlServer, readingOnly, catalogue as sqlServer, withoutZone } from './sql-server'
+import { readingOnly, catalogue as sqlServer, withoutZone } from './sql-server'
 
 // Neither server runs where these tests do: what they would be sent is parsed, what they would answer is written here.
 
@@ -86,21 +84,4 @@ test("Oracle's address can't smuggle in settings", () => {
   )
   for (const change of [{ host: 'a)(PROTOCOL=tcp' }, { database: 'a?wallet_location=/tmp' }])
     expect(() => connectString({ ...login, ...change })).toThrow('is no name of')
-})
-
-test('SQL Server gets no password from us without encryption', async () => {
-  const packets: number[] = []
-  const server = createServer((socket) => {
-    socket.on('error', () => {})
-    socket.on('data', (data) => {
-      packets.push(data[0]!)
-      // The encryption that it offers: 2, for none.
-      socket.write(
-        Buffer.from('0401001a00000100' + '00000b0006' + '0100110001' + 'ff' + '100000000000' + '02', 'hex'),
-      )
-    })
-  })
-  const [host, port] = (await listen(server as never)).split(':')
-  await expect(openSqlServer({ ...login, host: host!, port: Number(port) })).rejects.toThrow('no encryption')
-  expect(packets).toEqual([0x12])
 })

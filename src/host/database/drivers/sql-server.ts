@@ -11,7 +11,7 @@ import {
 
 export async function openSqlServer(login: Login): Promise<Session> {
   const { host, port, user, password, database, isEncrypted, ca, trustServerCertificate } = login
-  const connection = new (isEncrypted ? EncryptedConnection : Connection)({
+  const connection = new GuardedConnection({
     server: host,
     authentication: { type: 'default', options: { userName: user, password } },
     options: {
@@ -23,11 +23,14 @@ export async function openSqlServer(login: Login): Promise<Session> {
       trustServerCertificate: trustServerCertificate || !isEncrypted,
       cryptoCredentialsDetails: { ca },
       connectTimeout: connectMs,
-      requestTimeout: statementSeconds * 1000,
+      // An unknown database would count as a passing trouble.
+      maxRetriesOnTransientErrors: 0,
+      requestTimeout: 0,
       readOnlyIntent: true,
       textsize: longestText,
     },
   })
+  connection.needsEncryption = isEncrypted
   const session: Session = {
     version: '',
     isAlive: true,
@@ -55,11 +58,24 @@ export async function openSqlServer(login: Login): Promise<Session> {
 /** The server cuts what is longer. */
 const longestText = 20_000
 
-/** Without this the driver logs in unencrypted at a server, or whoever answers in its place, that has no encryption. */
-class EncryptedConnection extends Connection {
+class GuardedConnection extends Connection {
+  needsEncryption = true
+
+  /** The driver would log in unencrypted at a server, or whoever answers in its place, that has no encryption. */
   override sendLogin7Packet(): void {
-    if (!this.messageIo.tlsNegotiationComplete) throw new Error('The server offers no encryption.')
+    if (this.needsEncryption && !this.messageIo.tlsNegotiationComplete)
+      throw new Error('The server offers no encryption.')
     super.sendLogin7Packet()
+  }
+
+  /** Nobody else hears of an answer that can't be read, and it would end the program. */
+  override createTokenStreamParser(...args: Parameters<Connection['createTokenStreamParser']>) {
+    const tokens = super.createTokenStreamParser(...args)
+    tokens.parser.on('error', (error) => {
+      if (tokens.listenerCount('error') > 0) tokens.emit('error', error)
+      this.socket?.destroy(error)
+    })
+    return tokens
   }
 }
 
@@ -85,7 +101,13 @@ export const readingOnly = (sql: string, limit: number): string =>
 const read = (connection: Connection, sql: string, names?: Names, limit = 0) =>
   new Promise<Rows>((resolve, reject) => {
     const found: Rows = { columns: [], rows: [] }
-    const request = new Request(readingOnly(sql, limit), (error) => (error ? reject(error) : resolve(found)))
+    const request = new Request(readingOnly(sql, limit), (error) => {
+      clearTimeout(patience)
+      if (error) reject(error)
+      else resolve(found)
+    })
+    // The driver's own limit ends with the first bytes of an answer.
+    const patience = setTimeout(() => connection.cancel(), statementSeconds * 1000)
     for (const [name, value] of Object.entries(names ?? {})) request.addParameter(name, TYPES.NVarChar, value)
     request.on('columnMetadata', (columns) => {
       found.columns = Object.values(columns).map(({ colName }) => colName)
