@@ -1,6 +1,6 @@
 import type { DialectId } from '../../datamodel/core/dialects'
 
-const number = String.raw`(?:0x[\da-f]+|(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)(?![\p{L}\p{M}\p{N}_$#@.])`
+const number = String.raw`(?:0x[\da-f]+|(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?)(?![\p{L}\p{M}\p{N}_$#@.])`
 const sign = String.raw`(?!--|\/\*)[-+*/%=<>!&|^~?:.,;()]`
 const comment = String.raw`\/\*(?:(?!\/\*)[^])*?\*\/`
 const lineComment = String.raw`--[^\r\n]*`
