@@ -27,9 +27,10 @@ interface ErCanvasProps {
   selected: string | undefined
   onSelect: (table: string | undefined) => void
   onOpenEntity: (entityId: string) => void
+  note?: string
 }
 
-export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanvasProps) {
+export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: ErCanvasProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const [nodes, setNodes, onNodesChange] = useNodesState(viewModel.nodes.map(diagramNode))
@@ -94,6 +95,7 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanv
           nodeColor={({ data }: ErDiagramNode) => statusColors[data.status]}
         />
       </ReactFlow>
+      {note && <p>{note}</p>}
     </Frame>
   )
 }
