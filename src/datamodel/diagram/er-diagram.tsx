@@ -1,6 +1,6 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react'
 import { Database } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../../platform/files/download'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -35,7 +35,9 @@ export const ErDiagram = (props: ErDiagramProps) => (
 function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
-  const { snapshot, isReading, error, profile, compare } = useLiveComparison()
+  const { snapshot: newest, isReading, error, profile, compare } = useLiveComparison()
+  // Hundreds of tables make hundreds of steps, which are drawn between the user's actions.
+  const snapshot = useDeferredValue(newest)
   const dialectId = (snapshot && profile?.dialect) ?? dialect
   const reconciliation = useMemo(
     () =>
@@ -107,7 +109,7 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
             reconciliation={reconciliation}
             liveMode={snapshot !== undefined}
             connected={profile !== undefined}
-            comparing={isReading}
+            comparing={isReading || snapshot !== newest}
             selectedTableKey={selected}
             onSelectTable={show}
             onOpenEntity={onOpenEntity}
