@@ -94,7 +94,14 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
         ...common,
         ssr: { noExternal: true, external: unbundled },
         // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
-        resolve: { alias: { 'proxy-agent': join(root, 'scripts/no-proxy-agent.mjs') } },
+        resolve: {
+          alias: {
+            'proxy-agent': join(root, 'scripts/no-proxy-agent.mjs'),
+            // Only logins with accounts of a cloud need these, and ours has a name and a password.
+            '@azure/identity': join(root, 'scripts/no-cloud-login.mjs'),
+            '@azure/keyvault-keys': join(root, 'scripts/no-cloud-login.mjs'),
+          },
+        },
         build: {
           outDir: 'build/host',
           target: 'node20',

@@ -1,4 +1,4 @@
-import { Check, Copy, Database, Download } from 'lucide-react'
+import { Cable, Check, Copy, Database, Download } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useDocumentStore } from '../documents/use-document-store'
@@ -18,6 +18,8 @@ import { designKey, useDataModelDesignsStore } from './designs-store'
 import { ErDiagram } from './diagram/er-diagram'
 import { EntityBrowser } from './entity-browser'
 import type { EntityView } from './entity-detail'
+import { useConnectionDraftStore } from './live/connection-draft-store'
+import { ConnectionsManagerDialog } from './live/connections-manager-dialog'
 import { modelSql } from './model-sql'
 import { useModel } from './use-model'
 import './data-model.css'
@@ -40,6 +42,8 @@ export default function DataModelToolBody() {
   const [mode, setMode] = useState('list')
   const [view, setView] = useState<EntityView>('columns')
   const [selectedId, select] = useState<string>()
+  const [isManaging, setIsManaging] = useState(false)
+  const { nonce, draft, clearDraft } = useConnectionDraftStore()
   const { outcome, copy } = useCopy(1600)
   const documentId = useFrozenDocuments((state) => state.activeId)
   const hasText = useFrozenDocuments(({ documents, activeId }) =>
@@ -84,6 +88,9 @@ export default function DataModelToolBody() {
           onValueChange={(next) => setDialect(next as DialectId)}
           options={dialectOptions}
         />
+        <Button size="xs" leadingIcon={<Cable />} onClick={() => setIsManaging(true)}>
+          {t('database.model.connections')}
+        </Button>
         <span />
         <Button
           size="xs"
@@ -102,6 +109,9 @@ export default function DataModelToolBody() {
           icon={<Database />}
           title={t('database.model.noSpecTitle')}
           description={t('database.model.noSpecDesc')}
+          action={
+            <Button onClick={() => setIsManaging(true)}>{t('database.model.manageConnections')}</Button>
+          }
         />
       ) : isReading ? (
         <ToolPlaceholder />
@@ -134,6 +144,19 @@ export default function DataModelToolBody() {
             )}
           </div>
         </>
+      )}
+      {(isManaging || draft) && (
+        <ConnectionsManagerDialog
+          autoCreate={draft && { nonce, form: draft }}
+          onDraftHandled={() => {
+            setIsManaging(true)
+            clearDraft()
+          }}
+          onClose={() => {
+            setIsManaging(false)
+            clearDraft()
+          }}
+        />
       )}
     </div>
   )

@@ -1,7 +1,8 @@
 import { Database } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../ui-kit/empty-state'
-import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
+import { SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
+import { AdaptiveSplit } from './adaptive-split'
 import type { TableOverrides } from './core/entity'
 import { EntityDetail, type EntityDetailProps } from './entity-detail'
 import { EntityList, type EntityListProps } from './entity-list'
@@ -25,7 +26,7 @@ export function EntityBrowser({
   const { t } = useTranslation()
   const selected = entities.find(({ id }) => id === selectedId) ?? entities[0]
   return (
-    <Splitter
+    <AdaptiveSplit
       panels={[
         { id: 'entities', minSize: '200px', maxSize: '420px' },
         { id: 'detail', minSize: '320px' },
@@ -61,6 +62,6 @@ export function EntityBrowser({
           />
         )}
       </SplitterPanel>
-    </Splitter>
+    </AdaptiveSplit>
   )
 }

@@ -1,18 +1,18 @@
-import { Check, Copy, Database, Download, KeyRound } from 'lucide-react'
+import { Download, KeyRound } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { downloadCsv, downloadText } from '../platform/files/download'
+import { downloadCsv } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
-import { ToolStandIn } from '../tools/tool-stand-in'
 import { Button } from '../ui-kit/button'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { TextInput } from '../ui-kit/text-input'
-import { useCopy } from '../ui-kit/use-copy'
 import { alignedSampleRows } from './aligned-sample-rows'
 import type { DialectId } from './core/dialects'
 import type { DataModelEntity, EntityColumn } from './core/entity'
 import { EntitySourceChip } from './entity-source-chip'
+import { LiveTableView } from './live/live-table-view'
 import { entitySql } from './model-sql'
+import { SqlButtons } from './sql-buttons'
 
 export type EntityView = 'columns' | 'ddl' | 'sample' | 'live'
 
@@ -38,9 +38,7 @@ export function EntityDetail({
   typedName,
 }: EntityDetailProps) {
   const { t } = useTranslation()
-  const { outcome, copy } = useCopy(1600)
   const sql = useMemo(() => entitySql(dialect, entity, entities), [dialect, entity, entities])
-  const isCopied = outcome === 'copied'
   return (
     <div className="kr-entity-detail">
       <header>
@@ -59,22 +57,7 @@ export function EntityDetail({
             onChange={({ target }) => onTableName?.(target.value)}
           />
         </label>
-        <Button size="xs" leadingIcon={isCopied ? <Check /> : <Copy />} onClick={() => copy(sql)}>
-          {t(isCopied ? 'database.copied' : 'database.copy')}
-        </Button>
-        <Button
-          size="xs"
-          leadingIcon={<Download />}
-          onClick={() =>
-            downloadText(
-              `${sanitizeFileName(entity.tableName)}.sql`,
-              `${sql}\n`,
-              'application/sql;charset=utf-8;',
-            )
-          }
-        >
-          .sql
-        </Button>
+        <SqlButtons sql={sql} name={entity.tableName} downloadLabel=".sql" />
         <SegmentedControl
           ariaLabel={t('database.model.entityViewAria')}
           value={view}
@@ -91,7 +74,7 @@ export function EntityDetail({
         {view === 'columns' && <ColumnTable columns={entity.columns} />}
         {view === 'ddl' && <pre dir="ltr">{sql}</pre>}
         {view === 'sample' && <SampleTable entity={entity} entities={entities} />}
-        {view === 'live' && <ToolStandIn name="liveTable" icon={<Database />} />}
+        {view === 'live' && <LiveTableView entity={entity} entities={entities} />}
       </div>
     </div>
   )

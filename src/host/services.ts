@@ -1,5 +1,6 @@
 import { serveAccount } from './account/serve-account'
 import { serveConversations } from './conversations/serve-conversations'
+import { serveDatabase } from './database/serve-database'
 import { serveDevMcp } from './dev-mcp/serve-dev-mcp'
 import { serveDocuments } from './documents/serve-documents'
 import type { Host } from './host'
@@ -31,6 +32,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveProtocol(host)
   serveLiveProtocols(host)
   serveOAuth2(host)
+  serveDatabase(host)
   serveDevMcp(host, serveMock(host))
   await serveUpdates(host)
 }

@@ -1,36 +1,57 @@
-import type { Answer, Opaque } from '../answers'
+import type { JsonObject } from '../../base/record'
+import type { DialectId } from '../../datamodel/core/dialects'
+import type { LiveColumn, LiveForeignKey, LiveTableName } from '../../datamodel/core/live-table'
+import type { Answer } from '../answers'
 import { field, operationsOver } from '../invoker'
 import type { Line } from '../line'
 
-export interface LiveTable {
-  schema?: string
+/** How to reach a database. Its password never leaves the host. */
+export interface DatabaseProfile {
+  id: string
   name: string
-  columns?: unknown[]
+  /** MySQL also stands for MariaDB and TiDB. */
+  dialect: DialectId
+  host: string
+  /** That of the dialect where absent. */
+  port?: number
+  user?: string
+  /** The name of the service, for Oracle. */
+  database?: string
+  /** "auto" asks for encryption from every server but one on this machine. */
+  tls?: 'auto' | 'required'
+  trustServerCertificate?: boolean
+  /** Of the certificate authority, as PEM. */
+  caPath?: string
+  /** The folder of Oracle's wallet. */
+  walletLocation?: string
 }
 
-export interface LiveForeignKey {
-  table: string
-  column: string
-  refTable: string
-  refColumn: string
+/** What to test or save: without an id a new one; without a password the stored one holds. */
+export interface ProfileWithPassword extends Omit<DatabaseProfile, 'id'> {
+  id?: string
+  password?: string
 }
 
 export interface DatabaseRequests {
-  'database:drivers': () => Answer<{ drivers: unknown[] }>
-  'database:test': (ask: { profile: Opaque }) => Answer<{ serverVersion?: string }>
-  'database:profiles:list': () => Answer<{ profiles: Opaque[] }>
-  'database:profiles:save': (ask: { profile: Opaque }) => Answer<{ profile: Opaque }>
+  'database:drivers': () => Answer<{ drivers: DialectId[] }>
+  'database:test': (ask: { profile: ProfileWithPassword }) => Answer<{ serverVersion?: string }>
+  'database:profiles:list': () => Answer<{ profiles: DatabaseProfile[] }>
+  'database:profiles:save': (ask: { profile: ProfileWithPassword }) => Answer<{ profile: DatabaseProfile }>
   'database:profiles:delete': (ask: { id: string }) => Answer
-  'database:tables:list': (ask: { profileId: string }) => Answer<{ tables: LiveTable[] }>
-  'database:tables:columns': (ask: { profileId: string; table: string }) => Answer<{ columns: unknown[] }>
+  'database:tables:list': (ask: { profileId: string }) => Answer<{ tables: LiveTableName[] }>
+  /** `table` is the qualified name, here and below. */
+  'database:tables:columns': (ask: { profileId: string; table: string }) => Answer<{ columns: LiveColumn[] }>
   'database:tables:foreign-keys': (ask: { profileId: string }) => Answer<{ foreignKeys: LiveForeignKey[] }>
   'database:tables:sample': (ask: { profileId: string; table: string; limit?: number }) => Answer<{
-    rows: Opaque[]
+    rows: JsonObject[]
   }>
+  /** One SELECT. */
   'database:query': (ask: { profileId: string; sql: string }) => Answer<{
-    rows: Opaque[]
+    rows: JsonObject[]
+    /** In the order of the SELECT. */
     columnsOut?: string[]
     rowCount?: number
+    /** The most rows that an answer holds. */
     capped?: number
   }>
 }
@@ -39,9 +60,9 @@ export function databaseApi(line: Line) {
   const { invoker } = operationsOver<DatabaseRequests>(line)
   return {
     drivers: invoker('database:drivers'),
-    testConnection: invoker('database:test', field('profile')<Opaque>),
+    testConnection: invoker('database:test', field('profile')<ProfileWithPassword>),
     listProfiles: invoker('database:profiles:list'),
-    saveProfile: invoker('database:profiles:save', field('profile')<Opaque>),
+    saveProfile: invoker('database:profiles:save', field('profile')<ProfileWithPassword>),
     deleteProfile: invoker('database:profiles:delete', field('id')<string>),
     listTables: invoker('database:tables:list', field('profileId')<string>),
     tableColumns: invoker('database:tables:columns', (profileId: string, table: string) => ({

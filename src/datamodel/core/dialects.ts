@@ -1,4 +1,5 @@
 import type { EntityColumn } from './entity'
+import type { LiveTableName } from './live-table'
 
 export type DialectId = 'mysql' | 'sqlserver' | 'oracle'
 
@@ -133,6 +134,17 @@ export const sqlDialects: Record<DialectId, SqlDialect> = {
     columnType: (column) => columnType(oracle, column),
   },
 }
+
+export const quoteLiveTable = (dialectId: DialectId, { schema, name }: LiveTableName): string =>
+  [schema, name]
+    .filter((part) => part !== undefined && part !== '')
+    .map((part) => sqlDialects[dialectId].quoteIdent(part!))
+    .join('.')
+
+const ports: Record<DialectId, number> = { mysql: 3306, sqlserver: 1433, oracle: 1521 }
+
+/** Where the servers of a dialect listen unless told otherwise. */
+export const defaultDatabasePort = (dialect: DialectId): number => ports[dialect]
 
 export const dialectOptions = (['mysql', 'sqlserver', 'oracle'] as const).map((value) => ({
   value,

@@ -8,7 +8,8 @@ import { detectJunctions } from './junctions'
 import { defaultTableName, inlineEntityName } from './naming'
 import { alignReferences, withReferencedKeys } from './reference-keys'
 
-const mostEntities = 200
+/** A document may describe more; link tables come on top. */
+export const mostEntities = 200
 const mostColumns = 200
 
 /** The tables of a document: its component schemas, the bodies that operations describe inline, and link tables. */

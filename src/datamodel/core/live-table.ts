@@ -1,7 +1,10 @@
-/** One table of a live database's catalogue. */
-export interface LiveTable {
+/** How a live database's catalogue names a table. */
+export interface LiveTableName {
   schema?: string
   name: string
+}
+
+export interface LiveTable extends LiveTableName {
   columns: LiveColumn[]
 }
 
@@ -21,8 +24,19 @@ export interface LiveForeignKey {
   refColumn: string
 }
 
-export const qualifiedTableName = ({ schema, name }: Pick<LiveTable, 'schema' | 'name'>): string =>
+export const qualifiedTableName = ({ schema, name }: LiveTableName): string =>
   schema ? `${schema}.${name}` : name
+
+/** By its name or its qualified one, in any case. */
+export function findLiveTable<Table extends LiveTableName>(
+  tables: readonly Table[],
+  name: string,
+): Table | undefined {
+  const wanted = name.toLowerCase()
+  return tables.find((table) =>
+    [table.name, qualifiedTableName(table)].some((known) => known.toLowerCase() === wanted),
+  )
+}
 
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
   columns.find((column) => column.name.toLowerCase() === name.toLowerCase())

@@ -1,4 +1,5 @@
 import { createTableText, lateForeignKeys, twinNote } from './create-tables'
+import { quoteLiveTable } from './dialects'
 import type { DataModelEntity } from './entity'
 import { referencingColumns } from './foreign-keys'
 import type { ComparedTables } from './live-comparison'
@@ -6,7 +7,7 @@ import { qualifiedTableName } from './live-table'
 import { tableKey } from './naming'
 import type { MigrationStep } from './reconciliation'
 import { planIndexes } from './secondary-indexes'
-import { forReview, planSync, quoteLiveTable } from './sync-statements'
+import { forReview, planSync } from './sync-statements'
 
 /** The additive way from the live database to the model, in the order in which it can be gone. */
 export function migrationPlan(tables: ComparedTables): MigrationStep[] {

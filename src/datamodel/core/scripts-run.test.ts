@@ -1,4 +1,3 @@
-import { antlr4tsSQL, SQLDialect } from 'antlr4ts-sql'
 import { expect, test } from 'vitest'
 import { deploymentScript } from './deployment-script'
 import type { TableOverrides } from './entity'
@@ -8,6 +7,7 @@ import { reconcileDataModel } from './reconcile'
 import { documents, largeDocument } from './test/documents'
 import { hardDocument, oddName } from './test/hard-document'
 import { hasMariaDb, runOnMariaDb } from './test/maria-db'
+import { syntaxErrors } from './test/syntax-errors'
 
 const catalogue = `SELECT JSON_OBJECT(
     'table', c.table_name, 'name', c.column_name, 'dataType', IF(j.constraint_name IS NULL, c.column_type, 'json'),
@@ -54,20 +54,14 @@ test.skipIf(!hasMariaDb)(
   },
 )
 
-test.each([
-  ['sqlserver', SQLDialect.TSQL],
-  ['oracle', SQLDialect.PLSQL],
-] as const)('a parser of %s accepts the scripts', { timeout: 60_000 }, (dialect, grammar) => {
-  const parser = new antlr4tsSQL(grammar)
-  for (const [name, doc] of [['hard', hardDocument], ...published()] as const) {
-    const overrides: TableOverrides = dialect === 'oracle' ? { [`schema:${oddName}`]: 'odd table' } : {}
-    const { sql } = deploymentScript(dialect, extractEntities(doc), { sampleRows: 2, overrides })
-    const errors: string[] = []
-    const listener = {
-      syntaxError: (_: unknown, __: unknown, line: number, ___: number, message: string) =>
-        void errors.push(`${sql.split('\n')[line - 1]}: ${message}`),
+test.each(['sqlserver', 'oracle'] as const)(
+  'a parser of %s accepts the scripts',
+  { timeout: 60_000 },
+  (dialect) => {
+    for (const [name, doc] of [['hard', hardDocument], ...published()] as const) {
+      const overrides: TableOverrides = dialect === 'oracle' ? { [`schema:${oddName}`]: 'odd table' } : {}
+      const { sql } = deploymentScript(dialect, extractEntities(doc), { sampleRows: 2, overrides })
+      expect(syntaxErrors(sql, dialect), name).toEqual([])
     }
-    parser.getParseTree(parser.getParser(parser.getTokens(sql, [listener]), [listener]))
-    expect(errors, name).toEqual([])
-  }
-})
+  },
+)

@@ -1,5 +1,5 @@
 import { columnDefinition, createTableText } from './create-tables'
-import { type DialectId, sqlDialects } from './dialects'
+import { type DialectId, quoteLiveTable } from './dialects'
 import type { DataModelEntity, TableOverrides } from './entity'
 import { findLiveColumn, type LiveTable } from './live-table'
 import { sqlComment } from './sql-comment'
@@ -37,12 +37,6 @@ export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: L
     return [forReview('type change may truncate data or alter constraints.', statement)]
   })
 }
-
-export const quoteLiveTable = (dialectId: DialectId, { schema, name }: LiveTable): string =>
-  [schema, name]
-    .filter((part) => part !== undefined && part !== '')
-    .map((part) => sqlDialects[dialectId].quoteIdent(part!))
-    .join('.')
 
 /** A statement that a person has to look at before it can run. */
 export const forReview = (reason: string, statement: string): string =>

@@ -4,22 +4,21 @@ import {
   type Edge,
   MarkerType,
   MiniMap,
+  Position,
   ReactFlow,
   useNodesState,
   useReactFlow,
-  useViewportStore,
 } from '@xyflow/react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type ErDiagramNode, ErTableCard } from './er-table-card'
 import type { ErEdge, ErLayoutNode, ErTableStatus, ErViewModel } from './er-view-model'
+import { useIsFar } from './use-is-far'
 import '@xyflow/react/dist/style.css'
 import './er-canvas.css'
 
 const nodeTypes = { table: ErTableCard }
 const fitting = { padding: '9%' } as const
-/** Below it the columns of a card can't be read. */
-const farZoom = 0.45
 
 interface ErCanvasProps {
   viewModel: ErViewModel
@@ -27,9 +26,10 @@ interface ErCanvasProps {
   selected: string | undefined
   onSelect: (table: string | undefined) => void
   onOpenEntity: (entityId: string) => void
+  note?: string
 }
 
-export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanvasProps) {
+export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: ErCanvasProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const [nodes, setNodes, onNodesChange] = useNodesState(viewModel.nodes.map(diagramNode))
@@ -72,6 +72,8 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanv
         onNodeClick={(_, { id }) => onSelect(id)}
         onPaneClick={() => onSelect(undefined)}
         onNodeDoubleClick={(_, { data }) => data.entityId && onOpenEntity(data.entityId)}
+        // A live database may bring hundreds of tables.
+        onlyRenderVisibleElements
         minZoom={0.2}
         fitView
         fitViewOptions={fitting}
@@ -94,13 +96,14 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanv
           nodeColor={({ data }: ErDiagramNode) => statusColors[data.status]}
         />
       </ReactFlow>
+      {note && <p>{note}</p>}
     </Frame>
   )
 }
 
 /** Knows how far away the user is without drawing the diagram anew. */
 function Frame({ children }: { children: ReactNode }) {
-  const isFar = useViewportStore(({ transform }) => transform[2] < farZoom)
+  const isFar = useIsFar()
   return (
     <div className="kr-er-diagram" data-far={isFar || undefined}>
       {children}
@@ -121,7 +124,16 @@ const idsOf = ({ nodes }: ErViewModel): string =>
     .sort()
     .join('\n')
 
-const diagramNode = (node: ErLayoutNode): ErDiagramNode => ({ ...node, type: 'table' })
+/** Size and ends of arrows are told here, so that no card has to be drawn for them. */
+const diagramNode = (node: ErLayoutNode): ErDiagramNode => ({
+  ...node,
+  type: 'table',
+  measured: { width: node.width, height: node.height },
+  handles: [
+    { type: 'target', position: Position.Left, x: 0, y: node.height / 2 },
+    { type: 'source', position: Position.Right, x: node.width, y: node.height / 2 },
+  ],
+})
 
 function diagramEdge({ id, parent, child, childColumn, enforced }: ErEdge): Edge {
   const color = enforced ? 'var(--color-success)' : 'var(--color-text-tertiary)'

@@ -1,13 +1,18 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react'
 import { Database } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { downloadText } from '../../platform/files/download'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { Notice } from '../../ui-kit/notice'
 import { Spinner } from '../../ui-kit/spinner'
-import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import { AdaptiveSplit } from '../adaptive-split'
 import type { DialectId } from '../core/dialects'
 import type { DataModelEntity } from '../core/entity'
+import { mostEntities } from '../core/extract-entities'
 import { reconcileDataModel } from '../core/reconcile'
+import { useLiveComparison } from '../live/use-live-comparison'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
 import { useErLayout } from './use-er-layout'
@@ -30,9 +35,21 @@ export const ErDiagram = (props: ErDiagramProps) => (
 function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
+  const { snapshot: newest, isReading, error, profile, compare } = useLiveComparison()
+  // Hundreds of tables make hundreds of steps, which are drawn between the user's actions.
+  const snapshot = useDeferredValue(newest)
+  const dialectId = (snapshot && profile?.dialect) ?? dialect
   const reconciliation = useMemo(
-    () => reconcileDataModel({ doc, entities, dialectId: dialect }),
-    [doc, entities, dialect],
+    () =>
+      reconcileDataModel({
+        doc,
+        entities,
+        dialectId,
+        liveTables: snapshot?.tables,
+        liveForeignKeys: snapshot?.foreignKeys,
+        database: profile,
+      }),
+    [doc, entities, dialectId, snapshot, profile],
   )
   const viewModel = useErLayout(reconciliation)
   const isEmpty = reconciliation.tables.length + reconciliation.orphanTables.length === 0
@@ -50,42 +67,57 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
     select(table)
     void fitView({ nodes: [{ id: table }], padding: '25%', maxZoom: 1, duration: 200 })
   }
+  const downloadMigration = () =>
+    downloadText(
+      `migration_${dialectId}.sql`,
+      reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
+      'application/sql',
+    )
+  const isCut = entities.filter(({ source }) => source !== 'junction').length >= mostEntities
   return (
-    <Splitter
-      panels={[
-        { id: 'canvas', minSize: '340px' },
-        { id: 'steps', minSize: '300px', maxSize: '480px' },
-      ]}
-      defaultSizes={[66, 34]}
-      storageKey="korrindal:datamodel:er-split"
-    >
-      <SplitterPanel id="canvas">
-        {viewModel && !isEmpty ? (
-          <ErCanvas
-            viewModel={viewModel}
-            selected={selected}
-            onSelect={selectOnCanvas}
+    <div className="kr-er">
+      {error && <Notice variant="danger">{t('database.design.compareError', { error })}</Notice>}
+      <AdaptiveSplit
+        panels={[
+          { id: 'canvas', minSize: '340px' },
+          { id: 'steps', minSize: '300px', maxSize: '480px' },
+        ]}
+        defaultSizes={[66, 34]}
+        storageKey="korrindal:datamodel:er-split"
+      >
+        <SplitterPanel id="canvas">
+          {viewModel && !isEmpty ? (
+            <ErCanvas
+              viewModel={viewModel}
+              selected={selected}
+              onSelect={selectOnCanvas}
+              onOpenEntity={onOpenEntity}
+              note={isCut ? t('database.er.firstTables', { count: mostEntities }) : undefined}
+            />
+          ) : (
+            <EmptyState
+              icon={isEmpty ? <Database /> : <Spinner />}
+              title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
+              description={isEmpty && t('database.er.emptyDesc')}
+            />
+          )}
+        </SplitterPanel>
+        <SplitterHandle id="canvas:steps" label={t('database.er.resizePanels')} />
+        <SplitterPanel id="steps">
+          <ErStepsPanel
+            ref={steps}
+            reconciliation={reconciliation}
+            liveMode={snapshot !== undefined}
+            connected={profile !== undefined}
+            comparing={isReading || snapshot !== newest}
+            selectedTableKey={selected}
+            onSelectTable={show}
             onOpenEntity={onOpenEntity}
+            onCompare={compare}
+            onDownloadSql={snapshot ? downloadMigration : onDownloadSql}
           />
-        ) : (
-          <EmptyState
-            icon={isEmpty ? <Database /> : <Spinner />}
-            title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
-            description={isEmpty && t('database.er.emptyDesc')}
-          />
-        )}
-      </SplitterPanel>
-      <SplitterHandle id="canvas:steps" label={t('database.er.resizePanels')} />
-      <SplitterPanel id="steps">
-        <ErStepsPanel
-          ref={steps}
-          reconciliation={reconciliation}
-          selectedTableKey={selected}
-          onSelectTable={show}
-          onOpenEntity={onOpenEntity}
-          onDownloadSql={onDownloadSql}
-        />
-      </SplitterPanel>
-    </Splitter>
+        </SplitterPanel>
+      </AdaptiveSplit>
+    </div>
   )
 }

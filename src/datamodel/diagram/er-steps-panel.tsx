@@ -1,11 +1,12 @@
 import { ArrowUpRight, Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
-import { type ReactNode, type Ref, useId, useState } from 'react'
+import { type ReactNode, type Ref, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { tableKey } from '../core/naming'
 import type { MigrationStep, OrphanTable, ReconciledTable, Reconciliation } from '../core/reconciliation'
 import { liveDiffMessage } from '../live-diff-message'
+import { TitledSection } from '../titled-section'
 import { migrationStepText, openQuestionText, safeguardText } from './step-texts'
 import './er-steps-panel.css'
 
@@ -46,7 +47,7 @@ export function ErStepsPanel({
   const orphan = selected ? undefined : orphanTables.find(isSelected)
   return (
     <div ref={ref} className="kr-er-steps">
-      <Section title={t('database.er.overviewTitle')}>
+      <TitledSection title={t('database.er.overviewTitle')}>
         <dl className="kr-er-summary">
           {(
             [
@@ -88,10 +89,10 @@ export function ErStepsPanel({
         ) : (
           <Notice>{t('database.er.connectHint')}</Notice>
         )}
-      </Section>
+      </TitledSection>
       {selected && <ModeledTable table={selected} onOpenEntity={onOpenEntity} />}
       {orphan && <DatabaseTable table={orphan} />}
-      <Section title={t('database.er.migrationTitle')}>
+      <TitledSection title={t('database.er.migrationTitle')}>
         {migrationPlan.length === 0 ? (
           <Notice variant="success">{t('database.er.noChanges')}</Notice>
         ) : (
@@ -106,34 +107,24 @@ export function ErStepsPanel({
             ))}
           </ol>
         )}
-      </Section>
+      </TitledSection>
       {openQuestions.length > 0 && (
-        <Section title={t('database.er.openQuestionsTitle')}>
+        <TitledSection title={t('database.er.openQuestionsTitle')}>
           {openQuestions.map((question, index) => (
             <Notice key={index} variant={question.severity}>
               {openQuestionText(question)}
             </Notice>
           ))}
-        </Section>
+        </TitledSection>
       )}
-      <Section title={t('database.er.safeguardsTitle')}>
+      <TitledSection title={t('database.er.safeguardsTitle')}>
         <ul className="kr-er-safeguards">
           {safeguards.map((sentence) => (
             <li key={sentence}>{safeguardText(sentence)}</li>
           ))}
         </ul>
-      </Section>
+      </TitledSection>
     </div>
-  )
-}
-
-function Section({ title, children }: { title: string; children: ReactNode }) {
-  const id = useId()
-  return (
-    <section aria-labelledby={id}>
-      <h3 id={id}>{title}</h3>
-      {children}
-    </section>
   )
 }
 
@@ -148,7 +139,7 @@ function ModeledTable({
   const { createStatements, alterStatements } = table.proposedSql
   const changes = table.diffs.filter(({ severity }) => severity === 'actionable')
   return (
-    <Section title={t('database.er.tableDetailTitle')}>
+    <TitledSection title={t('database.er.tableDetailTitle')}>
       <TableCard status={table.status} name={table.logicalName} table={table.table}>
         {changes.length > 0 && (
           <>
@@ -177,18 +168,18 @@ function ModeledTable({
           {t('database.er.openInList')}
         </Button>
       </TableCard>
-    </Section>
+    </TitledSection>
   )
 }
 
 function DatabaseTable({ table: { table } }: { table: OrphanTable }) {
   const { t } = useTranslation()
   return (
-    <Section title={t('database.er.tableDetailTitle')}>
+    <TitledSection title={t('database.er.tableDetailTitle')}>
       <TableCard status="extra" name={table} table={table}>
         <p>{t('database.er.orphanHint')}</p>
       </TableCard>
-    </Section>
+    </TitledSection>
   )
 }
 

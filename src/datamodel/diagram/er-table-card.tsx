@@ -4,6 +4,7 @@ import { type CSSProperties, memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ColumnKeyIcon } from './column-key-icon'
 import { type ErTableNode, erNodeHeight, shownColumns } from './er-view-model'
+import { useIsFar } from './use-is-far'
 import './er-table-card.css'
 
 export type ErDiagramNode = Node<ErTableNode, 'table'>
@@ -14,6 +15,7 @@ const farLineHeight = 28
 export const ErTableCard = memo(function ErTableCard({ data, selected }: NodeProps<ErDiagramNode>) {
   const { t } = useTranslation()
   const { table, logicalName = table, status, derived, impactedCount, hiddenColumns } = data
+  const isFar = useIsFar()
   return (
     <div
       className="kr-er-card"
@@ -39,14 +41,16 @@ export const ErTableCard = memo(function ErTableCard({ data, selected }: NodePro
         )}
         {impactedCount > 0 && <b title={t('database.er.impactedOpsTitle')}>{impactedCount}</b>}
       </header>
-      <ul>
-        {data.columns.slice(0, shownColumns).map(({ name, kind, modeled, live }) => (
-          <li key={name} data-side={modeled && live ? 'both' : modeled ? 'model' : 'live'}>
-            <span title={name}>{name}</span>
-            <ColumnKeyIcon kind={kind} />
-          </li>
-        ))}
-      </ul>
+      {!isFar && (
+        <ul>
+          {data.columns.slice(0, shownColumns).map(({ name, kind, modeled, live }) => (
+            <li key={name} data-side={modeled && live ? 'both' : modeled ? 'model' : 'live'}>
+              <span title={name}>{name}</span>
+              <ColumnKeyIcon kind={kind} />
+            </li>
+          ))}
+        </ul>
+      )}
       {hiddenColumns > 0 && <footer>+{hiddenColumns}</footer>}
       <Handle type="source" position={Position.Right} isConnectable={false} />
     </div>

@@ -1,0 +1,2 @@
+// Stands in the built host for packages that only logins with accounts of a cloud need.
+export {}

@@ -1,0 +1,133 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '../../bridge/services'
+import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
+import '../../locales/i18n'
+import { ConnectionsManagerDialog } from './connections-manager-dialog'
+import { useDatabaseConnectionStore } from './database-connection-store'
+
+const old: DatabaseProfile = { id: 'old', name: 'Shop', dialect: 'mysql', host: 'old.example', port: 3306 }
+let profiles: DatabaseProfile[]
+const saved = vi.fn<(profile: ProfileWithPassword) => void>()
+const connectedTo = vi.fn<(id: string) => void>()
+
+beforeEach(() => {
+  // Of no use without a layout, and missing there.
+  Element.prototype.scrollIntoView = () => {}
+  profiles = [old]
+  const host: Partial<Services['databaseApi']> = {
+    listProfiles: async () => ({ success: true, profiles }),
+    saveProfile: async (given) => {
+      saved(given)
+      const profile = { ...given, id: given.id ?? 'new' }
+      profiles = [...profiles.filter(({ id }) => id !== profile.id), profile]
+      return { success: true, profile }
+    },
+    deleteProfile: async (id) => {
+      profiles = profiles.filter((profile) => profile.id !== id)
+      return { success: true }
+    },
+    listTables: async (id) => {
+      connectedTo(id)
+      return { success: true, tables: [] }
+    },
+  }
+  window.databaseApi = host as Services['databaseApi']
+})
+afterEach(() => {
+  cleanup()
+  vi.clearAllMocks()
+  useDatabaseConnectionStore.setState(useDatabaseConnectionStore.getInitialState())
+})
+
+const button = (name: string) => screen.findByRole('button', { name })
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
+
+test('a new connection is the one that opens, also where another one has its name', async () => {
+  const user = userEvent.setup()
+  render(<ConnectionsManagerDialog onClose={() => {}} />)
+  await screen.findByText('old.example:3306')
+  await user.click(await button('New connection'))
+  await user.type(field('Name'), 'Shop')
+  await user.clear(field('Host'))
+  await user.clear(field('Port'))
+  await user.type(field('Password'), ' s3cret ')
+  await user.click(await button('Save & connect'))
+  await screen.findByText('Host is required.')
+  await user.type(field('Host'), 'new.example')
+  await user.click(await button('Save & connect'))
+  await screen.findByText('connected')
+  expect(saved.mock.calls).toEqual([
+    [
+      expect.objectContaining({
+        name: 'Shop',
+        host: 'new.example',
+        port: 3306,
+        user: 'root',
+        password: ' s3cret ',
+      }),
+    ],
+  ])
+  expect(connectedTo.mock.calls).toEqual([['new']])
+})
+
+test('another dialect brings its port and takes what only the first one has', async () => {
+  const user = userEvent.setup()
+  profiles = [{ ...old, port: 3307, caPath: '/ca.pem', trustServerCertificate: true }]
+  render(<ConnectionsManagerDialog onClose={() => {}} />)
+  await user.click(await button('Edit Shop'))
+  expect([field('Port').value, field('Password').value]).toEqual(['3307', ''])
+  await user.selectOptions(field('Dialect'), 'Oracle')
+  expect([field('Port').value, field('Wallet directory (optional)').value]).toEqual(['1521', ''])
+  await user.click(await button('Save & connect'))
+  await screen.findByText('connected')
+  expect(saved).toHaveBeenCalledWith(
+    expect.objectContaining({
+      id: 'old',
+      dialect: 'oracle',
+      password: '',
+      caPath: '',
+      trustServerCertificate: false,
+    }),
+  )
+})
+
+test('a second press deletes', async () => {
+  const user = userEvent.setup()
+  render(<ConnectionsManagerDialog onClose={() => {}} />)
+  ;(await button('Delete Shop')).focus()
+  await user.keyboard('{Enter}')
+  expect(profiles).toEqual([old])
+  await user.keyboard('{Enter}')
+  await screen.findByText('No connections yet')
+})
+
+test('each prepared connection opens the form once', async () => {
+  const user = userEvent.setup()
+  const form = {
+    name: 'Drafted',
+    dialect: 'mysql',
+    host: 'a',
+    port: '1',
+    user: '',
+    database: '',
+    password: 'b',
+  } as const
+  const onDraftHandled = vi.fn()
+  const manager = (nonce: number) => (
+    <ConnectionsManagerDialog
+      autoCreate={{ nonce, form }}
+      onDraftHandled={onDraftHandled}
+      onClose={() => {}}
+    />
+  )
+  const { rerender } = render(manager(1))
+  expect([field('Name').value, field('Password').value]).toEqual(['Drafted', ''])
+  await user.click(await button('Cancel'))
+  await screen.findByText('Database connections')
+  expect(onDraftHandled).toHaveBeenCalledOnce()
+  rerender(manager(2))
+  expect(field('Name').value).toBe('Drafted')
+})

@@ -1,0 +1,152 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '../../bridge/services'
+import type { LiveTableName } from '../core/live-table'
+
+type Host = Services['databaseApi']
+
+const shop = { id: 'shop', name: 'Shop', dialect: 'mysql', host: 'localhost' } as const
+const columns = [{ name: 'id', dataType: 'int', nullable: false, isPrimaryKey: true }]
+const rows = [{ id: 1, note: null, text: 'x'.repeat(61), password_hash: '$2b$10$abc' }]
+
+const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
+  drivers: async () => ({ success: true, drivers: ['mysql'] }),
+  testConnection: async () => ({ success: true }),
+  listProfiles: async () => ({ success: true, profiles: [shop] }),
+  saveProfile: async ({ id = 'new', ...profile }) => ({ success: true, profile: { ...profile, id } }),
+  deleteProfile: async () => ({ success: true }),
+  listTables: async () => ({ success: true, tables }),
+  tableColumns: vi.fn<Host['tableColumns']>(async () => ({ success: true, columns })),
+  listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+  tableSample: vi.fn<Host['tableSample']>(async () => ({ success: true, rows })),
+  query: async () => ({ success: true, rows }),
+  ...more,
+})
+
+/** The application after its start, with such a host. */
+async function start(host: Host) {
+  vi.resetModules()
+  window.databaseApi = host
+  const { useDatabaseConnectionStore } = await import('./database-connection-store')
+  return useDatabaseConnectionStore.getState
+}
+
+const tables = (count: number): LiveTableName[] =>
+  Array.from({ length: count }, (_, index) => ({ schema: 'shop', name: `t${index}` }))
+
+beforeEach(() => localStorage.clear())
+
+test('a connection that another one overtakes changes nothing', async () => {
+  let answerFirst = (_: { success: true; tables: LiveTableName[] }) => {}
+  const first = new Promise<{ success: true; tables: LiveTableName[] }>((resolve) => (answerFirst = resolve))
+  const state = await start(
+    serving([], {
+      listTables: async (id) => (id === 'slow' ? first : { success: true, tables: [{ name: 'users' }] }),
+    }),
+  )
+  const overtaken = state().connect('slow')
+  expect(await state().connect('shop')).toEqual({ ok: true })
+  answerFirst({ success: true, tables: [] })
+  expect(await overtaken).toEqual({ ok: false, error: 'Connection changed.' })
+  expect(state()).toMatchObject({
+    activeProfileId: 'shop',
+    status: 'connected',
+    remoteTables: [{ name: 'users' }],
+  })
+})
+
+test('the last connection that worked is remembered, until the user leaves or deletes it', async () => {
+  const host = serving([], {
+    listTables: async (id) =>
+      id === 'shop' ? { success: true, tables: [] } : { success: false, error: 'connect ECONNREFUSED' },
+  })
+  await (await start(host))().connect('shop')
+  const state = await start(host)
+  expect(state()).toMatchObject({ activeProfileId: 'shop', status: 'idle' })
+
+  const error = 'Connection refused. Check that the database is running and the port is correct.'
+  expect(await state().connect('other')).toEqual({ ok: false, error })
+  expect(state()).toMatchObject({ activeProfileId: 'other', status: 'error', error })
+  expect((await start(host))().activeProfileId).toBe('shop')
+
+  await state().connect('shop')
+  await state().deleteProfile('shop')
+  expect(state()).toMatchObject({ activeProfileId: null, status: 'idle' })
+  expect((await start(host))().activeProfileId).toBeNull()
+})
+
+test('columns are read once for each connection, also when that failed', async () => {
+  const tableColumns = vi.fn<Host['tableColumns']>(async (_, table) =>
+    table === 'gone'
+      ? { success: false, error: "Table 'shop.gone' doesn't exist" }
+      : { success: true, columns },
+  )
+  const state = await start(serving([], { tableColumns }))
+  expect(await state().ensureColumns({ name: 'users' })).toBeUndefined()
+  await state().connect('shop')
+  const users = () => state().ensureColumns({ name: 'users' })
+  expect(await Promise.all([users(), users()])).toEqual([columns, columns])
+  await state().ensureColumns({ name: 'gone' })
+  expect(await state().ensureColumns({ name: 'gone' })).toBeUndefined()
+  expect(state().columnErrors.get('gone')).toBe('No table named “shop.gone” exists on this database yet.')
+  expect(tableColumns).toHaveBeenCalledTimes(2)
+
+  await state().connect('shop')
+  await users()
+  expect(tableColumns).toHaveBeenCalledTimes(3)
+})
+
+test('sample rows are read again only by force', async () => {
+  const host = serving([])
+  const state = await start(host)
+  await state().connect('shop')
+  await state().loadSample({ name: 'users' })
+  expect(await state().loadSample({ name: 'users' })).toEqual(rows)
+  expect(host.tableSample).toHaveBeenCalledTimes(1)
+  await state().loadSample({ name: 'users' }, 20, true)
+  expect(host.tableSample).toHaveBeenCalledTimes(2)
+})
+
+test('connections that could not be read are not gone', async () => {
+  const listProfiles = vi.fn<Host['listProfiles']>(async () => ({
+    success: false,
+    error: 'File is damaged.',
+  }))
+  const state = await start(serving([], { listProfiles }))
+  listProfiles.mockResolvedValueOnce({ success: true, profiles: [shop] })
+  await state().hydrate()
+  await state().hydrate()
+  expect(state()).toMatchObject({ profiles: [shop], error: 'File is damaged.' })
+})
+
+test('the assistant is told of twenty tables, those it names first, and of no secret', async () => {
+  const state = await start(serving(tables(25)))
+  await state().hydrate()
+  await state().connect('shop')
+  expect(await state().ensureAiContext()).toBe('')
+  state().setAiContextEnabled(true)
+  const text = await state().ensureAiContext(['T24', 'nothing', 'shop.t24'])
+  const [header, first, ...others] = text.split('\n\n')
+  expect(header).toContain('from the connected mysql database "Shop"')
+  expect(first).toBe(
+    [
+      'Table shop.t24 (columns: id int PK NOT NULL)',
+      'Sample rows (up to 5, read-only evidence):',
+      '  id | note | text | password_hash',
+      `  1 | NULL | ${'x'.repeat(60)}… | [redacted]`,
+    ].join('\n'),
+  )
+  expect(others).toHaveLength(19)
+  expect(await state().ensureAiContext(['t3'])).toBe(text)
+})
+
+test('a context that the user forbids while it is built is told to nobody', async () => {
+  const state = await start(serving(tables(2)))
+  await state().connect('shop')
+  state().setAiContextEnabled(true)
+  const building = state().ensureAiContext()
+  expect(state().aiContextLoading).toBe(true)
+  state().setAiContextEnabled(false)
+  expect(await building).toBe('')
+  expect(state()).toMatchObject({ aiContextSnapshot: '', aiContextLoading: false })
+})

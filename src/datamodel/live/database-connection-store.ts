@@ -1,0 +1,267 @@
+import { create } from 'zustand'
+import type { JsonObject } from '../../base/record'
+import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
+import { forgivingStorage } from '../../ui-kit/forgiving-storage'
+import { defaultDatabasePort } from '../core/dialects'
+import {
+  findLiveTable,
+  type LiveColumn,
+  type LiveForeignKey,
+  type LiveTableName,
+  qualifiedTableName,
+} from '../core/live-table'
+import { getDatabaseApi } from './database-api'
+import { databaseErrorMessage } from './database-error-message'
+import { liveContextBlock, liveContextText, mostContextRows } from './live-context'
+
+type Outcome<Fields = unknown> = ({ ok: true; error?: undefined } & Fields) | { ok: false; error: string }
+
+/** What has been read of a database; its maps go by the tables' qualified names. */
+interface Catalogue {
+  remoteTables: LiveTableName[]
+  columnsByTable: ReadonlyMap<string, LiveColumn[]>
+  columnErrors: ReadonlyMap<string, string>
+  remoteForeignKeys: LiveForeignKey[]
+  samplesByTable: ReadonlyMap<string, JsonObject[]>
+  /** Empty after a success. */
+  sampleErrors: ReadonlyMap<string, string>
+  /** What the assistant is told; built once for each connection. */
+  aiContextSnapshot: string
+  aiContextLoading: boolean
+}
+
+interface DatabaseConnectionStore extends Catalogue {
+  profiles: DatabaseProfile[]
+  /** Of the connection that is open or was last tried. */
+  activeProfileId: string | null
+  /** Whether the assistant may see tables and rows of the connected database. */
+  aiContextEnabled: boolean
+  status: 'idle' | 'connecting' | 'connected' | 'error'
+  error: string
+  activeProfile: () => DatabaseProfile | undefined
+  hydrate: () => Promise<void>
+  saveProfile: (profile: ProfileWithPassword) => Promise<Outcome<{ profile: DatabaseProfile }>>
+  deleteProfile: (id: string) => Promise<Outcome>
+  /** Without an id the last one again. */
+  connect: (profileId?: string) => Promise<Outcome>
+  disconnect: () => void
+  setAiContextEnabled: (on: boolean) => void
+  ensureColumns: (table: LiveTableName) => Promise<LiveColumn[] | undefined>
+  ensureForeignKeys: () => Promise<LiveForeignKey[]>
+  loadSample: (table: LiveTableName, limit?: number, force?: boolean) => Promise<JsonObject[] | undefined>
+  /** The tables named come first. */
+  ensureAiContext: (preferredTables?: readonly string[]) => Promise<string>
+}
+
+const activeProfileKey = 'korrindal:database:active-profile'
+const aiContextKey = 'korrindal:database:ai-context'
+const unavailable = 'Database bridge is unavailable (desktop app only).'
+const mostContextTables = 20
+
+const nothingRead: Catalogue = {
+  remoteTables: [],
+  columnsByTable: new Map(),
+  columnErrors: new Map(),
+  remoteForeignKeys: [],
+  samplesByTable: new Map(),
+  sampleErrors: new Map(),
+  aiContextSnapshot: '',
+  aiContextLoading: false,
+}
+
+const withEntry = <Value>(map: ReadonlyMap<string, Value>, key: string, value: Value) =>
+  new Map(map).set(key, value)
+
+/** A host that knows nothing of databases answers nothing. */
+async function answerOf<Reply>(request: Promise<Reply>): Promise<Reply> {
+  const answer: Reply | undefined = await request
+  if (!answer) throw new Error(unavailable)
+  return answer
+}
+
+export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set, get) => {
+  /** Another object with each connection: what an older one asked for comes too late. */
+  let connection = { columnReads: new Map<string, Promise<LiveColumn[] | undefined>>() }
+  /** Another one with each connection and each turn of the assistant's switch. */
+  let context = {}
+
+  const startOver = () => {
+    connection = { columnReads: new Map() }
+    context = {}
+    return connection
+  }
+
+  /** The host and the profile to ask, while there is a connection. */
+  const connected = () => {
+    const { activeProfileId, status } = get()
+    const api = getDatabaseApi()
+    return api && activeProfileId !== null && status === 'connected' ? { api, activeProfileId } : undefined
+  }
+
+  async function readColumns(
+    { api, activeProfileId }: NonNullable<ReturnType<typeof connected>>,
+    key: string,
+  ): Promise<LiveColumn[] | undefined> {
+    const mine = connection
+    try {
+      const { columns, error } = await answerOf(api.tableColumns(activeProfileId, key))
+      if (mine !== connection) return
+      if (!columns) throw new Error(error || 'Failed to read live columns.')
+      set(({ columnsByTable }) => ({ columnsByTable: withEntry(columnsByTable, key, columns) }))
+      return columns
+    } catch (error) {
+      if (mine !== connection) return
+      const message = databaseErrorMessage(error)
+      set(({ columnErrors }) => ({ columnErrors: withEntry(columnErrors, key, message) }))
+    } finally {
+      mine.columnReads.delete(key)
+    }
+  }
+
+  return {
+    ...nothingRead,
+    profiles: [],
+    activeProfileId: forgivingStorage.getItem(activeProfileKey),
+    aiContextEnabled: forgivingStorage.getItem(aiContextKey) === '1',
+    status: 'idle',
+    error: '',
+
+    activeProfile: () => get().profiles.find(({ id }) => id === get().activeProfileId),
+
+    async hydrate() {
+      const api = getDatabaseApi()
+      if (!api) return
+      const { success, profiles = [], error } = await answerOf(api.listProfiles())
+      // Connections that could not be read are not gone.
+      set(success ? { profiles } : { error: databaseErrorMessage(error) })
+    },
+
+    async saveProfile(given) {
+      const api = getDatabaseApi()
+      if (!api) return { ok: false, error: unavailable }
+      const port = given.port || defaultDatabasePort(given.dialect)
+      const { profile, error } = await answerOf(api.saveProfile({ ...given, port }))
+      if (!profile) return { ok: false, error: error || 'Failed to save the connection.' }
+      await get().hydrate()
+      return { ok: true, profile }
+    },
+
+    async deleteProfile(id) {
+      const api = getDatabaseApi()
+      if (!api) return { ok: false, error: 'Database bridge is unavailable.' }
+      const { success, error } = await answerOf(api.deleteProfile(id))
+      if (!success) return { ok: false, error: error || 'Failed to delete.' }
+      if (get().activeProfileId === id) get().disconnect()
+      await get().hydrate()
+      return { ok: true }
+    },
+
+    async connect(profileId = get().activeProfileId ?? undefined) {
+      const api = getDatabaseApi()
+      if (!api) return { ok: false, error: unavailable }
+      if (!profileId) return { ok: false, error: 'Select a database connection first.' }
+      const mine = startOver()
+      set({ ...nothingRead, status: 'connecting', activeProfileId: profileId, error: '' })
+      try {
+        const { success, tables, error } = await answerOf(api.listTables(profileId))
+        if (mine !== connection) return { ok: false, error: 'Connection changed.' }
+        if (!success) throw new Error(error || 'Failed to list tables.')
+        forgivingStorage.setItem(activeProfileKey, profileId)
+        set({ ...nothingRead, status: 'connected', remoteTables: tables ?? [] })
+        return { ok: true }
+      } catch (error) {
+        const message = databaseErrorMessage(error)
+        if (mine === connection) set({ status: 'error', error: message })
+        return { ok: false, error: message }
+      }
+    },
+
+    disconnect() {
+      startOver()
+      forgivingStorage.removeItem(activeProfileKey)
+      set({ ...nothingRead, activeProfileId: null, status: 'idle' })
+    },
+
+    setAiContextEnabled(on) {
+      context = {}
+      if (on) forgivingStorage.setItem(aiContextKey, '1')
+      else forgivingStorage.removeItem(aiContextKey)
+      set({ aiContextEnabled: on, aiContextSnapshot: '', aiContextLoading: false })
+    },
+
+    async ensureColumns(table) {
+      const source = connected()
+      if (!source) return
+      const key = qualifiedTableName(table)
+      const { columnsByTable, columnErrors } = get()
+      if (columnsByTable.has(key) || columnErrors.has(key)) return columnsByTable.get(key)
+      const read = connection.columnReads.get(key) ?? readColumns(source, key)
+      connection.columnReads.set(key, read)
+      return read
+    },
+
+    async ensureForeignKeys() {
+      const source = connected()
+      if (!source) return []
+      const mine = connection
+      const known = get().remoteForeignKeys
+      const answer = await source.api.listForeignKeys(source.activeProfileId).catch(() => undefined)
+      if (mine !== connection) return []
+      if (!answer?.foreignKeys) return known
+      set({ remoteForeignKeys: answer.foreignKeys })
+      return answer.foreignKeys
+    },
+
+    async loadSample(table, limit = 20, force = false) {
+      const source = connected()
+      if (!source) return
+      const mine = connection
+      const key = qualifiedTableName(table)
+      const known = get().samplesByTable.get(key)
+      if (known && !force) return known
+      const answer = await source.api
+        .tableSample(source.activeProfileId, key, limit)
+        .catch((error: unknown) => ({ rows: undefined, error }))
+      if (mine !== connection) return
+      const rows = answer?.rows
+      const error = rows ? '' : databaseErrorMessage(answer?.error || 'Failed to read sample rows.')
+      set(({ samplesByTable, sampleErrors }) => ({
+        samplesByTable: rows ? withEntry(samplesByTable, key, rows) : samplesByTable,
+        sampleErrors: withEntry(sampleErrors, key, error),
+      }))
+      return rows
+    },
+
+    async ensureAiContext(preferredTables = []) {
+      const source = connected()
+      const { aiContextEnabled, aiContextSnapshot, remoteTables, samplesByTable } = get()
+      if (!source || !aiContextEnabled) return ''
+      if (aiContextSnapshot) return aiContextSnapshot
+      const mine = context
+      set({ aiContextLoading: true })
+      const preferred = preferredTables.map((name) => findLiveTable(remoteTables, name) ?? [])
+      const chosen = [...new Set([...preferred.flat(), ...remoteTables])].slice(0, mostContextTables)
+      try {
+        const blocks: string[] = []
+        for (const table of chosen) {
+          const columns = await get().ensureColumns(table)
+          if (mine !== context) return ''
+          const key = qualifiedTableName(table)
+          const rows =
+            samplesByTable.get(key) ??
+            (await source.api.tableSample(source.activeProfileId, key, mostContextRows)).rows
+          if (mine !== context) return ''
+          blocks.push(liveContextBlock(table, columns, rows))
+        }
+        const profile = get().activeProfile()
+        const name = profile?.name ?? source.activeProfileId
+        const text = blocks.length > 0 ? liveContextText(profile?.dialect ?? '', name, blocks) : ''
+        set({ aiContextSnapshot: text, aiContextLoading: false })
+        return text
+      } catch {
+        if (mine === context) set({ aiContextLoading: false })
+        return ''
+      }
+    },
+  }
+})

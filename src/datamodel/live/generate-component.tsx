@@ -1,0 +1,123 @@
+import { Check, Copy } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { changeText } from '../../documents/active-document/edit-document'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { flushEdits } from '../../editor'
+import { Button } from '../../ui-kit/button'
+import { Notice } from '../../ui-kit/notice'
+import { TextInput } from '../../ui-kit/text-input'
+import { useCopy } from '../../ui-kit/use-copy'
+import { type LiveTable, qualifiedTableName } from '../core/live-table'
+import { componentNameForTable } from '../core/naming'
+import { componentSchemaFromLive } from '../core/schema-from-live'
+import { ColumnChoice } from './column-choice'
+import { type ComponentPatch, componentNameIn, patchComponent } from './component-patch'
+import { PatchPreview } from './patch-preview'
+
+interface Result {
+  ok: boolean
+  message: string
+}
+
+/** Makes of the columns of a live table a schema of the document. */
+export function GenerateComponent({ table }: { table: LiveTable }) {
+  const { t } = useTranslation()
+  const [chosen, choose] = useState<ReadonlySet<string>>(() => new Set(table.columns.map(({ name }) => name)))
+  const [name, setName] = useState(() => componentNameForTable(qualifiedTableName(table)))
+  const [result, setResult] = useState<Result>()
+  const [preview, setPreview] = useState<{ documentId: string; patch: ComponentPatch }>()
+  const previewButton = useRef<HTMLButtonElement>(null)
+  const { outcome, copy } = useCopy(1600)
+  const schema = useMemo(
+    () => (chosen.size > 0 ? componentSchemaFromLive(table, [...chosen]) : undefined),
+    [table, chosen],
+  )
+
+  const close = () => {
+    setPreview(undefined)
+    previewButton.current?.focus()
+  }
+  const startOver = () => {
+    setResult(undefined)
+    setPreview(undefined)
+  }
+  const fail = (message: string) => setResult({ ok: false, message })
+
+  const show = () => {
+    startOver()
+    flushEdits()
+    const { documents, activeId } = useDocumentStore.getState()
+    const document = documents.find(({ id }) => id === activeId)
+    const wanted = name.trim()
+    if (!document) return fail(t('database.live.resultOpenSpec'))
+    if (!/^[A-Za-z_]\w*$/.test(wanted)) return fail(t('database.live.resultInvalidName'))
+    try {
+      const patch = patchComponent(document.value, componentNameIn(document.value, wanted), schema!)
+      setPreview({ documentId: document.id, patch })
+    } catch (error) {
+      fail(errorText(error) || t('database.live.resultPreviewBuild'))
+    }
+  }
+
+  const apply = ({ documentId, patch }: NonNullable<typeof preview>) => {
+    if (useDocumentStore.getState().activeId !== documentId) return close()
+    let { plan } = patch
+    try {
+      // What was typed since the preview stays.
+      changeText(documentId, (text) => {
+        const newest = patchComponent(text, plan.name, schema!)
+        plan = newest.plan
+        return newest.after
+      })
+    } catch (error) {
+      return fail(errorText(error) || t('database.live.resultUpdateFailed'))
+    }
+    const count = plan.addedProperties.length
+    const merged = `database.live.resultMerged${count === 1 ? 'One' : 'Other'}`
+    const message = t(plan.exists ? merged : 'database.live.resultAdded', { name: plan.name, count })
+    setResult({ ok: true, message })
+    close()
+  }
+
+  return (
+    <>
+      <p>{t('database.live.generateHint')}</p>
+      <ColumnChoice
+        columns={table.columns}
+        chosen={chosen}
+        onChoose={(names) => {
+          choose(names)
+          startOver()
+        }}
+      />
+      <label>
+        {t('database.live.componentName')}
+        <TextInput
+          size="xs"
+          value={name}
+          onChange={({ target }) => {
+            setName(target.value)
+            startOver()
+          }}
+        />
+      </label>
+      {result && <Notice variant={result.ok ? 'success' : 'danger'}>{result.message}</Notice>}
+      {preview && <PatchPreview patch={preview.patch} onReject={close} onApply={() => apply(preview)} />}
+      <div className="kr-live-actions">
+        <Button
+          size="xs"
+          leadingIcon={outcome === 'copied' ? <Check /> : <Copy />}
+          disabled={!schema}
+          onClick={() => void copy(JSON.stringify(schema, null, 2))}
+        >
+          {t(outcome === 'copied' ? 'database.copied' : 'database.live.copySchemaJson')}
+        </Button>
+        <Button ref={previewButton} size="xs" variant="primary" disabled={!schema} onClick={show}>
+          {t('database.live.previewPatch')}
+        </Button>
+      </div>
+    </>
+  )
+}

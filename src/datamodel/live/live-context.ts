@@ -1,0 +1,52 @@
+import type { JsonObject } from '../../base/record'
+import { isSecretName } from '../../base/secret-name'
+import type { DatabaseProfile } from '../../bridge/services/database'
+import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live-table'
+import { cellText } from './cell-text'
+
+const mostColumns = 40
+export const mostContextRows = 5
+const longestCell = 60
+
+/** What the assistant is told about the tables of a live database. */
+export const liveContextText = (
+  dialect: DatabaseProfile['dialect'] | '',
+  name: string,
+  blocks: readonly string[],
+): string =>
+  [
+    `LIVE DATABASE CONTEXT (read-only evidence from the connected ${dialect} database "${name}"). Use real column names, types and sample values when generating test data or scenarios. Never invent tables or columns that are not listed.`,
+    ...blocks,
+  ].join('\n\n')
+
+export function liveContextBlock(
+  table: LiveTableName,
+  columns: readonly LiveColumn[] = [],
+  rows: readonly JsonObject[] = [],
+): string {
+  const name = qualifiedTableName(table)
+  const described = columns.slice(0, mostColumns).map(describeColumn).join(', ')
+  const lines = [described ? `Table ${name} (columns: ${described})` : `Table ${name}`]
+  if (rows[0]) {
+    const keys = Object.keys(rows[0])
+    const values = rows.slice(0, mostContextRows).map((row) => keys.map((key) => sampleValue(key, row[key])))
+    lines.push(
+      `Sample rows (up to ${mostContextRows}, read-only evidence):`,
+      ...[keys, ...values].map((cells) => `  ${cells.join(' | ')}`),
+    )
+  }
+  return lines.join('\n')
+}
+
+const describeColumn = ({ name, dataType, isPrimaryKey, nullable }: LiveColumn): string =>
+  `${name} ${dataType || 'unknown'}${isPrimaryKey ? ' PK' : ''}${nullable === false ? ' NOT NULL' : ''}`
+
+/** "pwd" is a column of many a table of users, and no secret anywhere else. */
+const isSecretColumn = (name: string): boolean => isSecretName(name) || /passwd|pwd/i.test(name)
+
+function sampleValue(column: string, value: unknown): string {
+  if (value === null || value === undefined) return 'NULL'
+  if (isSecretColumn(column)) return '[redacted]'
+  const text = cellText(value)
+  return typeof value === 'string' && text.length > longestCell ? `${text.slice(0, longestCell)}…` : text
+}

@@ -1,0 +1,65 @@
+import { Info, PenLine, TriangleAlert } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Notice } from '../../ui-kit/notice'
+import type { ComparisonItem, LiveComparison } from '../core/compare-with-live'
+import { liveDiffMessage } from '../live-diff-message'
+
+/** How a live table differs from its entity. */
+export function SchemaComparison({ comparison: { table, status, items } }: { comparison: LiveComparison }) {
+  const { t } = useTranslation()
+  const of = (severity: ComparisonItem['severity']) => items.filter((item) => item.severity === severity)
+  const changes = of('actionable')
+  const warnings = of('warning')
+  const further = of('info')
+  const count = further.length
+  return (
+    <>
+      {status === 'matched' && (
+        <Notice variant="success">
+          {count === 0
+            ? t('database.live.coveredColumns')
+            : t(`database.live.coveredColumnsInternal${count === 1 ? 'One' : 'Other'}`, { count })}
+        </Notice>
+      )}
+      {changes.length > 0 && (
+        <>
+          <h4>{t('database.live.changesTitle', { count: changes.length })}</h4>
+          <Differences items={changes} table={table} />
+        </>
+      )}
+      {warnings.length > 0 && (
+        <>
+          <h4>{t('database.live.warnings')}</h4>
+          <Differences items={warnings} table={table} />
+        </>
+      )}
+      {count > 0 && (
+        <details>
+          <summary>{t(`database.live.infoSummary${count === 1 ? 'One' : 'Other'}`, { count })}</summary>
+          <Differences items={further} table={table} />
+        </details>
+      )}
+    </>
+  )
+}
+
+const icons = { actionable: PenLine, warning: TriangleAlert, info: Info }
+
+const Differences = ({ items, table }: { items: ComparisonItem[]; table: string }) => (
+  <ul className="kr-live-differences">
+    {items.map((item, index) => {
+      const Icon = icons[item.severity]
+      return (
+        <li key={index} data-severity={item.severity}>
+          <Icon aria-hidden="true" />
+          <span>{liveDiffMessage(item, table)}</span>
+          {item.kind === 'type_mismatch' && (
+            <code>
+              {item.modelType} vs {item.liveType}
+            </code>
+          )}
+        </li>
+      )
+    })}
+  </ul>
+)

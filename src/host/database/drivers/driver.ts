@@ -1,0 +1,49 @@
+import type { LiveColumn } from '../../../datamodel/core/live-table'
+
+/** All that a driver needs to log in. */
+export interface Login {
+  host: string
+  port: number
+  user: string
+  password: string
+  database: string
+  isEncrypted: boolean
+  trustServerCertificate: boolean
+  /** Of the certificate authority, as PEM; else those that Node.js trusts. */
+  ca?: string
+  walletLocation?: string
+}
+
+export interface Rows {
+  columns: string[]
+  rows: unknown[][]
+}
+
+/** What a driver puts into the statements of its catalogue. */
+export type Names = Record<'schema' | 'name', string | null>
+
+/** One connection, which can only read and lets no statement run for ever. */
+export interface Session {
+  /** What the server says that it is. */
+  version: string
+  /** False once the connection is gone. */
+  isAlive: boolean
+  catalogue: Catalogue
+  /** `limit` ends a SELECT of any length after so many rows; nothing else may be asked of the session then. */
+  read(sql: string, names?: Names, limit?: number): Promise<Rows>
+  close(): void
+}
+
+/** How to ask for the tables of a database. A missing schema means the user's own. */
+export interface Catalogue {
+  /** Rows of schema and name. */
+  tables: string
+  columns: string
+  toColumn(row: unknown[]): LiveColumn
+  /** Rows of schema, table and column, and of those that they refer to. */
+  foreignKeys: string
+  firstRows(table: string, count: number): string
+}
+
+export const connectMs = 15_000
+export const statementSeconds = 30

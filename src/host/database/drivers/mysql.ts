@@ -1,0 +1,112 @@
+import { connect } from 'node:net'
+import { type Connection, createConnection } from 'mysql2'
+import {
+  type Catalogue,
+  connectMs,
+  type Login,
+  type Names,
+  type Rows,
+  type Session,
+  statementSeconds,
+} from './driver'
+
+/** Of MySQL, MariaDB and TiDB. */
+export async function openMySql(login: Login): Promise<Session> {
+  const { host, port, user, password, database, isEncrypted, ca, trustServerCertificate } = login
+  const connection = createConnection({
+    host,
+    port,
+    user,
+    password,
+    database: database || undefined,
+    charset: 'utf8mb4',
+    connectTimeout: connectMs,
+    dateStrings: true,
+    jsonStrings: true,
+    supportBigNumbers: true,
+    namedPlaceholders: true,
+    ...(isEncrypted && {
+      ssl: { ca, rejectUnauthorized: !trustServerCertificate, verifyIdentity: !trustServerCertificate },
+      // Node.js remembers on the socket whom it called, but only a name. For an address it would accept "localhost".
+      stream: () => Object.assign(connect(port, host).setNoDelay(), { _host: host }),
+    }),
+  })
+  const session: Session = {
+    version: '',
+    isAlive: true,
+    catalogue: catalogue(false),
+    read: (sql, names, limit) => read(connection, sql, names, limit),
+    close: () => connection.destroy(),
+  }
+  connection.on('end', () => {
+    session.isAlive = false
+  })
+  await new Promise<void>((connected, failed) => {
+    connection.on('error', (error) => {
+      session.isAlive = false
+      failed(error)
+    })
+    connection.on('connect', () => connected())
+  })
+  try {
+    const { rows } = await session.read('SELECT VERSION()')
+    session.version = String(rows[0]?.[0])
+    const isMariaDb = session.version.includes('MariaDB')
+    session.catalogue = catalogue(isMariaDb)
+    // The mode decides how texts and names are quoted, which has to be as it was understood here.
+    await session.read(
+      isMariaDb
+        ? `SET SESSION sql_mode = '', max_statement_time = ${statementSeconds}`
+        : `SET SESSION sql_mode = '', max_execution_time = ${statementSeconds * 1000}`,
+    )
+    // TiDB refuses this, and has no functions that could write.
+    if (!session.version.includes('TiDB')) await session.read('SET SESSION TRANSACTION READ ONLY')
+    return session
+  } catch (error) {
+    session.close()
+    throw error
+  }
+}
+
+const read = (connection: Connection, sql: string, names?: Names, limit = Number.POSITIVE_INFINITY) =>
+  new Promise<Rows>((resolve, reject) => {
+    const found: Rows = { columns: [], rows: [] }
+    connection
+      .query({ sql, values: names, rowsAsArray: true })
+      .on('error', reject)
+      .on('fields', (fields?: { name: string }[]) => {
+        found.columns = fields?.map(({ name }) => name) ?? []
+      })
+      .on('result', (row) => {
+        if (!Array.isArray(row) || found.rows.length === limit) return
+        found.rows.push(row)
+        if (found.rows.length < limit) return
+        // There may be millions more on their way.
+        connection.destroy()
+        resolve(found)
+      })
+      .on('end', () => resolve(found))
+  })
+
+const catalogue = (isMariaDb: boolean): Catalogue => ({
+  tables: `SELECT NULL, table_name FROM information_schema.tables
+    WHERE table_schema = DATABASE() AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY table_name`,
+  columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'}
+    FROM information_schema.columns c WHERE table_schema = DATABASE() AND table_name = :name ORDER BY ordinal_position`,
+  toColumn: ([name, type, nullable, key, isJson]) => ({
+    name: String(name),
+    dataType: isJson ? 'json' : String(type).replace(/ (?:unsigned|zerofill)\b/gi, ''),
+    nullable: nullable === 'YES',
+    isPrimaryKey: key === 'PRI',
+  }),
+  foreignKeys: `SELECT NULL, table_name, column_name,
+      NULLIF(referenced_table_schema, DATABASE()), referenced_table_name, referenced_column_name
+    FROM information_schema.key_column_usage
+    WHERE table_schema = DATABASE() AND referenced_table_name IS NOT NULL`,
+  firstRows: (table, count) => `SELECT * FROM ${table} LIMIT ${count}`,
+})
+
+/** MariaDB calls such a column a text that passes a check of the same name. */
+const holdsJson = `EXISTS (SELECT 1 FROM information_schema.check_constraints j
+  WHERE j.constraint_schema = DATABASE() AND j.table_name = :name AND j.constraint_name = c.column_name
+    AND j.check_clause LIKE 'json_valid(%')`

@@ -1,0 +1,136 @@
+import type { JsonObject } from '../../base/record'
+import { uniqueName } from '../../base/unique-name'
+import { type DialectId, quoteLiveTable } from '../../datamodel/core/dialects'
+import {
+  type LiveColumn,
+  type LiveForeignKey,
+  type LiveTableName,
+  qualifiedTableName,
+} from '../../datamodel/core/live-table'
+import type { Login, Rows, Session } from './drivers/driver'
+import { onlySelect } from './only-select'
+import { plainValue } from './plain-value'
+
+/** A driver is read when somebody connects with it first: most people have one kind of database, or none. */
+export async function openSession(dialect: DialectId, login: Login): Promise<Session> {
+  if (dialect === 'mysql') return (await import('./drivers/mysql')).openMySql(login)
+  if (dialect === 'sqlserver') return (await import('./drivers/sql-server')).openSqlServer(login)
+  return (await import('./drivers/oracle')).openOracle(login)
+}
+
+/** The most rows that a query answers. */
+export const rowCap = 200
+
+/** How long a connection is kept for the next question. */
+const idleMs = 60_000
+
+/** What can be read of one database. Its connections open and close by themselves. */
+export class LiveDatabase {
+  readonly #dialect: DialectId
+  readonly #login: Login
+  readonly #idle = new Map<Session, NodeJS.Timeout>()
+  #tables: LiveTableName[] | undefined
+  #isClosed = false
+
+  constructor(dialect: DialectId, login: Login) {
+    this.#dialect = dialect
+    this.#login = login
+  }
+
+  close(): void {
+    this.#isClosed = true
+    for (const session of [...this.#idle.keys()]) this.#end(session)
+  }
+
+  async listTables(): Promise<LiveTableName[]> {
+    const { rows } = await this.#use((session) => session.read(session.catalogue.tables))
+    const tables = rows.map(([schema, name]) => tableName(schema, name))
+    // Who has tables of their own does not mean those that others let them see.
+    const own = tables.filter(({ schema }) => schema === undefined)
+    this.#tables = own.length > 0 ? own : tables
+    return this.#tables
+  }
+
+  async columns(qualifiedName: string): Promise<LiveColumn[]> {
+    const { schema = null, name } = await this.#find(qualifiedName)
+    return this.#use(async ({ read, catalogue }) =>
+      (await read(catalogue.columns, { schema, name })).rows.map(catalogue.toColumn),
+    )
+  }
+
+  /** Of the listed tables. */
+  async foreignKeys(): Promise<LiveForeignKey[]> {
+    const listed = new Set((this.#tables ?? (await this.listTables())).map(qualifiedTableName))
+    const { rows } = await this.#use((session) => session.read(session.catalogue.foreignKeys))
+    return rows
+      .map(([schema, table, column, refSchema, refTable, refColumn]) => ({
+        table: qualifiedTableName(tableName(schema, table)),
+        column: String(column),
+        refTable: qualifiedTableName(tableName(refSchema, refTable)),
+        refColumn: String(refColumn),
+      }))
+      .filter(({ table }) => listed.has(table))
+  }
+
+  async sample(qualifiedName: string, count: number): Promise<JsonObject[]> {
+    const table = quoteLiveTable(this.#dialect, await this.#find(qualifiedName))
+    const found = await this.#use((session) => session.read(session.catalogue.firstRows(table, count)))
+    return records(found).rows
+  }
+
+  /** Runs one SELECT on a connection of its own, which leaves nothing behind. */
+  async query(sql: string): Promise<{ columns: string[]; rows: JsonObject[] }> {
+    const statement = onlySelect(sql, this.#dialect)
+    const session = await openSession(this.#dialect, this.#login)
+    try {
+      return records(await session.read(statement, undefined, rowCap))
+    } finally {
+      session.close()
+    }
+  }
+
+  /** By its name in the catalogue: a text from outside never becomes a part of a statement. */
+  async #find(qualifiedName: string): Promise<LiveTableName> {
+    const isIt = (table: LiveTableName) => qualifiedTableName(table) === qualifiedName
+    const table = this.#tables?.find(isIt) ?? (await this.listTables()).find(isIt)
+    if (!table) throw new Error(`Table '${qualifiedName}' doesn't exist`)
+    return table
+  }
+
+  async #use<Result>(work: (session: Session) => Promise<Result>): Promise<Result> {
+    const idle = [...this.#idle.keys()].find(({ isAlive }) => isAlive)
+    const session = idle ?? (await openSession(this.#dialect, this.#login))
+    clearTimeout(this.#idle.get(session))
+    this.#idle.delete(session)
+    try {
+      const result = await work(session)
+      this.#idle.set(session, setTimeout(() => this.#end(session), idleMs).unref())
+      if (this.#isClosed) this.#end(session)
+      return result
+    } catch (error) {
+      session.close()
+      throw error
+    }
+  }
+
+  #end(session: Session): void {
+    clearTimeout(this.#idle.get(session))
+    this.#idle.delete(session)
+    session.close()
+  }
+}
+
+const tableName = (schema: unknown, name: unknown): LiveTableName => ({
+  ...(schema !== null && { schema: String(schema) }),
+  name: String(name),
+})
+
+/** Two columns of one name both stay. */
+function records({ columns, rows }: Rows): { columns: string[]; rows: JsonObject[] } {
+  const names: string[] = []
+  for (const column of columns) names.push(uniqueName(column, (name) => names.includes(name)))
+  return {
+    columns: names,
+    rows: rows.map((row) => Object.fromEntries(names.map((name, index) => [name, plainValue(row[index])]))),
+  }
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import type { DialectId } from '../../datamodel/core/dialects'
+import { onlySelect } from './only-select'
+
+const every: DialectId[] = ['mysql', 'sqlserver', 'oracle']
+
+test.each<[DialectId[], string, string?]>([
+  [every, "SELECT 'DELETE; it''s INTO' AS note, updated_at -- ; DROP\n FROM orders;"],
+  [every, 'select id, (select max(x) from b where b.id = a.id) top from a union all select 1, 2 from c'],
+  [every, 'WITH recent AS (SELECT * FROM orders) SELECT * FROM recent WHERE total > 1.5e3'],
+  [every, '(SELECT 1 FROM a) UNION (SELECT 2 FROM b)'],
+  [every, 'SELECT "into", a.b /* FOR UPDATE */ FROM t ORDER BY b DESC;;'],
+  [
+    ['mysql'],
+    "SELECT `update`, REPLACE(a, 'x', 'y'), INSERT(a, 1, 2, 'b'), IF(open, 1, 0) FROM t # why; not",
+  ],
+  [['mysql'], String.raw`SELECT 'it\'s; INTO', "a\"; b" FROM t LIMIT 5`],
+  [
+    ['mysql'],
+    'SELECT * FROM (WITH a AS (SELECT 1) SELECT * FROM a) x JOIN y USE INDEX FOR JOIN (i) USING (id)',
+  ],
+  [
+    ['sqlserver'],
+    "SELECT TOP (5) [set], N'EXEC', @@VERSION FROM dbo.Conversation WITH (NOLOCK) OPTION (MERGE JOIN)",
+  ],
+  [['sqlserver'], 'SELECT a FROM #t ORDER BY a OFFSET 5 ROWS FETCH NEXT 5 ROWS ONLY'],
+  [['oracle'], 'SELECT a.x, SYSDATE FROM a, b WHERE a.id = b.id(+) FETCH FIRST 5 ROWS ONLY'],
+])('%s may run %s', (dialects, sql) => {
+  for (const dialect of dialects) expect(() => onlySelect(sql, dialect), dialect).not.toThrow()
+})
+
+test('the server gets the statement without comments and its end', () => {
+  expect(onlySelect('/* a */ SELECT 1/**/+ 2 -- b\nFROM t -- c\n ; ', 'oracle')).toBe(
+    '  SELECT 1 + 2   FROM t',
+  )
+})
+
+test.each<[DialectId[], string]>([
+  [every, ''],
+  [every, 'DELETE FROM orders'],
+  [every, 'SELECT 1 FROM a; DELETE FROM a'],
+  [every, 'SELECT 1 FROM a; SELECT 2 FROM a'],
+  [every, 'SELECT * INTO copied FROM a'],
+  [every, "SELECT 'a FROM a"],
+  [every, 'SELECT 1 /* a /* b */ */ FROM a'],
+  [every, 'WITH a AS (SELECT 1 FROM b) DELETE FROM c'],
+  [every, 'CALL refresh()'],
+  [['mysql', 'oracle'], 'SELECT * FROM a FOR/**/update'],
+  [['mysql'], 'SELECT * FROM a FOR SHARE'],
+  [['mysql'], 'SELECT * FROM a LOCK IN SHARE MODE'],
+  [['mysql'], "SELECT 1 /*!50000 INTO OUTFILE '/tmp/x' */"],
+  [['mysql'], 'SELECT 1 /*M! INTO @x */'],
+  [['mysql'], 'SELECT /*+ SET_VAR(max_execution_time=0) */ 1'],
+  [['mysql'], 'SELECT 1.0INTO @x'],
+  [['mysql'], 'SELECT 1e0INTO @x'],
+  // The comment leaves a space behind, which would make a comment of the signs before it.
+  [['mysql'], 'SELECT 1 --/**/\'\n INTO OUTFILE "/tmp/x" -- \''],
+  [['mysql'], String.raw`SELECT '\' INTO OUTFILE ''/tmp/x`],
+  [['mysql'], 'SELECT * FROM a PROCEDURE ANALYSE()'],
+  [['mysql', 'sqlserver'], 'SELECT NEXT VALUE FOR numbers'],
+  [['sqlserver'], 'SELECT 1 DELETE FROM a'],
+  [['sqlserver'], 'SELECT 1DELETE FROM a'],
+  [['sqlserver'], 'SELECT 1 SELECT 2'],
+  [['sqlserver'], 'SELECT 1 small SELECT 2'],
+  [['sqlserver'], "SELECT 1 FROM a EXEC xp_cmdshell 'dir'"],
+  [['sqlserver'], "SELECT * FROM OPENQUERY(other, 'DELETE FROM a')"],
+  [['sqlserver'], 'SELECT * FROM a WITH (UPDLOCK)'],
+  [['sqlserver'], 'SELECT [a]]; b] FROM a DROP TABLE a'],
+  [['oracle'], "SELECT q'[ ' ]' || ' FROM dual FOR UPDATE --' FROM dual"],
+  [['oracle'], 'SELECT numbers.NEXTVAL FROM dual'],
+  [
+    ['oracle'],
+    "SELECT dbms_xmlquery.newcontext('declare pragma autonomous_transaction; begin end;') FROM dual",
+  ],
+  [['oracle'], 'WITH FUNCTION f RETURN NUMBER IS BEGIN RETURN 1; END; SELECT f FROM dual'],
+])('%s may not run %s', (dialects, sql) => {
+  for (const dialect of dialects)
+    expect(() => onlySelect(sql, dialect), dialect).toThrow('Only a single SELECT')
+})

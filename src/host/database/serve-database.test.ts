@@ -1,0 +1,204 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { ProfileWithPassword } from '../../bridge/services/database'
+import { deploymentScript } from '../../datamodel/core/deployment-script'
+import { extractEntities } from '../../datamodel/core/extract-entities'
+import { reconcileDataModel } from '../../datamodel/core/reconcile'
+import { hardDocument } from '../../datamodel/core/test/hard-document'
+import { databaseErrorMessage } from '../../datamodel/live/database-error-message'
+import { fixture } from '../protocol/test/servers'
+import { hostForTests } from '../test/host-for-tests'
+import { serveDatabase } from './serve-database'
+import { hasMariaDb, startMariaDb } from './test/maria-db-server'
+
+const password = 'kept s3cret'
+
+const script = `
+CREATE DATABASE shop CHARACTER SET utf8mb4;
+CREATE DATABASE model CHARACTER SET utf8mb4;
+CREATE USER reader@'%' IDENTIFIED BY '${password}';
+GRANT ALL ON shop.* TO reader@'%';
+CREATE USER owner@'%' IDENTIFIED BY '${password}';
+GRANT ALL ON *.* TO owner@'%';
+USE shop;
+CREATE TABLE customers (id BIGINT UNSIGNED PRIMARY KEY, settings JSON, mood ENUM('glad','so; so') NOT NULL);
+CREATE TABLE \`odd.na\`\`me\` (a INT, b INT, customer BIGINT UNSIGNED, photo BLOB, paid DECIMAL(30,2), at DATETIME,
+  PRIMARY KEY (a, b), FOREIGN KEY (customer) REFERENCES customers (id));
+CREATE VIEW glad AS SELECT * FROM customers;
+INSERT INTO customers VALUES (18446744073709551615, '{"a":1}', 'glad');
+INSERT INTO \`odd.na\`\`me\` VALUES (1, 2, NULL, x'00ff', 12345678901234567890.12, '2024-02-29 12:00:00');
+CREATE FUNCTION forget() RETURNS INT MODIFIES SQL DATA BEGIN DELETE FROM customers; RETURN 1; END;
+USE model;
+${deploymentScript('mysql', extractEntities(hardDocument)).sql}
+`
+
+function start(folder?: string) {
+  const { host, ask, folder: home } = hostForTests(folder)
+  serveDatabase(host)
+  return { host, ask, home }
+}
+
+describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'}`, () => {
+  let server: Awaited<ReturnType<typeof startMariaDb>>
+  let profile: ProfileWithPassword
+
+  beforeAll(async () => {
+    server = await startMariaDb(script)
+    profile = {
+      name: 'Shop',
+      dialect: 'mysql',
+      host: '127.0.0.1',
+      port: server.port,
+      user: 'reader',
+      password,
+      database: 'shop',
+    }
+  }, 60_000)
+  afterAll(() => server?.stop())
+
+  async function connect(changes: Partial<ProfileWithPassword> = {}) {
+    const { ask, home } = start()
+    const { profile: saved, error } = await ask('database:profiles:save', {
+      profile: { ...profile, ...changes },
+    })
+    expect(error).toBeUndefined()
+    return { ask, home, profileId: saved!.id }
+  }
+
+  test('a database shows its tables, columns, keys and rows', async () => {
+    const { ask, profileId } = await connect()
+    expect(await ask('database:tables:list', { profileId })).toEqual({
+      success: true,
+      tables: [{ name: 'customers' }, { name: 'odd.na`me' }],
+    })
+    expect(await ask('database:tables:columns', { profileId, table: 'customers' })).toEqual({
+      success: true,
+      columns: [
+        { name: 'id', dataType: 'bigint(20)', nullable: false, isPrimaryKey: true },
+        { name: 'settings', dataType: 'json', nullable: true, isPrimaryKey: false },
+        { name: 'mood', dataType: "enum('glad','so; so')", nullable: false, isPrimaryKey: false },
+      ],
+    })
+    expect(await ask('database:tables:foreign-keys', { profileId })).toEqual({
+      success: true,
+      foreignKeys: [{ table: 'odd.na`me', column: 'customer', refTable: 'customers', refColumn: 'id' }],
+    })
+    expect(await ask('database:tables:sample', { profileId, table: 'odd.na`me', limit: 5 })).toEqual({
+      success: true,
+      rows: [
+        {
+          a: 1,
+          b: 2,
+          customer: null,
+          photo: '0x00ff',
+          paid: '12345678901234567890.12',
+          at: '2024-02-29 12:00:00',
+        },
+      ],
+    })
+    const gone = await ask('database:tables:columns', { profileId, table: 'orders' })
+    expect(databaseErrorMessage(gone.error)).toBe('No table named “orders” exists on this database yet.')
+  })
+
+  test('tables made by our own script match the model', async () => {
+    const { ask, profileId } = await connect({ user: 'owner', database: 'model' })
+    const { tables } = await ask('database:tables:list', { profileId })
+    const liveTables = []
+    for (const table of tables!) {
+      const { columns } = await ask('database:tables:columns', { profileId, table: table.name })
+      liveTables.push({ ...table, columns: columns! })
+    }
+    const { foreignKeys } = await ask('database:tables:foreign-keys', { profileId })
+    const { summary } = reconcileDataModel({ doc: hardDocument, liveTables, liveForeignKeys: foreignKeys })
+    expect(summary).toMatchObject({ missing: 0, drift: 0, extra: 0, warningItems: 0 })
+  })
+
+  test('a query reads, and stops after 200 of a million rows', async () => {
+    const { ask, profileId } = await connect()
+    const began = performance.now()
+    const { rows, ...rest } = await ask('database:query', {
+      profileId,
+      sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000;',
+    })
+    expect(rest).toEqual({ success: true, columnsOut: ['seq', 'seq_2', 'one'], rowCount: 200, capped: 200 })
+    expect(rows).toHaveLength(200)
+    expect(performance.now() - began).toBeLessThan(5000)
+  })
+
+  test('nothing but a SELECT that reads gets through', async () => {
+    const { ask, profileId } = await connect({ user: 'owner' })
+    const refused = ['SELECT 1; DROP TABLE customers', 'CALL forget()', "SELECT 1 INTO OUTFILE '/tmp/never'"]
+    for (const sql of refused)
+      expect((await ask('database:query', { profileId, sql })).error).toMatch(/^Only a single SELECT/)
+    // No parser can know what a function does.
+    const { error } = await ask('database:query', { profileId, sql: 'SELECT forget()' })
+    expect(error).toMatch(/READ ONLY transaction/)
+    expect(
+      await ask('database:query', { profileId, sql: 'SELECT COUNT(*) AS left_over FROM customers' }),
+    ).toMatchObject({
+      rows: [{ left_over: 1 }],
+    })
+  })
+
+  test('a password is stored sealed, stays when none is given, and comes back nowhere', async () => {
+    const { ask, home, profileId } = await connect()
+    const changed = { ...profile, id: profileId, name: 'Our shop', password: '' }
+    const answers = [
+      await ask('database:profiles:save', { profile: changed }),
+      await ask('database:test', { profile: changed }),
+      await start(home).ask('database:profiles:list'),
+      await ask('database:test', { profile: { ...changed, user: 'nobody' } }),
+    ]
+    expect(answers[1]).toEqual({ success: true, serverVersion: expect.stringContaining('MariaDB') })
+    expect(answers[2]).toMatchObject({ profiles: [{ id: profileId, name: 'Our shop' }] })
+    const files = readdirSync(home).map((name) => readFileSync(join(home, name), 'utf8'))
+    expect(JSON.stringify([answers, files])).not.toContain(password)
+    await ask('database:profiles:delete', { id: profileId })
+    expect(await ask('database:profiles:list')).toEqual({ success: true, profiles: [] })
+    expect(await ask('database:tables:list', { profileId })).toMatchObject({ success: false })
+  })
+
+  test.each<[string, Partial<ProfileWithPassword>, RegExp]>([
+    ['a wrong password', { password: 'guessed' }, /^Authentication failed/],
+    ['an unknown database', { database: 'shoq', user: 'owner' }, /^Database or service unavailable/],
+    ['a database that this user may not see', { database: 'shoq' }, /^Database or service unavailable/],
+    ['a certificate of its own making', { tls: 'required' }, /^TLS negotiation failed: .*self-signed/],
+    [
+      'a certificate for another host',
+      { tls: 'required', host: '::ffff:127.0.0.1', caPath: fixture('certificate.pem') },
+      /^TLS negotiation failed: .*altnames/,
+    ],
+    [
+      'a certificate file that is not there',
+      { tls: 'required', caPath: '/nowhere.pem' },
+      /^TLS negotiation failed/,
+    ],
+  ])('%s is told apart', async (_, changes, message) => {
+    const { ask } = start()
+    const { error } = await ask('database:test', { profile: { ...profile, ...changes } })
+    expect(databaseErrorMessage(error)).toMatch(message)
+  })
+
+  test('a certificate can be made known, or trusted without a look', async () => {
+    const { ask } = start()
+    for (const trust of [{ caPath: fixture('certificate.pem') }, { trustServerCertificate: true }])
+      expect(
+        await ask('database:test', { profile: { ...profile, tls: 'required', ...trust } }),
+      ).toMatchObject({
+        success: true,
+      })
+  })
+})
+
+test.each(['mysql', 'sqlserver', 'oracle'] as const)('a server of %s that is not there', async (dialect) => {
+  const { ask } = start()
+  for (const [host, message] of [
+    ['127.0.0.1', /^Connection refused/],
+    ['localhost', /^Connection refused/],
+    ['nowhere.invalid', /^Cannot resolve the host/],
+  ] as const) {
+    const profile = { name: '', dialect, host, port: 1, user: 'a', password: 'b', database: 'c' }
+    expect(databaseErrorMessage((await ask('database:test', { profile })).error)).toMatch(message)
+  }
+})

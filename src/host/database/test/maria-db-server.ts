@@ -1,0 +1,72 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import { createConnection } from 'mysql2/promise'
+import { findMariaDb } from '../../../../scripts/maria-db.mjs'
+import { fixture } from '../../protocol/test/servers'
+
+const program = findMariaDb()
+
+export const hasMariaDb = program !== undefined
+
+/** Four times as fast as a disk. */
+const memory = '/dev/shm'
+
+/** A server with accounts and a certificate for 127.0.0.1, on a free port there. It has run `script`. */
+export async function startMariaDb(script: string): Promise<{ port: number; stop(): Promise<void> }> {
+  const folder = mkdtempSync(join(existsSync(memory) ? memory : tmpdir(), 'korrindal-mariadb-'))
+  const { username } = userInfo()
+  const about = ['--no-defaults', `--datadir=${folder}`, `--user=${username}`]
+  execFileSync(
+    'mariadb-install-db',
+    [...about, '--skip-test-db', '--auth-root-authentication-method=normal'],
+    {
+      stdio: 'ignore',
+    },
+  )
+  const port = await freePort()
+  const server = spawn(
+    program!,
+    [
+      ...about,
+      `--port=${port}`,
+      '--bind-address=127.0.0.1',
+      `--socket=${join(folder, 'socket')}`,
+      `--ssl-cert=${fixture('certificate.pem')}`,
+      `--ssl-key=${fixture('key.pem')}`,
+      '--innodb-flush-method=nosync',
+      '--innodb-flush-log-at-trx-commit=0',
+    ],
+    { stdio: ['ignore', 'ignore', 'pipe'] },
+  )
+  const ended = new Promise<void>((done) => server.once('exit', () => done()))
+  let log = ''
+  await new Promise<void>((ready, failed) => {
+    server.stderr.on('data', (text) => {
+      log += text
+      if (log.includes('ready for connections')) ready()
+    })
+    void ended.then(() => failed(new Error(log)))
+  })
+  const root = await createConnection({ host: '127.0.0.1', port, user: 'root', multipleStatements: true })
+  await root.query(script)
+  await root.end()
+  return {
+    port,
+    async stop() {
+      server.kill('SIGKILL')
+      await ended
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+const freePort = () =>
+  new Promise<number>((found) => {
+    const probe = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = probe.address() as { port: number }
+      probe.close(() => found(port))
+    })
+  })
