@@ -62,6 +62,22 @@ async function buildProgram(entry, outDir) {
   })
 }
 
+/** A script that a page loads as it stands. */
+async function buildScript(entry, folder, name) {
+  const { build: bundle } = await import('vite')
+  await bundle({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    publicDir: false,
+    build: {
+      outDir: `build/${folder}`,
+      target: 'es2023',
+      lib: { entry, formats: ['iife'], name: 'korrindal', fileName: () => `${name}.js` },
+    },
+  })
+}
+
 /** `parts` names what to build; a development server builds no page. */
 export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp']) {
   const wanted = `${parts}\n${sources()}`
@@ -76,19 +92,10 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
     devMcp: () => buildDevMcp(),
     page: () => bundle({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>
-      bundle({
-        ...common,
-        build: {
-          outDir: 'build/window',
-          target: 'es2023',
-          lib: {
-            entry: 'src/bridge/window-script.ts',
-            formats: ['iife'],
-            name: 'korrindalBridge',
-            fileName: () => 'bridge.js',
-          },
-        },
-      }),
+      Promise.all([
+        buildScript('src/bridge/window-script.ts', 'window', 'bridge'),
+        buildScript('src/bridge/cloud/opener.ts', 'cloud-hosting', 'opener'),
+      ]),
     host: () =>
       bundle({
         ...common,

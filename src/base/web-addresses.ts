@@ -1,4 +1,4 @@
-import { homepage } from '../../package.json'
+import { config, homepage } from '../../package.json'
 
 /**
  * The product's own site, with its download page, its documentation and the plans of the hosted service. There is none
@@ -9,3 +9,6 @@ export const officialSiteDomain = homepage ? new URL(homepage).hostname : undefi
 /** An address on the official site. */
 export const onOfficialSite = (path: string): string | undefined =>
   officialSiteDomain && `https://${officialSiteDomain}${path}`
+
+/** The service that publishes documentation, where package.json names one. */
+export const builtInCloud: string = config.cloud

@@ -8,6 +8,7 @@ import { lineOver } from './socket-line'
 const { platform = '', arguments: given = '' } = document.currentScript?.dataset ?? {}
 const flags = given.split(' ')
 const chatStorage = flags.includes('--korrindal-chat-storage-v2')
+const isOwnWindow = flags.includes('--korrindal-own-window')
 
 const line = lineOver(openSocket())
 const quit = answerQuitRequests(line, chatStorage)
@@ -15,7 +16,7 @@ const quit = answerQuitRequests(line, chatStorage)
 const services = createServices(line, {
   platform,
   isPackaged: flags.includes('--korrindal-packaged'),
-  seesFilePaths: flags.includes('--korrindal-own-window'),
+  seesFilePaths: isOwnWindow,
   getPathForFile: learnFilePaths(line),
   onBeforeQuit: quit.onBeforeQuit,
 })
@@ -24,6 +25,8 @@ if (!chatStorage) {
     Reflect.deleteProperty(services.chatSessionsApi, name)
   }
 }
+// A browser tab opens the page of Cloud itself; the host may have no browser at all.
+if (!isOwnWindow) Reflect.deleteProperty(services, 'cloudHostingApi')
 
 const publish = (name: string, value: unknown) =>
   Object.defineProperty(window, name, { value, enumerable: true })

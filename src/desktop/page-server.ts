@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type RequestListener, type ServerRe
 import { extname, join, normalize, sep } from 'node:path'
 import { WebSocketServer } from 'ws'
 import type { FromWindow } from '../bridge/line'
+import { cloudOrigin } from '../host/cloud-hosting/cloud-origin'
 import type { Host } from '../host/host'
 import { listenOnFirst, portOf } from './loopback-port'
 import type { Session } from './session'
@@ -121,10 +122,11 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   }
 }
 
-/** The bridge stands before the page's own scripts. */
+/** The bridge stands before the page's own scripts, with what the page has to know from the start. */
 function withBridge(html: string, flags: string[]): string {
   const script = `<script src="/bridge.js" data-platform="${process.platform}" data-arguments="${flags.join(' ')}"></script>`
-  return html.replace('<head>', `<head>${script}`)
+  const cloud = `<meta name="korrindal-cloud" content="${cloudOrigin()}">`
+  return html.replace('<head>', `<head>${cloud}${script}`)
 }
 
 /**

@@ -1,4 +1,5 @@
 import { serveAccount } from './account/serve-account'
+import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
 import { serveDevMcp } from './dev-mcp/serve-dev-mcp'
@@ -32,6 +33,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveProtocol(host)
   serveLiveProtocols(host)
   serveOAuth2(host)
+  serveCloudHosting(host)
   serveDatabase(host)
   serveDevMcp(host, serveMock(host))
   await serveUpdates(host)

@@ -1,15 +1,20 @@
 import type { Answer } from '../answers'
+import type { HostedDocumentLink } from '../cloud/hosted-document-link'
 import { type Ask, minutes, operationsOver, same } from '../invoker'
 import type { Line } from '../line'
 
+export interface CloudHostingRequest {
+  name: string
+  /** Empty to unpublish. */
+  text: string
+  /** Of an earlier publication. */
+  existing?: HostedDocumentLink
+  action: 'publish' | 'unpublish'
+}
+
 export interface CloudHostingRequests {
-  'cloud-hosting:start': (ask: {
-    name: string
-    text: string
-    existing?: string
-    action: 'publish' | 'unpublish'
-  }) => Answer<{ link?: unknown }>
-  'cloud-hosting:cancel': () => Answer
+  'cloud-hosting:start': (ask: CloudHostingRequest) => Answer<{ link?: HostedDocumentLink }>
+  'cloud-hosting:cancel': () => void
 }
 
 export function cloudHostingApi(line: Line) {

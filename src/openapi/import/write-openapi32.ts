@@ -10,11 +10,15 @@ import { upgradeToOpenApi32 } from '../upgrade/upgrade-to-32'
  */
 export async function writeOpenApi32(source: unknown, text: string): Promise<string> {
   const document = await upgradeToOpenApi32(source)
-  return dump(document, { schema: schemaWith(readNotation(text).digitsOf), lineWidth: -1, noRefs: true })
+  return dump(document, {
+    schema: schemaWithDigits(readNotation(text).digitsOf),
+    lineWidth: -1,
+    noRefs: true,
+  })
 }
 
 /** Writes whole numbers with the digits that they had. */
-const schemaWith = (digitsOf: (number: number) => string) =>
+export const schemaWithDigits = (digitsOf: (number: number) => string) =>
   DEFAULT_SCHEMA.extend({
     implicit: [
       new Type('tag:yaml.org,2002:int', {

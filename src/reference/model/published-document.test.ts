@@ -46,7 +46,7 @@ test('a document in progress gets the schemas that the viewer needs, and the ori
 
 test('what is published holds neither our notes nor what opens doors', () => {
   const published = dumpSpecForPublishing(`
-    components: {schemas: {A: &a {type: string, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}
+    components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}
     paths:
       /tools:
         x-korrindal-scan: {}
@@ -57,7 +57,7 @@ test('what is published holds neither our notes nor what opens doors', () => {
   expect(published).toBe(`components:
   schemas:
     A: &ref_0
-      type: string
+      maximum: 9223372036854775807
       __proto__:
         x: 1
     B: *ref_0

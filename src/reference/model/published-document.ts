@@ -1,7 +1,9 @@
 import { dump } from 'js-yaml'
 import { isRecord } from '../../base/record'
+import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { parseSpecCached } from '../../openapi/parse-spec'
+import { readNotation } from '../../openapi/text/notation'
 import { openSettings } from './markdown/without-secrets'
 
 /** Notes of ours in a document, of no use to its readers. */
@@ -33,9 +35,14 @@ function copyInto(copies: Map<object, object>, value: unknown): unknown {
 /** The writer compares every object with every other one to find those that occur again. */
 const mostCompared = 20_000
 
-/** The document, or its text, as the YAML text that is published. */
-export function dumpSpecForPublishing(input: unknown): string {
+/**
+ * The document, or its text, as the YAML text that is published.
+ *
+ * @param text where its numbers come from: JavaScript can't hold 9223372036854775807
+ */
+export function dumpSpecForPublishing(input: unknown, text = typeof input === 'string' ? input : ''): string {
   const copies = new Map<object, object>()
   const copy = copyInto(copies, typeof input === 'string' ? parseSpecCached(input) : input)
-  return dump(copy, { noRefs: copies.size > mostCompared })
+  const schema = schemaWithDigits(readNotation(text).digitsOf)
+  return dump(copy, { schema, noRefs: copies.size > mostCompared })
 }

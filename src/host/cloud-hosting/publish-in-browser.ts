@@ -1,0 +1,78 @@
+import { randomBytes } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { createServer, type IncomingMessage } from 'node:http'
+import { WebSocketServer } from 'ws'
+import type { OpenerAnswer, OpenerTask } from '../../bridge/cloud/opener-line'
+import { unlessAborted } from '../abort-signals'
+import { listenLocally } from '../listen-locally'
+import type { Shell } from '../shell'
+
+/**
+ * Has a page of ours in the system's browser do the task: there the user is signed in to Cloud, and what Cloud sends
+ * is far from the application's own page.
+ *
+ * @param script the page's script; it lies beside the built host
+ */
+export async function publishInBrowser(
+  task: OpenerTask,
+  { shell, script, stopped }: { shell: Shell; script: string; stopped: AbortSignal },
+): Promise<OpenerAnswer> {
+  const server = createServer(({ url }, response) => {
+    response.setHeader('Content-Security-Policy', policy)
+    if (url === '/') return response.setHeader('Content-Type', 'text/html; charset=utf-8').end(page)
+    if (url !== '/opener.js') return response.writeHead(404).end()
+    response.setHeader('Content-Type', 'text/javascript; charset=utf-8')
+    return createReadStream(script).pipe(response)
+  })
+  const origin = await listenLocally(server)
+
+  // The page itself holds nothing. Only who comes with the key from the link gets the document, and only once.
+  const key = randomBytes(32).toString('base64url')
+  let isUsed = false
+  const sockets = new WebSocketServer({
+    server,
+    maxPayload: 65_536,
+    verifyClient: ({ origin: caller, req }: { origin: string; req: IncomingMessage }) => {
+      const isOurs =
+        !isUsed && caller === origin && req.headers['sec-websocket-protocol']?.split(/, */)[1] === key
+      isUsed ||= isOurs
+      return isOurs
+    },
+  })
+  const answered = new Promise<OpenerAnswer>((resolve) => {
+    sockets.on('connection', (socket) => {
+      socket.on('error', () => socket.terminate())
+      socket.on('message', (data) => resolve(JSON.parse(String(data))))
+      socket.on('close', () => resolve({ error: 'Cloud window closed before hosting completed.' }))
+      socket.send(JSON.stringify(task))
+    })
+  })
+  try {
+    if (!(await shell.openExternal(`${origin}/#${key}`)))
+      throw new Error('The system browser could not be opened.')
+    return await unlessAborted(stopped, answered)
+  } finally {
+    for (const socket of sockets.clients) socket.close()
+    server.close()
+    server.closeIdleConnections()
+  }
+}
+
+const policy =
+  "default-src 'none'; script-src 'self'; style-src 'unsafe-inline'; connect-src 'self' ws:; frame-ancestors 'none'"
+
+const page = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<meta name="color-scheme" content="light dark">
+<title>Korrindal</title>
+<style>
+  body { display: grid; justify-items: center; gap: 1rem; margin: 20vh 1.5rem; font: 16px/1.5 system-ui; text-align: center }
+  p { max-width: 32rem; margin: 0; overflow-wrap: anywhere }
+  button { padding: .5rem 1.25rem; font: inherit }
+</style>
+<p role="status">Connecting to Korrindal…</p>
+<button type="button" hidden>Continue to Cloud</button>
+<script src="/opener.js"></script>
+`

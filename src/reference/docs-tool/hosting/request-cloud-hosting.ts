@@ -1,0 +1,30 @@
+import { granted } from '../../../bridge/answers'
+import { exchangeWithCloud } from '../../../bridge/cloud/exchange'
+import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
+import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
+import { cloudOrigin } from './cloud-address'
+
+/** Publishes a document or takes it back. */
+export async function requestCloudHosting(
+  prepare: () => Promise<CloudHostingRequest>,
+  signal: AbortSignal,
+): Promise<HostedDocumentLink> {
+  const host = window.cloudHostingApi
+  if (!host) {
+    if (!cloudOrigin()) throw new Error('docs.hosting.notSetUp')
+    return exchangeWithCloud(cloudOrigin(), prepare, signal)
+  }
+  const request = await prepare()
+  signal.throwIfAborted()
+  const cancel = () => void host.cancel().catch(() => {})
+  signal.addEventListener('abort', cancel, { once: true })
+  try {
+    const answer = await host.start(request)
+    signal.throwIfAborted()
+    const link = parseHostedDocumentLink(granted(answer, 'docs.hosting.invalidResult').link)
+    if (!link) throw new Error('docs.hosting.invalidResult')
+    return link
+  } finally {
+    signal.removeEventListener('abort', cancel)
+  }
+}

@@ -1,0 +1,89 @@
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { errorText } from '../../../base/error-text'
+import type { HostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
+import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
+import { getActiveSpec } from '../../../documents/active-document/active-spec'
+import { useDocumentStore } from '../../../documents/use-document-store'
+import { flushEdits } from '../../../editor/pending-edits'
+import { useHostedLinks } from './hosted-links'
+import { publishedText } from './published-text'
+import { requestCloudHosting } from './request-cloud-hosting'
+
+export interface Hosting {
+  /** Where the active document is published, if it is. */
+  link?: HostedDocumentLink
+  isWaiting: boolean
+  /** What was last done, and what went wrong; both speak of the active document. */
+  status: string
+  error: string
+  setStatus(status: string): void
+  hostDocumentation(action?: CloudHostingRequest['action']): Promise<void>
+  cancel(): void
+}
+
+/** Publishes the active document and takes it back, one at a time. */
+export function useHosting(): Hosting {
+  const { t } = useTranslation()
+  const activeId = useDocumentStore((state) => state.activeId)
+  const [links, setLink] = useHostedLinks()
+  const [isWaiting, setIsWaiting] = useState(false)
+  const [status, setStatus] = useState('')
+  const [error, setError] = useState('')
+  const run = useRef<AbortController>(null)
+  const cancel = () => run.current?.abort(new DOMException('Canceled', 'AbortError'))
+
+  useEffect(() => cancel, [])
+
+  const [toldOf, setToldOf] = useState(activeId)
+  if (toldOf !== activeId) {
+    setToldOf(activeId)
+    setStatus('')
+    setError('')
+  }
+
+  async function hostDocumentation(action: CloudHostingRequest['action'] = 'publish') {
+    flushEdits()
+    const { documents, activeId } = useDocumentStore.getState()
+    const document = documents.find(({ id }) => id === activeId)
+    if (!document || run.current) return
+    const { id, name, value } = document
+    const started = new AbortController()
+    const prepare = async (): Promise<CloudHostingRequest> => ({
+      name: name || 'API',
+      text: action === 'publish' ? await publishedText(value, started.signal) : '',
+      existing: links[id],
+      action,
+    })
+    run.current = started
+    setIsWaiting(true)
+    setStatus('')
+    setError('')
+    try {
+      // A text that can't be read fails here, before a window opens in vain.
+      if (getActiveSpec().isBroken) await prepare()
+      const link = await requestCloudHosting(prepare, started.signal)
+      const now = useDocumentStore.getState()
+      if (!now.documents.some((document) => document.id === id)) return
+      setLink(id, action === 'publish' ? link : undefined)
+      if (now.activeId === id) {
+        setStatus(t(action === 'publish' ? 'docs.hosting.success' : 'docs.hosting.unpublished'))
+      }
+    } catch (reason) {
+      const message = errorText(reason)
+      setError(message.startsWith('docs.') ? t(message) : message)
+    } finally {
+      run.current = null
+      setIsWaiting(false)
+    }
+  }
+  return {
+    link: activeId ? links[activeId] : undefined,
+    isWaiting,
+    status,
+    error,
+    setStatus,
+    hostDocumentation,
+    cancel,
+  }
+}
