@@ -21,6 +21,7 @@ import {
   withContractSchema,
   withMessage,
 } from '../model/contract-schemas'
+import { ProtocolConnectionFields } from './protocol-connection-fields'
 import './protocol-documentation-editor.css'
 
 export interface ProtocolDocumentationEditorProps {
@@ -104,18 +105,15 @@ export default function ProtocolDocumentationEditor({
             onChange={({ target }) => changeText('description', target.value)}
           />
         </label>
-        {protocol === 'a2a' && (
-          <label>
-            {t('apiOverview.fieldEndpoint')}
-            <TextInput
-              disabled={isSaving}
-              value={String(contractOf(draft).endpoint ?? '')}
-              onChange={({ target }) => setDraft(withContract(draft, { endpoint: target.value }))}
-            />
-          </label>
-        )}
       </form>
       {/* Outside the form: there, Enter saves. */}
+      {protocol === 'a2a' && (
+        <ProtocolConnectionFields
+          config={contractOf(draft)}
+          onChange={(config) => setDraft({ ...draft, 'x-a2a': config })}
+          readOnly={isSaving}
+        />
+      )}
       {(protocol === 'websocket' || protocol === 'grpc') && (
         <MessageChoice
           operation={draft}
