@@ -151,7 +151,11 @@ describe.each([
     await moved
     await forge()
     await new Promise((done) => setTimeout(done, 300))
-    expect([await told('status'), await told('alert'), await stored()]).toEqual([[], [], '{}'])
+    expect([await told('status'), await told('alert'), await stored()]).toEqual([
+      ['Continue in your browser.'],
+      [],
+      '{}',
+    ])
 
     await window.close()
     await expect.poll(() => told('alert')).toEqual(['Cloud window closed before hosting completed.'])

@@ -15,17 +15,17 @@ const key = location.hash.slice(1)
 history.replaceState(null, '', location.pathname)
 const socket = new WebSocket(location.origin.replace('http', 'ws'), ['korrindal', key])
 const left = new AbortController()
+let isDone = false
 
 socket.addEventListener('close', () => {
   left.abort()
   button.hidden = true
-  if (!text.dataset.settled) say('This page is no longer needed. You can close it and return to Korrindal.')
+  if (!isDone) say('This page is no longer needed. You can close it and return to Korrindal.')
 })
 
 socket.addEventListener('message', ({ data }: MessageEvent<string>) => {
   const { cloudOrigin, request }: OpenerTask = JSON.parse(data)
-  const verb = request.action === 'publish' ? 'publish' : 'unpublish'
-  say(`Korrindal wants to ${verb} “${request.name}” on ${new URL(cloudOrigin).host}.`)
+  say(`Korrindal wants to ${request.action} “${request.name}” on ${new URL(cloudOrigin).host}.`)
   button.hidden = false
   button.focus()
   button.addEventListener('click', async () => {
@@ -36,7 +36,7 @@ socket.addEventListener('message', ({ data }: MessageEvent<string>) => {
       (error): OpenerAnswer => ({ error: errorText(error) }),
     )
     if (left.signal.aborted) return
-    text.dataset.settled = 'true'
+    isDone = true
     say(
       `${'link' in answer ? 'Done.' : 'That did not work.'} You can close this page and return to Korrindal.`,
     )

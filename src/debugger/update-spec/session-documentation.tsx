@@ -36,6 +36,11 @@ export default function SessionDocumentation(props: SessionDocumentationProps) {
       summary: edited.summary ?? '',
       ...(Array.isArray(protocolConfig.messages) && { messageGroups: protocolConfig.messages }),
     })
+    const { endpoint } = protocolConfig
+    const before = operation[`x-${session.protocol}`]
+    if (typeof endpoint === 'string' && isRecord(before) && before.endpoint !== endpoint) {
+      session.store.getState().setUrl(endpoint)
+    }
     return true
   }
   return <ProtocolDocumentationEditor operation={operation} onSave={save} onClose={onClose} />

@@ -69,9 +69,11 @@ const page = `<!doctype html>
 <title>Korrindal</title>
 <style>
   body { display: grid; justify-items: center; gap: 1rem; margin: 20vh 1.5rem; font: 16px/1.5 system-ui; text-align: center }
+  h1 { margin: 0; font-size: 1.25rem }
   p { max-width: 32rem; margin: 0; overflow-wrap: anywhere }
-  button { padding: .5rem 1.25rem; font: inherit }
+  button { padding: .5rem 1.25rem; border: 0; border-radius: 6px; background: #4556bf; color: #fff; font: inherit }
 </style>
+<h1>Korrindal</h1>
 <p role="status">Connecting to Korrindal…</p>
 <button type="button" hidden>Continue to Cloud</button>
 <script src="/opener.js"></script>

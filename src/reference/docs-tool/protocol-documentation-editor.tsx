@@ -1,6 +1,5 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
@@ -64,7 +63,7 @@ export default function ProtocolDocumentationEditor({
       if ((await onSave(draft)) !== false) return onClose()
       setError(t('protocolDocs.saveFailed'))
     } catch (reason) {
-      setError(errorText(reason))
+      setError((reason instanceof Error && reason.message) || t('protocolDocs.saveFailed'))
     }
     setIsSaving(false)
   }

@@ -49,7 +49,7 @@ function HostingBar({ link, isWaiting, status, setStatus, hostDocumentation, can
   }
   return (
     <div className="kr-hosting-bar">
-      {status && <span role="status">{status}</span>}
+      {(status || isWaiting) && <span role="status">{status || t('docs.hosting.continue')}</span>}
       {isWaiting && (
         <Button size="xs" onClick={cancel}>
           {t('common.cancel')}
