@@ -111,7 +111,8 @@ test('the whole interface that the editor offers works', async () => {
         })
         pm.test("fails", () => pm.expect([1]).to.have.lengthOf.at.least(2))
         pm.test.skip("later", () => {})
-        console.warn("done")
+        const me = { name: "me", bad: new RangeError("low") }
+        console.warn("done", new Map([["a", 1]]), new Set([/x/g]), Object.assign(me, { me }), 12n)
         undefined.nothing`,
     },
   })
@@ -133,7 +134,16 @@ test('the whole interface that the editor offers works', async () => {
   expect(scripts!.passed).toBe(false)
   expect(scripts!.console.map(({ level, messages }) => [level, ...messages])).toEqual([
     ['log', 'encoded', 'aGVsbG8=', { a: 1 }],
-    ['warn', 'done'],
+    [
+      'warn',
+      'done',
+      "Map(1) { 'a' => 1 }",
+      'Set(1) { /x/g }',
+      { name: 'me', bad: 'RangeError: low', me: '[Circular]' },
+      '12n',
+    ],
+    // What a script throws ends it, so it comes last.
+    ['error', scripts!.test[0]!.error!.message],
   ])
 })
 

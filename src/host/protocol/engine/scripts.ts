@@ -93,7 +93,10 @@ export class Scripts {
       }
       // Whole maps: the page takes a name that is missing for one that the script has removed.
       Object.assign(entry, this.scopes)
-      if (entry.error) this.report.passed = false
+      if (entry.error) {
+        this.report.passed = false
+        this.report.console.push({ at: Date.now(), level: 'error', messages: [entry.error.message] })
+      }
       this.report[phase].push(entry)
       return isRecord(result) && isRecord(result.request) ? draftFrom(result.request, request) : request
     } finally {
