@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
 import { sharedApp } from './shared-app'
@@ -9,9 +10,12 @@ const app = sharedApp('/spec')
 const click = (name: string) => app.page.locator(`::-p-aria([name="${name}"])`).click()
 const screen = () =>
   app.page.$$eval('.xterm-rows > div', (rows) => rows.map((row) => row.textContent!.trimEnd()).join('\n'))
-async function type(text: string) {
-  await app.page.locator('.xterm').click()
-  await app.page.keyboard.type(`${text}\n`, { delay: 10 })
+const type = (text: string) => app.page.keyboard.type(`${text}\n`, { delay: 10 })
+const hasFocus = () => app.page.$eval('.xterm', (terminal) => terminal.contains(document.activeElement))
+async function pressWithControl(key: KeyInput) {
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press(key)
+  await app.page.keyboard.up('Control')
 }
 
 test('a shell opens in the folder of a document, and anew after it has ended', async () => {
@@ -21,6 +25,7 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
   await (await documentStoreOf(app.page)).call('openPaths', [join(folder, 'pets.yaml')])
 
   await click('Open terminal')
+  await expect.poll(hasFocus).toBe(true)
   await type('unset HISTFILE; clear; echo $((6 * 7)); exit')
   await expect.poll(screen).toContain('[process exited with code 0]')
   await expect.poll(() => app.page.$eval('.xterm', (terminal) => terminal.checkVisibility())).toBe(false)
@@ -30,24 +35,30 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
   // Behind a long prompt the command runs over the line's end.
   const withoutBlanks = (text: string) => text.replace(/\s/g, '')
   await expect.poll(async () => withoutBlanks(await screen())).toContain(withoutBlanks(`cd '${folder}'`))
+  await expect.poll(hasFocus).toBe(true)
   await type('unset HISTFILE; clear; pwd')
   await expect.poll(screen).toContain(`${folder}\n`)
   expect(readdirSync(folder)).toEqual(['pets.yaml'])
 
   // What is half typed stays out of the command.
-  await app.page.locator('.xterm').click()
   await app.page.keyboard.type('touch half ', { delay: 10 })
   await app.page.locator('::-p-aria(pets.yaml)').click({ button: 'right' })
   await click('Open in terminal')
+  await expect.poll(async () => (await screen()).match(/ cd '/g)).toHaveLength(1)
+  await expect.poll(hasFocus).toBe(true)
   await type('echo do\\ne')
   await expect.poll(screen).toContain('\ndone')
   expect(readdirSync(folder)).toEqual(['pets.yaml'])
 
-  // These keys close a tab and open a request elsewhere.
+  // These keys close a tab and open the settings elsewhere.
   await app.page.keyboard.type('echo one two', { delay: 10 })
-  await app.page.keyboard.down('Control')
-  await app.page.keyboard.press('KeyW')
-  await app.page.keyboard.up('Control')
+  await pressWithControl('KeyW')
+  await pressWithControl('Comma')
   await type('three')
   await expect.poll(screen).toContain('\none three\n')
+  await type('echo rea\\dy; cat -v')
+  await expect.poll(screen).toContain('\nready')
+  await pressWithControl('Slash')
+  await type('')
+  await expect.poll(screen).toContain('\n^_\n^_\n')
 })

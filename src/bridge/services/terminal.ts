@@ -9,6 +9,8 @@ export interface TerminalStart {
 export interface TerminalRequests {
   'terminal:start': (ask: { cwd?: string }) => TerminalStart
   'terminal:write': (ask: { data: string }) => void
+  /** Has the shell run a command, unless a program that runs in it would get the text. Answers that program. */
+  'terminal:run': (ask: { command: string }) => { busyWith?: string }
   'terminal:resize': (ask: { cols: number; rows: number }) => void
   'terminal:restart': (ask: { cwd?: string }) => TerminalStart
   'terminal:interrupt': () => void
@@ -24,6 +26,7 @@ export function terminalApi(line: Line) {
   return {
     start: invoker('terminal:start', same<{ cwd?: string }>),
     write: invoker('terminal:write', field('data')<string>),
+    run: invoker('terminal:run', field('command')<string>),
     resize: invoker('terminal:resize', (cols: number, rows: number) => ({ cols, rows })),
     restart: invoker('terminal:restart', same<{ cwd?: string }>),
     interrupt: invoker('terminal:interrupt'),

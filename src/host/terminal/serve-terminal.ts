@@ -37,6 +37,7 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
   // A shell that a command has started meanwhile must live on.
   host.handle('terminal:restart', start)
   host.handle('terminal:write', ({ data }) => terminal.write(data))
+  host.handle('terminal:run', async ({ command }) => ({ busyWith: await terminal.run(command) }))
   host.handle('terminal:resize', ({ cols, rows }) => terminal.resize(cols, rows))
   host.handle('terminal:interrupt', () => terminal.write('\u0003'))
 }

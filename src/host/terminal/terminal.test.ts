@@ -47,6 +47,22 @@ test.skipIf(process.platform === 'win32')('a shell in the folder of the document
   expect(page.heard('terminal:exit')).toHaveLength(1)
 })
 
+test.skipIf(process.platform === 'win32')('a command never becomes the input of a program', async () => {
+  const { page, shown, type, documents } = terminalForTests()
+  await page.ask('terminal:start', {})
+  await type('half typed')
+  expect(await page.ask('terminal:run', { command: 'echo one $((1 + 1))' })).toEqual({})
+  await expect.poll(shown).toContain('one 2')
+
+  await type(`true | cat > ${documents}/notes /dev/tty\r`)
+  expect(await page.ask('terminal:run', { command: 'echo lost' })).toEqual({ busyWith: 'cat' })
+  await type('\u0003sh\r')
+  // Another shell is as good.
+  expect(await page.ask('terminal:run', { command: 'echo two $((1 + 2))' })).toEqual({})
+  await expect.poll(shown).toContain('two 3')
+  expect(shown()).not.toContain('lost')
+})
+
 test.skipIf(process.platform === 'win32')('a flood arrives whole, in order and in few pieces', async () => {
   const { page, shown, type } = terminalForTests()
   await page.ask('terminal:start', {})

@@ -1,7 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { userInfo } from 'node:os'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { Events } from '../../bridge/contract'
+import { programInFront } from './program-in-front'
 
 interface TerminalPage {
   onData(data: string): void
@@ -13,6 +15,11 @@ const mostCharacters = 16_384
 const pace = 16
 /** For a shell that prints nothing at its start. */
 const longestStart = 1000
+/**
+ * What is half typed must not become the beginning of another command. Shells go to the line's end and clear it by
+ * these keys, those of Windows by Escape.
+ */
+const clearLine = process.platform === 'win32' ? '\x1b' : '\x05\x15'
 
 /** The user's shell in a pseudo-terminal. There is one at a time; it can be started anew after it has ended. */
 export class Terminal {
@@ -33,6 +40,21 @@ export class Terminal {
 
   write(data: string): void {
     this.#shell?.write(data)
+  }
+
+  /** Types a command where the shell reads it. Answers the program that would have got it instead. */
+  async run(command: string): Promise<string | undefined> {
+    const shell = this.#shell
+    if (!shell) return
+    // What a shell starts by itself, or ran just now, is soon over.
+    const patience = Date.now() + longestStart
+    let busyWith = await programInFront(shell.pid)
+    while (busyWith && Date.now() < patience) {
+      await pause(100)
+      busyWith = await programInFront(shell.pid)
+    }
+    if (!busyWith) shell.write(`${clearLine}${command}${command.endsWith('\n') ? '' : '\r'}`)
+    return busyWith
   }
 
   resize(cols: number, rows: number): void {

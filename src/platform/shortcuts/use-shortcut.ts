@@ -44,11 +44,10 @@ export function useShortcut(
 }
 
 /** In a terminal Ctrl+W deletes a word, and closes no tab; only the keys that open and close the terminal stay ours. */
-const isControlKey = ({ target, key, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
+const isControlKey = ({ target, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
   ctrlKey &&
   !altKey &&
   !shiftKey &&
-  /^[a-z]$/i.test(key) &&
   target instanceof Element &&
   target.closest('[data-control-keys]') !== null
 

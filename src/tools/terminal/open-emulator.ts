@@ -24,6 +24,12 @@ export function openEmulator(frame: HTMLElement, onExit: () => void): () => void
   emulator.loadAddon(fitting)
   emulator.open(frame)
   emulator.attachCustomKeyEventHandler((event) => {
+    // The emulator knows no character for it, terminals send this one: editors undo and comment with it.
+    if (event.ctrlKey && !event.altKey && !event.metaKey && event.key === '/') {
+      event.preventDefault()
+      if (event.type === 'keydown') emulator.input('\x1f')
+      return false
+    }
     // Without Shift the keys are those of the running program.
     if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return true
     event.preventDefault()

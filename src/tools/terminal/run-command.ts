@@ -1,8 +1,10 @@
-/**
- * Has the shell run a command. What is half typed goes first: it must not become the beginning of another command.
- * Shells go to the line's end and clear it by these keys, those of Windows by Escape.
- */
-export function runCommand(command: string): Promise<unknown> {
-  const clear = window.desktopApi?.platform === 'win32' ? '\x1b' : '\x05\x15'
-  return window.terminalApi!.write(`${clear}${command}${command.endsWith('\n') ? '' : '\r'}`)
+import { i18n } from '../../locales/i18n'
+import { showErrorToast } from '../../ui-kit/app-toaster'
+
+/** Has the shell run a command, or says which program is in the way. */
+export async function runCommand(command: string): Promise<void> {
+  const { busyWith: program } = await window.terminalApi!.run(command)
+  if (!program) return
+  const { t } = i18n
+  showErrorToast(t('panels.terminalBusy'), t('panels.terminalBusyTip', { program, command }), 'terminal-busy')
 }

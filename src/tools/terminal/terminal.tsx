@@ -1,5 +1,6 @@
-import { useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { openEmulator } from './open-emulator'
 import { runCommand } from './run-command'
 import { SnippetList } from './snippet-list'
@@ -24,6 +25,7 @@ export function Terminal() {
     hasEnded.current = false
     window.terminalApi!.restart({}).catch(() => {})
   }, [isCollapsed])
+  useTerminalFocus(frame)
   useEffect(() => {
     if (!pendingCommand) return
     const { nonce, text } = pendingCommand
@@ -33,6 +35,7 @@ export function Terminal() {
       if (!started || !isLatest) return
       consumeTerminalCommand(nonce)
       await runCommand(text)
+      focusTerminal(frame.current)
     }
     // The terminal itself says why it does not start.
     run().catch(() => {})
@@ -47,4 +50,26 @@ export function Terminal() {
       <SnippetList />
     </div>
   )
+}
+
+const focusTerminal = (frame: HTMLElement | null) => frame?.querySelector('textarea')?.focus()
+
+/** Whoever opens the terminal types into it, and goes on where they were once it closes. */
+function useTerminalFocus(frame: RefObject<HTMLElement | null>) {
+  const isVisible = useKeepAliveVisible()
+  useEffect(() => {
+    const { activeElement: before } = document
+    // It was open when the application started, or arrow keys are on their way along the tabs.
+    if (
+      !isVisible ||
+      !navigator.userActivation.hasBeenActive ||
+      before?.matches('[role="tab"]:focus-visible')
+    )
+      return
+    focusTerminal(frame.current)
+    return () => {
+      const { activeElement: now } = document
+      if (before instanceof HTMLElement && (now === document.body || !now?.checkVisibility())) before.focus()
+    }
+  }, [isVisible, frame])
 }
