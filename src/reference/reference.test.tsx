@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen } from '@testing-library/react'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { isRecord } from '../base/record'
 import { Specleaf } from '.'
 
@@ -47,4 +47,34 @@ test('a value of the wrong type takes nothing else away', async () => {
       await screen.findByText('List pets').catch(() => expect.fail(`${key} took it away`))
       cleanup()
     }
+})
+
+test('links in descriptions lead to operations and headings, or are text', async () => {
+  const document = shop()
+  const targets = [
+    '#/paths/~1pets/get',
+    '#/paths/~1pets',
+    '#operation/get:%2Fpets',
+    '#tag/pets',
+    '#section/Sign-in',
+  ]
+  const nowhere = ['#/components/schemas/Pet', '#operation/', '#tag/cats', '#gone', '#/paths/~1cats/get']
+  document.info.description = `# Sign in!\n${[...targets, ...nowhere].map((to) => `[${to}](${to})`).join(' ')}`
+  const reached: string[] = []
+  render(
+    <Specleaf
+      input={document}
+      autoUpgrade={false}
+      showTree={false}
+      onOperationChange={({ method }) => reached.push(method)}
+    />,
+  )
+  await screen.findByText('Sign in!')
+  const links = screen.getAllByRole('link').filter(({ textContent }) => textContent.startsWith('#'))
+  expect(links.map(({ textContent }) => textContent)).toEqual(targets)
+  // Without layout nothing scrolls.
+  vi.stubGlobal('CSS', { escape: String })
+  Element.prototype.scrollIntoView = () => reached.push('heading')
+  for (const link of links) link.click()
+  expect(reached).toEqual(['get', 'post', 'get', 'post', 'heading'])
 })

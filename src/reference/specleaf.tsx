@@ -3,6 +3,7 @@ import {
   type CSSProperties,
   type ReactNode,
   type Ref,
+  useCallback,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -12,16 +13,18 @@ import {
 } from 'react'
 import { classNames } from '../ui-kit/class-names'
 import { EmptyState } from '../ui-kit/empty-state'
+import { FragmentLinks } from '../ui-kit/markdown/fragment-links'
 import { Spinner } from '../ui-kit/spinner'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
+import { useSteadyCallbacks } from '../ui-kit/use-steady-callbacks'
 import { Content, type ContentHandle } from './content'
 import { ViewerDrawer } from './drawer'
 import { type HeaderConfig, ViewerHeader } from './header'
 import { useText } from './localization'
 import type { ApiReference } from './model/load-api-reference'
 import { navigationOrder, operationFinder, viewerTree } from './model/navigation'
-import { findReferenceOperation, type ReferenceOperation } from './model/operations'
+import { findReferenceOperation, linkedOperation, type ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
 import type { OperationActions } from './operation/operation-section'
 import { Sidebar } from './sidebar'
@@ -113,6 +116,14 @@ export function Specleaf(props: SpecleafProps) {
     props.onOperationChange?.(operation)
     content.current?.scrollTo(operation)
   }
+  const { follow } = useSteadyCallbacks({ follow: select })
+  const findFragment = useCallback(
+    (fragment: string) => {
+      const operation = linkedOperation(operations, fragment)
+      return operation && (() => follow(operation))
+    },
+    [operations, follow],
+  )
   // The tree marks what is selected, however it came to be; in a drawer the tree comes later.
   useEffect(() => {
     const marked = treeView.current?.getSelectedNode()
@@ -139,16 +150,18 @@ export function Specleaf(props: SpecleafProps) {
   }))
 
   const main = (
-    <Content
-      ref={content}
-      operations={operations}
-      selected={selected}
-      serverUrl={serverUrl}
-      onReach={setSelectedId}
-      onEditOperation={props.onEditOperation}
-      editOperationLabel={props.editOperationLabel}
-      renderOperationStatus={props.renderOperationStatus}
-    />
+    <FragmentLinks value={findFragment}>
+      <Content
+        ref={content}
+        operations={operations}
+        selected={selected}
+        serverUrl={serverUrl}
+        onReach={setSelectedId}
+        onEditOperation={props.onEditOperation}
+        editOperationLabel={props.editOperationLabel}
+        renderOperationStatus={props.renderOperationStatus}
+      />
+    </FragmentLinks>
   )
   const sidebar = showTree && (
     <Sidebar

@@ -6,6 +6,7 @@ import {
   type RequestBody,
   type Response,
 } from '../../openapi/document'
+import { fragmentKeys } from '../../openapi/json-pointer'
 import { listOperations } from '../../openapi/path-item'
 import { followLocalRef } from './local-reference'
 
@@ -89,6 +90,29 @@ function resolvedResponses(document: unknown, responses: unknown): Map<string, R
     if (isRecord(response)) resolved.set(status, response)
   }
   return resolved
+}
+
+/** What a link in a description means, such as "#/paths/~1pets/get", "#operation/listPets" or "#tag/Pets". */
+export function linkedOperation(
+  operations: ReferenceOperation[],
+  fragment: string,
+): ReferenceOperation | undefined {
+  // "#tag/Pets/operation/listPets" says no more than its end.
+  const [section, name = '', ...rest] = fragmentKeys(
+    fragment.replace(/^#(\/|tag\/[^/]+\/(?=operation\/))?/, '/'),
+  )
+  switch (section) {
+    case 'paths': {
+      const ofPath = operations.filter(({ path }) => path === name)
+      return ofPath.find(({ method }) => method === rest[0]) ?? ofPath[0]
+    }
+    case 'operation':
+      return operations.find(({ id }) => id === [name, ...rest].join('/'))
+    case 'tag': {
+      const dashed = (tag: string) => tag.replace(/\s/g, '-')
+      return operations.find(({ tags }) => tags.some((tag) => dashed(tag) === dashed(name)))
+    }
+  }
 }
 
 /** The operation with that id or operationId; without a key the first one. */

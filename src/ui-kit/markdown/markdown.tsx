@@ -1,6 +1,7 @@
-import { type MouseEvent, useMemo, useSyncExternalStore } from 'react'
+import { type MouseEvent, use, useMemo, useSyncExternalStore } from 'react'
 import { classNames } from '../class-names'
 import { loadedGrammars, onGrammarLoaded } from '../highlight/highlighter'
+import { FragmentLinks, headingAt, withoutDeadFragments } from './fragment-links'
 import { type MarkdownOptions, renderMarkdown } from './render-markdown'
 import './markdown.css'
 
@@ -22,28 +23,22 @@ export function Markdown({ text, className, math, codeHighlight = true }: Markdo
     }
   }, [text, math, codeHighlight, grammars])
 
+  const find = use(FragmentLinks)
+  const shown = useMemo(() => html && withoutDeadFragments(html, find), [html, find])
+  /** The page's own address belongs to the application. */
+  function followFragment(event: MouseEvent<HTMLElement>) {
+    const fragment = (event.target as Element).closest('a')?.getAttribute('href')
+    if (!fragment?.startsWith('#')) return
+    event.preventDefault()
+    const follow = find(fragment)
+    if (follow) follow()
+    else headingAt(event.currentTarget, fragment)?.scrollIntoView({ block: 'start' })
+  }
+
   const look = { className: classNames('kr-markdown', className), dir: 'auto' }
-  if (html === null) return <div {...look}>{text}</div>
+  if (shown === null) return <div {...look}>{text}</div>
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the clicks of its links
-    <div {...look} onClick={followFragment} dangerouslySetInnerHTML={{ __html: html }} />
+    <div {...look} onClick={followFragment} dangerouslySetInnerHTML={{ __html: shown }} />
   )
 }
-
-/** A link to a heading scrolls there; the page's own address belongs to the application. */
-function followFragment(event: MouseEvent<HTMLElement>) {
-  const link = (event.target as Element).closest('a')
-  if (!link?.getAttribute('href')?.startsWith('#')) return
-  event.preventDefault()
-  const headings = [...event.currentTarget.querySelectorAll('h1, h2, h3, h4, h5, h6')]
-  headings
-    .find((heading) => link.hash === encodeURI(headingFragment(heading.textContent ?? '')))
-    ?.scrollIntoView({ block: 'start' })
-}
-
-const headingFragment = (text: string) =>
-  `#${text
-    .trim()
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}\s_-]/gu, '')
-    .replace(/\s/g, '-')}`
