@@ -50,8 +50,13 @@ export function ScrollStrip({ role, label, activeKey, className, children, ...re
     }
   }, [])
   useEffect(() => {
-    track.current!.querySelector(chosen)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [activeKey])
+    // All of it, with the buttons that stand beside its own.
+    const shown = [...track.current!.children].find(
+      (child) => child.matches(chosen) || child.querySelector(chosen),
+    )
+    shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    // The arrows take room once they come.
+  }, [activeKey, isLong])
 
   const scroll = (direction: 1 | -1) => () => {
     const element = track.current!
