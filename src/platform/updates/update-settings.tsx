@@ -4,7 +4,7 @@ import type { UpdateChannel } from '../../bridge/services/auto-update'
 import { Button } from '../../ui-kit/button'
 import { Select } from '../../ui-kit/select'
 import { SettingsRow, SettingsToggle } from '../settings/forms/settings-controls'
-import { failureKey, statusKeys } from './update-status'
+import { failureKey, statusKeys, unsupportedKey } from './update-status'
 import { type AutoUpdate, useAutoUpdate } from './use-auto-update'
 
 /** The running version, what the updater does, and the user's wishes about it. */
@@ -17,7 +17,7 @@ export function UpdateSettings() {
   const { status, currentVersion, settings } = state
   const failed = error !== undefined || state.error !== undefined
   const quiet: Partial<Record<typeof status, string>> = {
-    unsupported: t('updates.unsupportedDetail'),
+    unsupported: t(unsupportedKey),
     idle: checked ? t('updates.upToDate') : '',
   }
   const text = failed ? t(failureKey(state)) : (quiet[status] ?? t(statusKeys[status]!))

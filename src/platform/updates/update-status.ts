@@ -1,3 +1,4 @@
+import { officialSiteDomain } from '../../base/web-addresses'
 import type { UpdateState } from '../../bridge/services/auto-update'
 
 /** The words for what is happening; a quiet updater has none. */
@@ -9,5 +10,9 @@ export const statusKeys: Partial<Record<UpdateState['status'], string>> = {
   error: 'updates.failed',
 }
 
+/** What names the way by hand needs a site to download from. */
+const withoutSite = officialSiteDomain ? '' : 'NoSite'
+export const unsupportedKey = `updates.unsupportedDetail${withoutSite}`
+
 export const failureKey = (state?: UpdateState) =>
-  state?.error?.code === 'feed_unavailable' ? 'updates.feedUnavailable' : 'updates.failedDetail'
+  state?.error?.code === 'feed_unavailable' ? `updates.feedUnavailable${withoutSite}` : 'updates.failedDetail'
