@@ -5,8 +5,8 @@ import { classNames } from '../ui-kit/class-names'
 import { layoutSplitKeys } from '../ui-kit/layout-split-keys'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import './request-response.css'
+import { useCompactWidth } from '../ui-kit/use-compact-width'
 import { SettingFocusProvider } from './setting-focus'
-import { useCompactWidth } from './use-compact-width'
 
 const limits = { minSize: 20, maxSize: 80 }
 

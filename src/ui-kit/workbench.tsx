@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
-import { Splitter, SplitterHandle, SplitterPanel } from './splitter'
+import { AdaptiveSplit } from './adaptive-split'
+import { SplitterHandle, SplitterPanel } from './splitter'
 import type { PanelSizes } from './use-persisted-split'
 import './workbench.css'
 
@@ -13,9 +14,9 @@ export interface WorkbenchProps {
   /** Names the handle between the panes. */
   label: string
   initialSizes?: PanelSizes
-  minLeading?: string
+  minLeading?: `${number}px`
   maxLeading?: string
-  minContent?: string
+  minContent?: `${number}px`
   contentOpen?: boolean
 }
 
@@ -33,10 +34,10 @@ export function Workbench({
 }: WorkbenchProps) {
   const leadingLimits = contentOpen
     ? { minSize: minLeading, maxSize: maxLeading }
-    : { minSize: '0px', maxSize: '100%' }
+    : { minSize: '0px' as const, maxSize: '100%' }
   return (
     <div className="kr-workbench" data-open={open} data-content-open={contentOpen}>
-      <Splitter
+      <AdaptiveSplit
         panels={[
           { id: 'leading', ...leadingLimits },
           { id: 'content', minSize: open ? minContent : '0px' },
@@ -51,7 +52,7 @@ export function Workbench({
         <SplitterPanel id="content" className="kr-workbench-content">
           {children}
         </SplitterPanel>
-      </Splitter>
+      </AdaptiveSplit>
     </div>
   )
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { type PanelLimits, Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import { useCompactWidth } from '../../ui-kit/use-compact-width'
 import type { PanelSizes } from '../../ui-kit/use-persisted-split'
-import { useCompactWidth } from '../use-compact-width'
 import './list-and-editor.css'
 
 export interface ListAndEditorProps {

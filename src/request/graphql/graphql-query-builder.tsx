@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
-import { useCompactWidth } from '../use-compact-width'
+import { useCompactWidth } from '../../ui-kit/use-compact-width'
 import { BuilderContext } from './builder-context'
 import './graphql-query-builder.css'
 import { OutputPane } from './output-pane'

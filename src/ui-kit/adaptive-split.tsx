@@ -1,5 +1,5 @@
-import { useCompactWidth } from '../request/use-compact-width'
-import { type PanelLimits, Splitter, type SplitterProps } from '../ui-kit/splitter'
+import { type PanelLimits, Splitter, type SplitterProps } from './splitter'
+import { useCompactWidth } from './use-compact-width'
 
 interface AdaptiveSplitProps extends Omit<SplitterProps, 'orientation'> {
   panels: (PanelLimits & { minSize: `${number}px` })[]
@@ -14,7 +14,7 @@ export function AdaptiveSplit({ panels, ...rest }: AdaptiveSplitProps) {
       <Splitter
         {...rest}
         orientation={compact ? 'vertical' : 'horizontal'}
-        panels={compact ? panels.map(({ id }) => ({ id, minSize: 20 })) : panels}
+        panels={compact ? panels.map(({ id }) => ({ id, minSize: 30 })) : panels}
       />
     </div>
   )
