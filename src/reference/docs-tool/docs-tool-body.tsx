@@ -17,6 +17,7 @@ import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { defaultViewerOptions } from '../translated/default-viewer-options'
 import { DocumentSettings } from '../translated/document-settings'
 import { LocalizedSpecleaf } from '../translated/localized-specleaf'
+import { BrokenTextNotice } from './broken-text-notice'
 import { useDocumentationHosting } from './hosting/use-documentation-hosting'
 import { NoDocument } from './no-document'
 import { useDocsExport } from './use-docs-export'
@@ -51,6 +52,7 @@ export default function DocsToolBody() {
         <DocumentSettings />
       </div>
       {bar}
+      <BrokenTextNotice />
       {activeId ? <Documentation onEdit={edit} /> : <NoDocument onError={setImportError} />}
     </div>
   )
