@@ -187,3 +187,21 @@ test.each([
   await preview.page.keyboard.type(typed)
   await expect.poll(text).toBe(`title: Pets\n${expected}\n`)
 })
+
+test('a quote in JSON ends its text, also after the cursor was elsewhere, and begins one before another', async () => {
+  const { keyboard } = preview.page
+  await openText('{\n  "a": ["x"]\n}\n')
+  await goTo('"a": ["x"]')
+  await keyboard.type(',')
+  await press('Enter')
+  await keyboard.type('"b')
+  await press('Escape')
+  await press('ArrowUp')
+  await press('ArrowDown')
+  await keyboard.type('": 2')
+  await expect.poll(text).toBe('{\n  "a": ["x"],\n  "b": 2\n}\n')
+  await goTo('"a": ["x"],')
+  for (const _ of '"x"],') await press('ArrowLeft')
+  await keyboard.type('"w",')
+  await expect.poll(text).toBe('{\n  "a": ["w","x"],\n  "b": 2\n}\n')
+})

@@ -5,6 +5,7 @@ import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
 import './monaco.css'
+import { stepOverEndQuote } from './end-quote'
 import { followSize } from './follow-size'
 import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
@@ -89,6 +90,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       applyOptions()
     })
     keepTokensPrompt(model)
+    stepOverEndQuote(created)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())
