@@ -40,3 +40,13 @@ test('operations behind the reference of a path are listed, and change where the
   ]
   for (const [edited, before, after] of edits) expect(edited).toContain(text.replace(before, after))
 })
+
+test('an operation that two paths share is not deleted from both', () => {
+  const shared = text.replace(
+    'components:',
+    "  /animals:\n    $ref: '#/components/pathItems/Pets'\ncomponents:",
+  )
+  const both = parseSpecCached(shared) as OpenApiDocument
+  expect(() => deletePart(both, '/paths/%2Fpets/get')).toThrow('/pets, /animals share')
+  expect(deletePart(both, '/paths/%2Fpets/post').paths!['/pets']).not.toHaveProperty('post')
+})

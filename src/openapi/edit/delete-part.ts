@@ -1,11 +1,12 @@
 import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../document'
-import { valueAt } from '../json-pointer'
-import { findOperation } from '../operations-of'
+import { pointerTo, valueAt } from '../json-pointer'
+import { findOperation, operationsOf, type PlacedOperation } from '../operations-of'
 import { applyOperation } from '../patch-text'
 
 /**
- * The document without an operation or schema, and without a path that held nothing else.
+ * The document without an operation or schema, and without a path that held nothing else. Fails for an operation that
+ * other paths have as well: they would lose it, too.
  *
  * @param pointer as navigation nodes have it
  */
@@ -14,6 +15,12 @@ export function deletePart(document: OpenApiDocument, pointer: string): OpenApiD
   if (section === undefined || name === undefined) return document
   const isOperation = section === 'paths' || section === 'webhooks'
   const place = isOperation && findOperation(document, { path: name, method: inner.at(-1) ?? '' }, section)
+  const sharing = place ? pathsWith(document, place) : []
+  if (sharing.length > 1) {
+    throw new Error(
+      `${sharing.join(', ')} share this operation. Edit the path definition that they refer to.`,
+    )
+  }
   const itemKeys = place ? place.itemKeys : [section, name]
   const keys = [...itemKeys, ...inner]
   // What a reference leads to must stay.
@@ -24,6 +31,13 @@ export function deletePart(document: OpenApiDocument, pointer: string): OpenApiD
     keys.pop()
   } while (keys.length > fewest && isEmpty(valueAt(result, keys)))
   return result as OpenApiDocument
+}
+
+function pathsWith(document: OpenApiDocument, { itemKeys, method }: PlacedOperation): string[] {
+  const place = pointerTo(itemKeys)
+  return [...operationsOf(document), ...operationsOf(document, 'webhooks')]
+    .filter((other) => other.method === method && pointerTo(other.itemKeys) === place)
+    .map(({ path }) => path)
 }
 
 const isEmpty = (value: unknown): boolean => isRecord(value) && Object.keys(value).length === 0
