@@ -118,7 +118,9 @@ paths:
     get: # *ours*
       # first
       responses: &none {}
+  # Old
   /b:
+    # Slow
     get:
       summary: Read # often
       responses: *none
@@ -133,8 +135,11 @@ paths:
   )
   expect(text).toBe(
     before
-      .replace('  /b:\n    get:\n      summary: Read # often\n      responses: *none\n', '')
-      .concat('    get:\n      summary: Read # often\n      responses: {}\n'),
+      .replace(
+        '  # Old\n  /b:\n    # Slow\n    get:\n      summary: Read # often\n      responses: *none\n',
+        '',
+      )
+      .concat('    # Old\n    # Slow\n    get:\n      summary: Read # often\n      responses: {}\n'),
   )
 })
 

@@ -56,6 +56,7 @@ interface Job {
 
 /** Where an object of the old text stands. */
 interface Origin extends FoundEntry {
+  keys: string[]
   value: JsonObject
 }
 
@@ -132,7 +133,7 @@ function findOrigin(job: Job, value: unknown): Origin | undefined {
   job.origins ??= findOrigins(job.before, job.after)
   const object = job.origins.get(value)
   const found = object && findEntry(job.text, job.root, object.keys)
-  return found && { ...found, value: object.value }
+  return found && { ...found, ...object }
 }
 
 /** The text of an object that left its place and now is `value`, as it stands in the new one. */
@@ -150,15 +151,23 @@ function movedText(job: Job, value: unknown, layout: Layout, indent: string): st
   return rewrite(moving, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
 }
 
-/** The comments right above an object that moves go with it. */
+/** The comments right above an object that moves go with it, and those above what held nothing else. */
 function movedComments(job: Job, value: unknown, indent: string): string {
   const origin = findOrigin(job, value)
-  if (origin?.collection.layout !== 'block') return ''
-  const { entries, start } = origin.collection
-  const above = entries[entries.indexOf(origin.entry) - 1]
-  const gap = job.text.slice(above?.end ?? start, origin.entry.start)
-  const comments = gap.slice(detachedComments(gap).length).match(/#.*/g) ?? []
-  return comments.map((comment) => comment.trimEnd() + job.notation.lineBreak + indent).join('')
+  if (!origin) return ''
+  const holderKeys = origin.keys.slice(0, -1)
+  const isLast = holderKeys.length > 0 && valueAt(job.after, holderKeys) === undefined
+  const holder = isLast && findEntry(job.text, job.root, holderKeys)
+  return [...(holder ? commentsAbove(job, holder) : []), ...commentsAbove(job, origin)]
+    .map((comment) => comment.trimEnd() + job.notation.lineBreak + indent)
+    .join('')
+}
+
+function commentsAbove(job: Job, { collection, entry }: FoundEntry): string[] {
+  if (collection.layout !== 'block') return []
+  const above = collection.entries[collection.entries.indexOf(entry) - 1]
+  const gap = job.text.slice(above?.end ?? collection.start, entry.start)
+  return gap.slice(detachedComments(gap).length).match(/#.*/g) ?? []
 }
 
 const aliasesIn = (source: string): string[] =>
