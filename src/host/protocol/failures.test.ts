@@ -142,3 +142,21 @@ test.each(cases)('%s has its own card', async (_, request, card, setting, explan
   if (explanation) expect(explainConnectionError(message, (key) => key)).toContain(explanation)
   if (card === 'config' && setting) expect([code, message]).toContain(code)
 })
+
+test.each([
+  ['GET', ['GET', 'GET', 'GET'], true],
+  ['POST', ['GET', 'POST'], false],
+])('a %s on a line that breaks on its second use', async (method, received, arrives) => {
+  const { send } = openProtocol(engine)
+  const used = new WeakSet()
+  const methods: unknown[] = []
+  const url = await serve((request, response) => {
+    methods.push(request.method)
+    if (used.has(request.socket)) return request.socket.destroy()
+    used.add(request.socket)
+    response.end('ok')
+  })
+  await send(url)
+  expect(await send(url, { target: { path: '/', method } })).toMatchObject({ success: arrives })
+  expect(methods).toEqual(received)
+})

@@ -9,6 +9,11 @@ import type { Way } from './way'
 /** Bodies up to this size are sent from memory. */
 const smallBody = 1024 * 1024
 
+/** How long a line may wait for the next request. Later, something on the way has often forgotten it. */
+const longestRest = 15_000
+/** Of these the server may get two. */
+const repeatable = /^(?:GET|HEAD|OPTIONS|TRACE|PUT|DELETE)$/
+
 export interface ResponseHead {
   status: number
   statusText: string
@@ -61,7 +66,7 @@ export async function exchange(
         headers,
         ...(content && { body: content }),
         pool,
-        agentOptions: { keepAlive: true },
+        agentOptions: { keepAlive: true, timeout: longestRest },
         followRedirect: false,
         disableUrlEncoding: true,
         encoding: null,
@@ -105,10 +110,10 @@ export async function exchange(
         })
     })
   } catch (error) {
-    // The server has closed the idle line at the very moment when it was to be used again.
+    // Most likely the server has closed the idle line at the very moment when it was to be used again.
     const isBroken = /^(?:ECONNRESET|EPIPE)$/.test(String((error as { code?: unknown }).code))
     const isStale = isBroken && connection?.reusedSocket && !answer && !signal.aborted
-    if (isStale) return exchange(outgoing, way, {}, signal, listener)
+    if (isStale && repeatable.test(method)) return exchange(outgoing, way, {}, signal, listener)
     throw way.proxy && isUnreachable(error)
       ? new Error(`Proxy ${way.proxy.host}: ${failureText(error)}`)
       : error
