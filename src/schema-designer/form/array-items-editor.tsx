@@ -5,9 +5,9 @@ import { useDesignerLabels } from '../labels/designer-labels'
 import { fillLabel } from '../labels/fill-label'
 import { isSchema, itemsOf, prefixItemsOf, setSchemaList, typeWith } from '../model/sub-schemas'
 import { useDesigner } from './designer-context'
-import { NumberField } from './draft-field'
 import { SwitchField } from './fields'
 import { NestedSchemaCard } from './nested-schema-card'
+import { NumberFields } from './number-fields'
 import type { SectionProps } from './section'
 
 const limits = ['minItems', 'maxItems', 'minContains', 'maxContains'] as const
@@ -28,14 +28,7 @@ export function ArrayItemsEditor({ schema, change }: SectionProps) {
         onChange={(items) => change({ type: typeWith(schema, 'array'), items })}
       />
       <div className="kr-schema-grid">
-        {limits.map((keyword) => (
-          <NumberField
-            key={keyword}
-            label={keyword}
-            value={schema[keyword]}
-            onChange={(value) => change({ [keyword]: value })}
-          />
-        ))}
+        <NumberFields schema={schema} change={change} keywords={limits} />
       </div>
       <SwitchField
         label={labels.uniqueItems}

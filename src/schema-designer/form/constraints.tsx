@@ -1,12 +1,16 @@
 import { Select } from '../../ui-kit/select'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { useDesigner } from './designer-context'
-import { NumberField, TextField } from './draft-field'
+import { TextField } from './draft-field'
+import { NumberFields } from './number-fields'
 import type { SectionProps } from './section'
 
 interface ConstraintsProps extends SectionProps {
   formats: readonly string[]
 }
+
+const lengths = ['minLength', 'maxLength'] as const
+const limits = ['multipleOf', 'minimum', 'maximum', 'exclusiveMinimum', 'exclusiveMaximum'] as const
 
 export function StringConstraints({ schema, change, formats }: ConstraintsProps) {
   const labels = useDesignerLabels()
@@ -19,33 +23,17 @@ export function StringConstraints({ schema, change, formats }: ConstraintsProps)
         value={schema.pattern}
         onChange={(pattern) => change({ pattern })}
       />
-      {(['minLength', 'maxLength'] as const).map((keyword) => (
-        <NumberField
-          key={keyword}
-          label={labels[keyword]}
-          value={schema[keyword]}
-          onChange={(value) => change({ [keyword]: value })}
-        />
-      ))}
+      <NumberFields schema={schema} change={change} keywords={lengths} labels={labels} />
     </div>
   )
 }
-
-const limits = ['multipleOf', 'minimum', 'maximum', 'exclusiveMinimum', 'exclusiveMaximum'] as const
 
 export function NumericConstraints({ schema, change, formats }: ConstraintsProps) {
   const labels = useDesignerLabels()
   return (
     <div className="kr-schema-grid">
       <FormatSelect schema={schema} change={change} formats={formats} />
-      {limits.map((keyword) => (
-        <NumberField
-          key={keyword}
-          label={labels[keyword]}
-          value={schema[keyword]}
-          onChange={(value) => change({ [keyword]: value })}
-        />
-      ))}
+      <NumberFields schema={schema} change={change} keywords={limits} labels={labels} />
     </div>
   )
 }

@@ -1,6 +1,5 @@
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
-import { parseOptionalNumber } from '../model/value-text'
 import { useDesigner } from './designer-context'
 import { Field } from './fields'
 import { useDraft } from './use-draft'
@@ -42,13 +41,7 @@ export function DraftField(props: DraftFieldProps) {
   )
 }
 
-type PlainFieldProps = Omit<DraftFieldProps, 'parse' | 'errorOf' | 'isLong'>
-
-export const NumberField = (props: PlainFieldProps) => (
-  <DraftField {...props} parse={parseOptionalNumber} inputMode="decimal" />
-)
-
 /** Reports nothing instead of an empty text. */
-export const TextField = (props: PlainFieldProps) => (
+export const TextField = (props: Omit<DraftFieldProps, 'parse' | 'errorOf' | 'isLong'>) => (
   <DraftField {...props} parse={(text) => text || undefined} />
 )

@@ -3,9 +3,9 @@ import type { Schema } from '../../openapi/document'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { useDesigner } from './designer-context'
-import { NumberField } from './draft-field'
 import { Field } from './fields'
 import { NestedSchemaCard } from './nested-schema-card'
+import { NumberFields } from './number-fields'
 import { PropertiesList } from './properties-list'
 import type { SectionProps } from './section'
 
@@ -18,14 +18,7 @@ export function ObjectSchemaEditor({ schema, change, replace }: ObjectSchemaEdit
     <>
       <PropertiesList schema={schema} change={change} replace={replace} />
       <div className="kr-schema-grid">
-        {['minProperties', 'maxProperties'].map((keyword) => (
-          <NumberField
-            key={keyword}
-            label={keyword}
-            value={schema[keyword]}
-            onChange={(value) => change({ [keyword]: value })}
-          />
-        ))}
+        <NumberFields schema={schema} change={change} keywords={['minProperties', 'maxProperties']} />
       </div>
       <AdditionalProperties schema={schema} change={change} />
     </>

@@ -1,0 +1,22 @@
+import { parseOptionalNumber } from '../model/value-text'
+import { DraftField } from './draft-field'
+import type { SectionProps } from './section'
+
+interface NumberFieldsProps<Keyword extends string> extends SectionProps {
+  keywords: readonly Keyword[]
+  /** A keyword without one stands for itself. */
+  labels?: Record<Keyword, string>
+}
+
+/** An input for each keyword that takes a number. */
+export const NumberFields = <Keyword extends string>(props: NumberFieldsProps<Keyword>) =>
+  props.keywords.map((keyword) => (
+    <DraftField
+      key={keyword}
+      label={props.labels?.[keyword] ?? keyword}
+      inputMode="decimal"
+      value={props.schema[keyword]}
+      parse={parseOptionalNumber}
+      onChange={(value) => props.change({ [keyword]: value })}
+    />
+  ))
