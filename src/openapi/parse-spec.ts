@@ -25,6 +25,10 @@ export function rememberSpec(spec: SpecText): SpecText {
 
 export const recallSpec = (text: string): SpecText | undefined => recent.find((spec) => spec.text === text)
 
+/** What a document was read from, if that was not long ago. */
+export const textOfSpec = (document: unknown): string | undefined =>
+  recent.find((spec) => spec.document === document)?.text
+
 export const readSpec = (text: string): SpecText => recallSpec(text) ?? rememberSpec(parseSpec(text))
 
 /** The document of a JSON or YAML text. Read-only: everyone who asks for this text gets the same objects. */

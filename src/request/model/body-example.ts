@@ -1,5 +1,6 @@
 import { isRecord } from '../../base/record'
 import type { MediaType, OpenApiDocument, Operation, RequestBody } from '../../openapi/document'
+import { exactJson } from '../../openapi/exact-json'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { formRowsOf, isFormType } from './form-rows'
 
@@ -13,7 +14,7 @@ export function bodyExample(
   const bodyType = bodyTypes.find((type) => type === 'application/json') ?? bodyTypes[0]
   if (bodyType === undefined) return { body: '', bodyType: 'application/json' }
   const example = exampleOf(dereference(content![bodyType], document), document)
-  return { body: example === undefined ? '' : bodyText(example, bodyType), bodyType }
+  return { body: example === undefined ? '' : bodyText(example, bodyType, document), bodyType }
 }
 
 function exampleOf(mediaType: unknown, document: OpenApiDocument): unknown {
@@ -26,9 +27,7 @@ function exampleOf(mediaType: unknown, document: OpenApiDocument): unknown {
   return undefined
 }
 
-function bodyText(example: unknown, bodyType: string): string {
+function bodyText(example: unknown, bodyType: string, document: OpenApiDocument): string {
   if (isFormType(bodyType)) return isRecord(example) ? JSON.stringify(formRowsOf(example)) : ''
-  return typeof example === 'string' && !bodyType.includes('json')
-    ? example
-    : JSON.stringify(example, null, 2)
+  return typeof example === 'string' && !bodyType.includes('json') ? example : exactJson(example, document, 2)
 }

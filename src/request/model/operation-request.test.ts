@@ -2,10 +2,11 @@ import { expect, test } from 'vitest'
 import { largeDocument } from '../../../bench/large-document'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
-import { parseYaml } from '../../openapi/parse-spec'
+import { parseSpecCached, parseYaml } from '../../openapi/parse-spec'
 import { getOperation, listOperations } from '../../openapi/path-item'
 import type { MessageGroup } from './message-group'
 import { documentOperation, operationRequest } from './operation-request'
+import { parameterExample } from './parameter-example'
 import { requestToOperation } from './request-to-operation'
 
 /** Every operation as a request, and back. */
@@ -136,4 +137,22 @@ test.each([
   const [{ request, back }] = throughRequests(document) as [ReturnType<typeof throughRequests>[0]]
   expect(request.url).toBe('http://a.example/x')
   expect(back).toEqual(operation)
+})
+
+test('numbers of examples keep the digits that only the text has', () => {
+  const document = parseSpecCached(`openapi: 3.1.0
+paths:
+  /pets:
+    put:
+      parameters: [{ name: owner, in: query, example: 1234567890123456789 }]
+      requestBody:
+        content:
+          application/json:
+            example: { id: 9007199254740993, text: "9007199254740992", weight: 0.12345678901234567891, n: 1e3 }
+`) as OpenApiDocument
+  const { body, parameters } = operationRequest(document, { path: '/pets', method: 'put' })!
+  expect(body.replace(/\s+/g, ' ')).toBe(
+    '{ "id": 9007199254740993, "text": "9007199254740992", "weight": 0.12345678901234567891, "n": 1000 }',
+  )
+  expect(parameterExample(parameters[0]!, document)).toBe('1234567890123456789')
 })
