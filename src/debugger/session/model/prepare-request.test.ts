@@ -75,7 +75,13 @@ test.each<[string, Case, Partial<PreparedRequest>]>([
     {
       url: '{{baseUrl}}/pets/{id}?n={{count}}',
       parameters: ['path id'],
-      values: { 'path id': '{{id}}', 'query q': 'x y', 'header X-{{id}}': '{{id}}', 'query off': null },
+      values: {
+        'path id': '{{id}}',
+        'query q': 'x y',
+        'header X-{{id}}': '{{id}}',
+        'query off': null,
+        'query ': 'unnamed',
+      },
       ...json('{"n": {{count}}}'),
     },
     {

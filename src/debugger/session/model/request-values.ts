@@ -48,7 +48,8 @@ export function collectValues(
 
   for (const [key, { value, enabled }] of Object.entries(values)) {
     const [location, name] = readParameterKey(key) ?? []
-    if (name === undefined || !openLocations.includes(location) || known.has(key) || enabled === false) {
+    // Somebody has yet to name what they typed.
+    if (!name || !openLocations.includes(location) || known.has(key) || enabled === false) {
       continue
     }
     add(location!, name, value)
