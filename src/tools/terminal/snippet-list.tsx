@@ -5,16 +5,14 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
 import { CopyButton } from '../copy-button'
-import { runCommand } from './run-command'
 import { useTerminalSnippetsStore } from './snippets-store'
 
 /** Commands that run in the terminal with a click. */
-export function SnippetList() {
+export function SnippetList({ onRun }: { onRun: (command: string) => void }) {
   const { t } = useTranslation()
   const { snippets, addSnippet, removeSnippet } = useTerminalSnippetsStore()
   const [isAdding, setAdding] = useState(false)
   const input = useRef<HTMLInputElement>(null)
-  const run = (command: string) => runCommand(command).catch(() => {})
 
   return (
     <section className="kr-snippets" aria-label={t('panels.snippets')}>
@@ -50,7 +48,7 @@ export function SnippetList() {
       <ul>
         {snippets.map((command) => (
           <li key={command}>
-            <button type="button" title={t('panels.runCommand')} onClick={() => void run(command)}>
+            <button type="button" title={t('panels.runCommand')} onClick={() => onRun(command)}>
               {command}
             </button>
             <CopyButton text={command} label={t('panels.copyCommand', { command })} />

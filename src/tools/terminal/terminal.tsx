@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useCallback, useEffect, useRef } from 'react'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { openEmulator } from './open-emulator'
@@ -26,6 +26,10 @@ export function Terminal() {
     window.terminalApi!.restart({}).catch(() => {})
   }, [isCollapsed])
   useTerminalFocus(frame)
+  const runAndFocus = useCallback(async (command: string) => {
+    await runCommand(command).catch(() => {})
+    focusTerminal(frame.current)
+  }, [])
   useEffect(() => {
     if (!pendingCommand) return
     const { nonce, text } = pendingCommand
@@ -34,20 +38,19 @@ export function Terminal() {
       const { started } = await window.terminalApi!.start({})
       if (!started || !isLatest) return
       consumeTerminalCommand(nonce)
-      await runCommand(text)
-      focusTerminal(frame.current)
+      await runAndFocus(text)
     }
     // The terminal itself says why it does not start.
     run().catch(() => {})
     return () => {
       isLatest = false
     }
-  }, [pendingCommand, consumeTerminalCommand])
+  }, [pendingCommand, consumeTerminalCommand, runAndFocus])
 
   return (
     <div className="kr-terminal">
       <div ref={frame} data-control-keys />
-      <SnippetList />
+      <SnippetList onRun={(command) => void runAndFocus(command)} />
     </div>
   )
 }
