@@ -1,10 +1,13 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
 import { sharedApp } from './shared-app'
 
+// What somebody's shell does at its start, and how long that takes, is not the subject.
+vi.stubEnv('HOME', temporaryHome())
 const app = sharedApp('/spec')
 
 const click = (name: string) => app.page.locator(`::-p-aria([name="${name}"])`).click()

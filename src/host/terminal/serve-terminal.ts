@@ -33,11 +33,24 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
     return exists ? folder : homedir()
   }
 
-  host.handle('terminal:start', start)
+  /** Whoever opens the terminal types at once: that waits for the shell. */
+  let started: Promise<unknown> = Promise.resolve()
+  const open = (...ask: Parameters<typeof start>) => {
+    const answer = start(...ask)
+    started = answer
+    return answer
+  }
+  host.handle('terminal:start', open)
   // A shell that a command has started meanwhile must live on.
-  host.handle('terminal:restart', start)
-  host.handle('terminal:write', ({ data }) => terminal.write(data))
-  host.handle('terminal:run', async ({ command }) => ({ busyWith: await terminal.run(command) }))
+  host.handle('terminal:restart', open)
+  host.handle('terminal:write', async ({ data }) => {
+    await started
+    terminal.write(data)
+  })
+  host.handle('terminal:run', async ({ command }) => {
+    await started
+    return { busyWith: await terminal.run(command) }
+  })
   host.handle('terminal:resize', ({ cols, rows }) => terminal.resize(cols, rows))
   host.handle('terminal:interrupt', () => terminal.write('\u0003'))
 }

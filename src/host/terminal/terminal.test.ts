@@ -49,8 +49,9 @@ test.skipIf(process.platform === 'win32')('a shell in the folder of the document
 
 test.skipIf(process.platform === 'win32')('a command never becomes the input of a program', async () => {
   const { page, shown, type, documents } = terminalForTests()
-  await page.ask('terminal:start', {})
+  void page.ask('terminal:start', {})
   await type('half typed')
+  await expect.poll(shown).toContain('half typed')
   expect(await page.ask('terminal:run', { command: 'echo one $((1 + 1))' })).toEqual({})
   await expect.poll(shown).toContain('one 2')
 
