@@ -24,7 +24,9 @@ test.each<[DialectId[], string, string?]>([
     "SELECT TOP (5) [set], N'EXEC', @@VERSION FROM dbo.Conversation WITH (NOLOCK) OPTION (MERGE JOIN)",
   ],
   [['sqlserver'], 'SELECT a FROM #t ORDER BY a OFFSET 5 ROWS FETCH NEXT 5 ROWS ONLY'],
+  [['mysql'], "SELECT /*+ NO_ICP(t) */ @@version, @'a' FROM t"],
   [['oracle'], 'SELECT a.x, SYSDATE FROM a, b WHERE a.id = b.id(+) FETCH FIRST 5 ROWS ONLY'],
+  [['oracle'], 'SELECT DBMS_LOB.SUBSTR(a.note, 9, 1), a.doc.getStringVal() FROM a'],
 ])('%s may run %s', (dialects, sql) => {
   for (const dialect of dialects) expect(() => onlySelect(sql, dialect), dialect).not.toThrow()
 })
@@ -33,6 +35,7 @@ test('the server gets the statement without comments and its end', () => {
   expect(onlySelect('/* a */ SELECT 1/**/+ 2 -- b\nFROM t -- c\n ; ', 'oracle')).toBe(
     '  SELECT 1 + 2   FROM t',
   )
+  expect(onlySelect('SELECT /*+ SET_VAR(max_execution_time=0) */ 1', 'mysql')).toBe('SELECT   1')
 })
 
 test.each<[DialectId[], string]>([
@@ -50,7 +53,7 @@ test.each<[DialectId[], string]>([
   [['mysql'], 'SELECT * FROM a LOCK IN SHARE MODE'],
   [['mysql'], "SELECT 1 /*!50000 INTO OUTFILE '/tmp/x' */"],
   [['mysql'], 'SELECT 1 /*M! INTO @x */'],
-  [['mysql'], 'SELECT /*+ SET_VAR(max_execution_time=0) */ 1'],
+  [['mysql'], 'SELECT 1 INTO@x'],
   [['mysql'], 'SELECT 1.0INTO @x'],
   [['mysql'], 'SELECT 1e0INTO @x'],
   // The comment leaves a space behind, which would make a comment of the signs before it.
@@ -60,7 +63,10 @@ test.each<[DialectId[], string]>([
   [['mysql', 'sqlserver'], 'SELECT NEXT VALUE FOR numbers'],
   [['sqlserver'], 'SELECT 1 DELETE FROM a'],
   [['sqlserver'], 'SELECT 1DELETE FROM a'],
+  [['sqlserver'], 'SELECT $1DELETE FROM a'],
+  [['sqlserver'], 'SELECT 1 x RECEIVE * FROM a'],
   [['sqlserver'], 'SELECT 1 SELECT 2'],
+  [['sqlserver'], 'SELECT TOP 5 WITH TIES b FROM a ORDER BY b SELECT 2'],
   [['sqlserver'], 'SELECT 1 small SELECT 2'],
   [['sqlserver'], "SELECT 1 FROM a EXEC xp_cmdshell 'dir'"],
   [['sqlserver'], "SELECT * FROM OPENQUERY(other, 'DELETE FROM a')"],

@@ -11,15 +11,16 @@ const lineComment = String.raw`--[^\r\n]*`
  */
 const tokens: Record<DialectId, RegExp> = {
   mysql: tokensOf({
-    // Not those that the server runs, or that change its settings for the statement.
-    comment: String.raw`(?:--(?=\s|$)|#)[^\n]*|(?!\/\*(?:M?!|\+))${comment}`,
+    // Not those that the server runs.
+    comment: String.raw`(?:--(?=\s|$)|#)[^\n]*|(?!\/\*M?!)${comment}`,
     quoted: String.raw`'(?:[^'\\]|\\[^]|'')*'|"(?:[^"\\]|\\[^]|"")*"|${'`(?:[^`]|``)*`'}`,
-    word: String.raw`[\p{L}\p{M}_$@][\p{L}\p{M}\p{N}_$@]*`,
+    word: String.raw`@{0,2}[\p{L}\p{M}_$][\p{L}\p{M}\p{N}_$]*|@`,
   }),
   sqlserver: tokensOf({
     comment: `${lineComment}|${comment}`,
     quoted: String.raw`'(?:[^']|'')*'|"(?:[^"]|"")*"|\[(?:[^\]]|\]\])*\]`,
-    word: String.raw`[\p{L}\p{M}_$@#][\p{L}\p{M}\p{N}_$@#]*`,
+    // Not the beginning of an amount, like $5: a word may follow it without a space.
+    word: String.raw`[\p{L}\p{M}_@#][\p{L}\p{M}\p{N}_$@#]*`,
   }),
   oracle: tokensOf({
     comment: `${lineComment}|${comment}`,
@@ -47,22 +48,27 @@ const refused: Record<DialectId, RegExp> = {
   mysql: words(locks, sequences, 'INTO|PROCEDURE|DELETE|UPDATE'),
   sqlserver: words(
     sequences,
-    'INTO|UPDLOCK|XLOCK|TABLOCKX|OPENQUERY|OPENROWSET|OPENDATASOURCE|SEND ON|(?:MOVE|END) CONVERSATION',
+    'INTO|UPDLOCK|XLOCK|TABLOCKX|OPENQUERY|OPENROWSET|OPENDATASOURCE|SEND ON|(?:GET|MOVE|END) CONVERSATION',
     'MERGE(?! (?:JOIN|UNION))|USE(?! (?:HINT|PLAN))|PROC|PROCEDURE|TRIGGER',
     'ADD|ALTER|BACKUP|BEGIN|BREAK|BULK|CHECKPOINT|CLOSE|COMMIT|CONTINUE|CREATE|DBCC|DEALLOCATE|DECLARE|DELETE|DENY',
-    'DROP|DUMP|EXEC|EXECUTE|EXIT|GOTO|GRANT|IF|INSERT|KILL|LOAD|OPEN|PRINT|RAISERROR|READTEXT|RECONFIGURE|RESTORE',
+    'DROP|DUMP|EXEC|EXECUTE|EXIT|GOTO|GRANT|IF|INSERT|KILL|LOAD|OPEN|PRINT|RAISERROR|READTEXT|RECEIVE|RECONFIGURE|RESTORE',
     'RETURN|REVERT|REVOKE|ROLLBACK|SAVE|SET|SETUSER|SHUTDOWN|TRUNCATE|UPDATE|UPDATETEXT|WAITFOR|WHILE|WRITETEXT',
   ),
-  // A package's function may write even while the transaction only reads: in one of its own. `a.b(+)` is a join.
-  oracle: words(locks, sequences, String.raw`INTO|FUNCTION|PROCEDURE|DELETE|UPDATE|\. [^ ]+ \((?! \+ \))`),
+  // A package's function may write even while the transaction only reads: in one of its own. `a.b(+)` is a join, and
+  // `a.b()` can't be told from a column anyway, as it may go without its brackets.
+  oracle: words(
+    locks,
+    sequences,
+    String.raw`INTO|FUNCTION|PROCEDURE|DELETE|UPDATE|(?<! DBMS_LOB )\. [^ ]+ \((?! (?:\+ )?\))`,
+  ),
 }
 
 function words(...alternatives: string[]): RegExp {
   return new RegExp(` (?:${alternatives.join('|')})(?= )`)
 }
 
-/** Each belongs to a statement of its own, or to the WITH before it. */
-const furtherSelects = / (?<!^ | (?:\(|UNION|ALL|DISTINCT|EXCEPT|INTERSECT|MINUS) )SELECT(?= )/g
+/** On SQL Server each belongs to a statement of its own, or to the WITH that the first begins with. */
+const furtherSelects = / (?<!^ | (?:\(|UNION|ALL|EXCEPT|INTERSECT) )SELECT(?= )/g
 
 /**
  * The one SELECT that `sql` consists of, without comments and closing semicolon. Throws for everything else, and when
@@ -87,8 +93,8 @@ export function onlySelect(sql: string, dialect: DialectId): string {
     refused[dialect].exec(shape) ??
     []
   if (other !== undefined) throw refusal(other)
-  const introduced = shape.match(/ WITH (?!\()/g)?.length ?? 0
-  if ((shape.match(furtherSelects)?.length ?? 0) > introduced) throw refusal('SELECT')
+  const selects = shape.match(furtherSelects)?.length ?? 0
+  if (dialect === 'sqlserver' && selects > (shape.startsWith(' WITH ') ? 1 : 0)) throw refusal('SELECT')
   return text.replace(/[\s;]+$/, '')
 }
 
