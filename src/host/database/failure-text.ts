@@ -34,6 +34,7 @@ const wordings: [RegExp, (text: string, match: RegExpExecArray) => string][] = [
   ],
   [/ER_QUERY_TIMEOUT|max_statement_time|maximum statement execution time|ECANCEL|NJS-123/, tooLong],
   [/E(?:HOST|NET)UNREACH/, (text) => `No way leads to this host. Check the hostname and network. (${text})`],
+  [/NJS-510/, (text) => `ETIMEDOUT: ${text}`],
   [/NJS-530/, (text) => `ENOTFOUND: ${text}`],
   [/NJS-51[89]/, (text) => `ORA-12514: ${text}`],
   [/^(?!.*(?:TLS|certificate)).*(?:HANDSHAKE_(?:NO_)?SSL|SSL routines)/is, (text) => `TLS: ${text}`],

@@ -3,7 +3,7 @@ import { newId } from '../../base/id'
 import { isRecord } from '../../base/record'
 import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
 import { readIfThere } from '../read-if-there'
-import { openVault } from '../vault'
+import { openVault, type Vault } from '../vault'
 import { writeWhole } from '../write-whole'
 
 type StoredProfile = DatabaseProfile & { password?: { sealed: string } }
@@ -26,7 +26,7 @@ export class Profiles {
     const profile = (await this.#read()).find((candidate) => candidate.id === id)
     if (!profile) throw new Error('This connection is no longer there.')
     const { password, ...rest } = profile
-    return { ...rest, password: password && (await openVault(this.#folder)).unseal(password.sealed) }
+    return { ...rest, password: password && unseal(password.sealed, await openVault(this.#folder)) }
   }
 
   save({ password, ...profile }: ProfileWithPassword): Promise<DatabaseProfile> {
@@ -74,3 +74,12 @@ export class Profiles {
 }
 
 const withoutPassword = ({ password, ...profile }: StoredProfile): DatabaseProfile => profile
+
+function unseal(sealed: string, vault: Vault): string {
+  try {
+    return vault.unseal(sealed)
+  } catch {
+    // The data folder has another key than it had.
+    throw new Error('The saved password can no longer be read. Edit the connection and enter it again.')
+  }
+}
