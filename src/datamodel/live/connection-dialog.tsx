@@ -1,4 +1,5 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
@@ -50,6 +51,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
     const show = (ok: boolean, message: string) => setResult({ form, ok, message })
     const problem = formProblem(form)
     if (problem) return show(false, t(problem))
+    const focused = document.activeElement
     setResult(undefined)
     setBusyWith(kind)
     try {
@@ -58,7 +60,9 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
     } catch (error) {
       show(false, databaseErrorMessage(error))
     }
-    setBusyWith(undefined)
+    flushSync(() => setBusyWith(undefined))
+    // A button that is busy loses it.
+    if (document.activeElement === document.body) (focused as HTMLElement | null)?.focus()
   }
 
   const test = () =>
