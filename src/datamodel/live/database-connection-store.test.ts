@@ -7,7 +7,7 @@ type Host = Services['databaseApi']
 
 const shop = { id: 'shop', name: 'Shop', dialect: 'mysql', host: 'localhost' } as const
 const columns = [{ name: 'id', dataType: 'int', nullable: false, isPrimaryKey: true }]
-const rows = [{ id: 1, note: null, text: 'x'.repeat(61), password_hash: '$2b$10$abc' }]
+const rows = [{ id: 1, note: null, text: 'x'.repeat(61), user_pass: '$2b$10$abc' }]
 
 const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
   drivers: async () => ({ success: true, drivers: ['mysql'] }),
@@ -132,7 +132,7 @@ test('the assistant is told of twenty tables, those it names first, and of no se
     [
       'Table shop.t24 (columns: id int PK NOT NULL)',
       'Sample rows (up to 5, read-only evidence):',
-      '  id | note | text | password_hash',
+      '  id | note | text | user_pass',
       `  1 | NULL | ${'x'.repeat(60)}… | [redacted]`,
     ].join('\n'),
   )

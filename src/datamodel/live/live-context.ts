@@ -41,8 +41,10 @@ export function liveContextBlock(
 const describeColumn = ({ name, dataType, isPrimaryKey, nullable }: LiveColumn): string =>
   `${name} ${dataType || 'unknown'}${isPrimaryKey ? ' PK' : ''}${nullable === false ? ' NOT NULL' : ''}`
 
-/** "pwd" is a column of many a table of users, and no secret anywhere else. */
-const isSecretColumn = (name: string): boolean => isSecretName(name) || /passwd|pwd/i.test(name)
+/** What tables of users hold, and is no secret anywhere else. Rather a harmless sample too few. */
+const secretColumn = /pass(?:wd|hash|_|$)|pwd|hash|salt|credential|(?:private|access)_?key|jwt/i
+
+const isSecretColumn = (name: string): boolean => isSecretName(name) || secretColumn.test(name)
 
 function sampleValue(column: string, value: unknown): string {
   if (value === null || value === undefined) return 'NULL'
