@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { copyFileSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ProfileWithPassword } from '../../bridge/services/database'
@@ -124,6 +124,41 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(rest).toEqual({ success: true, columnsOut: ['seq', 'seq_2', 'one'], rowCount: 200, capped: 200 })
     expect(rows).toHaveLength(200)
     expect(performance.now() - began).toBeLessThan(5000)
+  })
+
+  test('who names no database sees the tables of all', async () => {
+    const { ask, profileId } = await connect({ database: '' })
+    expect(await ask('database:tables:list', { profileId })).toEqual({
+      success: true,
+      tables: [
+        { schema: 'shop', name: 'customers' },
+        { schema: 'shop', name: 'odd.na`me' },
+      ],
+    })
+    const settings = { name: 'settings', dataType: 'json', nullable: true, isPrimaryKey: false }
+    expect(await ask('database:tables:columns', { profileId, table: 'shop.customers' })).toMatchObject({
+      columns: [{ name: 'id' }, settings, { name: 'mood' }],
+    })
+    expect(await ask('database:tables:foreign-keys', { profileId })).toMatchObject({
+      foreignKeys: [{ table: 'shop.odd.na`me', refTable: 'shop.customers' }],
+    })
+  })
+
+  test('a failure that only the connection hears of ends the question', async () => {
+    const { ask, profileId } = await connect()
+    const { error } = await ask('database:query', { profileId, sql: 'SELECT 1 AS __proto__' })
+    expect(error).toContain('__proto__')
+  })
+
+  test('a password from under another key has to be entered again', async () => {
+    const { home, profileId } = await connect()
+    const elsewhere = start()
+    copyFileSync(join(home, 'databases.json'), join(elsewhere.home, 'databases.json'))
+    const { error } = await elsewhere.ask('database:tables:list', { profileId })
+    expect(databaseErrorMessage(error)).toMatch(/^The saved password can no longer be read/)
+    const again = { profile: { ...profile, id: profileId } }
+    expect(await elsewhere.ask('database:profiles:save', again)).toMatchObject({ success: true })
+    expect(await elsewhere.ask('database:tables:list', { profileId })).toMatchObject({ success: true })
   })
 
   test('nothing but a SELECT that reads gets through', async () => {

@@ -47,3 +47,13 @@ export interface Catalogue {
 
 export const connectMs = 15_000
 export const statementSeconds = 30
+
+/** Of a value, what is taken: nobody reads further, and a table of files would fill the memory. */
+export const longestValue = 20_000
+
+/** A copy: a part of a text or buffer keeps the whole. */
+export function shortened(value: unknown): unknown {
+  if (Buffer.isBuffer(value)) return Buffer.from(value.subarray(0, longestValue))
+  if (typeof value !== 'string' || value.length <= longestValue) return value
+  return Buffer.from(value.slice(0, longestValue), 'utf16le').toString('utf16le')
+}

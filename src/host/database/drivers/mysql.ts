@@ -7,6 +7,7 @@ import {
   type Names,
   type Rows,
   type Session,
+  shortened,
   statementSeconds,
 } from './driver'
 
@@ -24,7 +25,6 @@ export async function openMySql(login: Login): Promise<Session> {
     dateStrings: true,
     jsonStrings: true,
     supportBigNumbers: true,
-    namedPlaceholders: true,
     ...(isEncrypted && {
       ssl: { ca, rejectUnauthorized: !trustServerCertificate, verifyIdentity: !trustServerCertificate },
       // Node.js remembers on the socket whom it called, but only a name. For an address it would accept "localhost".
@@ -34,7 +34,7 @@ export async function openMySql(login: Login): Promise<Session> {
   const session: Session = {
     version: '',
     isAlive: true,
-    catalogue: catalogue(false),
+    catalogue: catalogue(false, database),
     read: (sql, names, limit) => read(connection, sql, names, limit),
     close: () => connection.destroy(),
   }
@@ -52,7 +52,7 @@ export async function openMySql(login: Login): Promise<Session> {
     const { rows } = await session.read('SELECT VERSION()')
     session.version = String(rows[0]?.[0])
     const isMariaDb = session.version.includes('MariaDB')
-    session.catalogue = catalogue(isMariaDb)
+    session.catalogue = catalogue(isMariaDb, database)
     // The mode decides how texts and names are quoted, which has to be as it was understood here.
     await session.read(
       isMariaDb
@@ -68,45 +68,72 @@ export async function openMySql(login: Login): Promise<Session> {
   }
 }
 
-const read = (connection: Connection, sql: string, names?: Names, limit = Number.POSITIVE_INFINITY) =>
-  new Promise<Rows>((resolve, reject) => {
-    const found: Rows = { columns: [], rows: [] }
-    connection
-      .query({ sql, values: names, rowsAsArray: true })
-      .on('error', reject)
-      .on('fields', (fields?: { name: string }[]) => {
-        found.columns = fields?.map(({ name }) => name) ?? []
-      })
-      .on('result', (row) => {
-        if (!Array.isArray(row) || found.rows.length === limit) return
-        found.rows.push(row)
-        if (found.rows.length < limit) return
-        // There may be millions more on their way.
-        connection.destroy()
-        resolve(found)
-      })
-      .on('end', () => resolve(found))
-  })
+async function read(
+  connection: Connection,
+  sql: string,
+  names?: Names,
+  limit = Number.POSITIVE_INFINITY,
+): Promise<Rows> {
+  const found: Rows = { columns: [], rows: [] }
+  let fail = (_: Error) => {}
+  // The server keeps the time itself, unless it no longer answers.
+  const patience = setTimeout(() => fail(new Error('ER_QUERY_TIMEOUT')), (statementSeconds + 5) * 1000)
+  try {
+    await new Promise<void>((done, failed) => {
+      fail = failed
+      // The end of the connection is told to nobody else.
+      connection.on('error', fail)
+      connection
+        .query({ sql, values: names, namedPlaceholders: names !== undefined, rowsAsArray: true })
+        .on('error', fail)
+        .on('fields', (fields?: { name: string }[]) => {
+          found.columns = fields?.map(({ name }) => name) ?? []
+        })
+        .on('result', (row) => {
+          if (!Array.isArray(row) || found.rows.length === limit) return
+          found.rows.push(row.map(shortened))
+          if (found.rows.length < limit) return
+          // There may be millions more on their way.
+          connection.destroy()
+          done()
+        })
+        .on('end', () => done())
+    })
+    return found
+  } finally {
+    clearTimeout(patience)
+    connection.off('error', fail)
+  }
+}
 
-const catalogue = (isMariaDb: boolean): Catalogue => ({
-  tables: `SELECT NULL, table_name FROM information_schema.tables
-    WHERE table_schema = DATABASE() AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY table_name`,
-  columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'}
-    FROM information_schema.columns c WHERE table_schema = DATABASE() AND table_name = :name ORDER BY ordinal_position`,
-  toColumn: ([name, type, nullable, key, isJson]) => ({
-    name: String(name),
-    dataType: isJson ? 'json' : String(type).replace(/ (?:unsigned|zerofill)\b/gi, ''),
-    nullable: nullable === 'YES',
-    isPrimaryKey: key === 'PRI',
-  }),
-  foreignKeys: `SELECT NULL, table_name, column_name,
-      NULLIF(referenced_table_schema, DATABASE()), referenced_table_name, referenced_column_name
-    FROM information_schema.key_column_usage
-    WHERE table_schema = DATABASE() AND referenced_table_name IS NOT NULL`,
-  firstRows: (table, count) => `SELECT * FROM ${table} LIMIT ${count}`,
-})
+/** Without a chosen database its user sees the tables of all. */
+function catalogue(isMariaDb: boolean, database: string): Catalogue {
+  const isChosen = database
+    ? '= DATABASE()'
+    : "NOT IN ('information_schema', 'mysql', 'performance_schema', 'sys')"
+  return {
+    tables: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
+      WHERE table_schema ${isChosen} AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1, 2`,
+    columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'}
+      FROM information_schema.columns c WHERE table_schema = ${schema} AND table_name = :name
+      ORDER BY ordinal_position`,
+    toColumn: ([name, type, nullable, key, isJson]) => ({
+      name: String(name),
+      dataType: isJson ? 'json' : String(type).replace(/ (?:unsigned|zerofill)\b/gi, ''),
+      nullable: nullable === 'YES',
+      isPrimaryKey: key === 'PRI',
+    }),
+    foreignKeys: `SELECT NULLIF(table_schema, DATABASE()), table_name, column_name,
+        NULLIF(referenced_table_schema, DATABASE()), referenced_table_name, referenced_column_name
+      FROM information_schema.key_column_usage
+      WHERE table_schema ${isChosen} AND referenced_table_name IS NOT NULL`,
+    firstRows: (table, count) => `SELECT * FROM ${table} LIMIT ${count}`,
+  }
+}
+
+const schema = 'COALESCE(:schema, DATABASE())'
 
 /** MariaDB calls such a column a text that passes a check of the same name. */
 const holdsJson = `EXISTS (SELECT 1 FROM information_schema.check_constraints j
-  WHERE j.constraint_schema = DATABASE() AND j.table_name = :name AND j.constraint_name = c.column_name
+  WHERE j.constraint_schema = ${schema} AND j.table_name = :name AND j.constraint_name = c.column_name
     AND j.check_clause LIKE 'json_valid(%')`

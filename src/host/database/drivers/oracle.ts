@@ -6,6 +6,7 @@ import {
   type Names,
   type Rows,
   type Session,
+  shortened,
   statementSeconds,
 } from './driver'
 
@@ -64,9 +65,9 @@ const { DB_TYPE_NUMBER, DB_TYPE_CLOB, DB_TYPE_NCLOB, DB_TYPE_BLOB, DB_TYPE_DATE,
 /** What the driver would else give as a stream, a rounded number or a time in this machine's zone. */
 const fetched = new Map<oracledb.DbType, oracledb.FetchTypeResponse>([
   [DB_TYPE_NUMBER, { type: oracledb.STRING, converter: exactNumber }],
-  [DB_TYPE_CLOB, { type: oracledb.STRING }],
-  [DB_TYPE_NCLOB, { type: oracledb.STRING }],
-  [DB_TYPE_BLOB, { type: oracledb.BUFFER }],
+  [DB_TYPE_CLOB, { type: oracledb.STRING, converter: shortened }],
+  [DB_TYPE_NCLOB, { type: oracledb.STRING, converter: shortened }],
+  [DB_TYPE_BLOB, { type: oracledb.BUFFER, converter: shortened }],
   [DB_TYPE_DATE, { converter: localTime }],
   [DB_TYPE_TIMESTAMP, { converter: localTime }],
 ])

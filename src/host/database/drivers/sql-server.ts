@@ -3,6 +3,7 @@ import {
   type Catalogue,
   connectMs,
   type Login,
+  longestValue,
   type Names,
   type Rows,
   type Session,
@@ -27,7 +28,8 @@ export async function openSqlServer(login: Login): Promise<Session> {
       maxRetriesOnTransientErrors: 0,
       requestTimeout: 0,
       readOnlyIntent: true,
-      textsize: longestText,
+      // The server cuts what is longer.
+      textsize: longestValue,
     },
   })
   connection.needsEncryption = isEncrypted
@@ -54,9 +56,6 @@ export async function openSqlServer(login: Login): Promise<Session> {
     throw error
   }
 }
-
-/** The server cuts what is longer. */
-const longestText = 20_000
 
 class GuardedConnection extends Connection {
   needsEncryption = true
