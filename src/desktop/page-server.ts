@@ -13,6 +13,8 @@ export const hostname = 'korrindal.localhost'
 
 export interface PageServerOptions {
   host: Host
+  /** Resolves once they can answer. */
+  services(): Promise<void>
   session: Session
   /** The folder of the built page and the folder of the window's script. */
   pageFolder: string
@@ -44,7 +46,7 @@ const types: Record<string, string> = {
 
 /** Serves the page to everybody who calls us by our name, and the bridge to our own page alone. */
 export async function servePage(options: PageServerOptions): Promise<PageServer> {
-  const { host, session, pageFolder, bridgeFolder, flags, develop } = options
+  const { host, services, session, pageFolder, bridgeFolder, flags, develop } = options
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error) => {
@@ -91,7 +93,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
 
   // Answers carry whole documents.
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 2 ** 20 })
-  server.on('upgrade', (request, socket, head) => {
+  server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => {})
     const ownOrigin = `http://${request.headers.host}`
     const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.admits(request)
@@ -99,6 +101,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
+    await services()
     sockets.handleUpgrade(request, socket, head, (client) => {
       const connection = host.connect((message) => {
         if (client.readyState === client.OPEN) client.send(JSON.stringify(message))
