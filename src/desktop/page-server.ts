@@ -1,5 +1,4 @@
-import { createReadStream } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 import { WebSocketServer } from 'ws'
@@ -153,11 +152,11 @@ const pagePolicy = [
 ].join('; ')
 
 async function sendFile(response: ServerResponse, path: string) {
-  const found = await stat(path).catch(() => null)
-  if (!found?.isFile()) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
+  const content = await readFile(path).catch(() => null)
+  if (!content) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
   response.writeHead(200, {
     'content-type': types[extname(path)] ?? 'application/octet-stream',
-    'content-length': found.size,
+    'content-length': content.length,
   })
-  return createReadStream(path).pipe(response)
+  return response.end(content)
 }
