@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
+import { errorText } from '../base/error-text'
 import type { WindowState } from '../bridge/services/desktop'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
@@ -56,7 +57,7 @@ export class AppWindow {
     const address = `${origin}/${entrance}`
     const door = join(profile, 'enter.html')
     writeFileSync(door, doorTo(address), { mode: 0o600 })
-    const browser = await puppeteer.launch({
+    const starting = puppeteer.launch({
       executablePath: browserPath,
       pipe: true,
       headless,
@@ -90,6 +91,11 @@ export class AppWindow {
         ...(isFirstStart && !headless ? ['--window-size=1440,900'] : []),
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ],
+    })
+    const browser = await starting.catch((error) => {
+      throw new Error(
+        `${browserPath} did not start (${errorText(error)}). Start it by itself to see why, or name another browser in KORRINDAL_BROWSER.`,
+      )
     })
     const page = (await browser.pages())[0] ?? (await browser.newPage())
     const window = new AppWindow(browser, page, await page.createCDPSession())

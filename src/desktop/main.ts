@@ -31,6 +31,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
 
   const instance = await claimInstance(folder, async () => {
     if (!hasDisplay) return invitation()
+    // Not awaited: who starts second takes over when the answer takes long.
     void window?.then((opened) => opened.focus())
     return 'Korrindal is already running; its window is in front now.'
   })

@@ -12,7 +12,7 @@ export const hostname = 'korrindal.localhost'
 
 export interface PageServerOptions {
   host: Host
-  /** Resolves once they can answer. */
+  /** Resolves once the host's services can answer. */
   services(): Promise<void>
   session: Session
   /** The folder of the built page and the folder of the window's script. */
