@@ -17,10 +17,10 @@ export async function run(): Promise<Figure[]> {
   }
   const times = Object.fromEntries(Object.keys(starts).map((name) => [name, [] as number[]]))
   // The browser keeps compiled code from the second start on.
-  for (let round = 0; round < 8; round++) {
+  for (let round = 0; round < 10; round++) {
     for (const [name, start] of Object.entries(starts)) times[name]!.push(await start())
   }
-  const later = (name: string) => Math.min(...times[name]!.slice(3))
+  const later = (name: string) => times[name]!.slice(3).sort((a, b) => a - b)[3]!
 
   const app = await openApp({ home })
   const [small, large] = await app.page.evaluate(async () => {
@@ -67,14 +67,11 @@ const browserAlone = (home: string) => async () => {
   return shown - began
 }
 
-const firstContent = (page: Page) =>
-  page.evaluate(
-    () =>
-      new Promise<number>((resolve) => {
-        new PerformanceObserver((list) => {
-          for (const entry of list.getEntriesByName('first-contentful-paint')) {
-            resolve(performance.timeOrigin + entry.startTime)
-          }
-        }).observe({ type: 'paint', buffered: true })
-      }),
-  )
+/** A page that is still on its way is waited for. */
+async function firstContent(page: Page): Promise<number> {
+  const found = await page.waitForFunction(() => {
+    const [paint] = performance.getEntriesByName('first-contentful-paint')
+    return paint && performance.timeOrigin + paint.startTime
+  })
+  return (await found.jsonValue()) as number
+}
