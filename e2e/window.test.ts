@@ -258,6 +258,15 @@ test('neither process outlives the other', async () => {
   await expect.poll(() => isAlive(browser)).toBe(false)
 })
 
+test('a browser that ends at once leaves a sentence that helps', async () => {
+  const home = temporaryHome()
+  const program = await startWithoutDisplay(home, {
+    KORRINDAL_HEADLESS: '1',
+    KORRINDAL_BROWSER: '/bin/false',
+  })
+  expect(program.output()).toContain('/bin/false did not start')
+})
+
 test('a second start wakes the first; after a crash a new one takes over', async () => {
   const home = temporaryHome()
   const app = await openApp({ home })

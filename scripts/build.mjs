@@ -113,7 +113,8 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
           outDir: 'build/host',
           target: 'node20',
           ssr: 'src/desktop/main.ts',
-          rolldownOptions: { output: { entryFileNames: 'main.js' } },
+          // Side by side: the code finds the other programs from where it lies.
+          rolldownOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name]-[hash].js' } },
         },
       }),
   }

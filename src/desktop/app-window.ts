@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
+import { errorText } from '../base/error-text'
 import type { WindowState } from '../bridge/services/desktop'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
@@ -29,6 +31,10 @@ const preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 }
 
+/** A blank page in the colours of the system, until our own arrives. */
+const doorTo = (address: string) =>
+  `<!doctype html><meta name="color-scheme" content="light dark"><title>Korrindal</title><script>location.replace('${address}')</script>`
+
 /** An installed Chromium-family browser in app mode, driven over a pipe that only we hold. */
 export class AppWindow {
   #closing = false
@@ -47,7 +53,11 @@ export class AppWindow {
       mkdirSync(join(profile, 'Default'), { recursive: true })
       writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
     }
-    const browser = await puppeteer.launch({
+    // What lets the window in stands on no command line, where other users of the machine would see it.
+    const address = `${origin}/${entrance}`
+    const door = join(profile, 'enter.html')
+    writeFileSync(door, doorTo(address), { mode: 0o600 })
+    const starting = puppeteer.launch({
       executablePath: browserPath,
       pipe: true,
       headless,
@@ -60,8 +70,7 @@ export class AppWindow {
       handleSIGTERM: false,
       handleSIGHUP: false,
       args: [
-        // A blank page in the colours of the system, until our own arrives.
-        '--app=data:text/html,<meta name="color-scheme" content="light dark"><title>Korrindal</title>',
+        `--app=${pathToFileURL(door)}`,
         `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
         // Without it a bar across the window warns of the rule above.
         '--test-type',
@@ -75,20 +84,26 @@ export class AppWindow {
         '--disable-component-update',
         '--disable-sync',
         '--disable-quic',
-        '--disable-features=Translate,MediaRouter,OptimizationHints',
+        // With the last of them the browser would compile our page's code anew at each start.
+        '--disable-features=Translate,MediaRouter,OptimizationHints,BackgroundResourceFetch',
         ...(headless ? ['--window-size=1280,800'] : []),
         // Later the browser remembers where the window was.
         ...(isFirstStart && !headless ? ['--window-size=1440,900'] : []),
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ],
     })
+    const browser = await starting.catch((error) => {
+      throw new Error(
+        `${browserPath} did not start (${errorText(error)}). Start it by itself to see why, or name another browser in KORRINDAL_BROWSER.`,
+      )
+    })
     const page = (await browser.pages())[0] ?? (await browser.newPage())
     const window = new AppWindow(browser, page, await page.createCDPSession())
     window.#watch(options.onGone)
-    await window.#keepForeignPagesOut(options.openExternal)
+    const { unreachableUrl } = await window.#keepForeignPagesOut(options.openExternal)
+    // A company may forbid its browsers to open files.
+    if (unreachableUrl) await window.protocol.send('Page.navigate', { url: address })
     await window.#catchDownloads(join(folder, 'downloads'), options.onDownload)
-    // The address travels over the pipe: what lets the window in stands on no command line.
-    await window.protocol.send('Page.navigate', { url: `${origin}/${entrance}` })
     return window
   }
 
@@ -111,7 +126,7 @@ export class AppWindow {
     })
   }
 
-  /** Links to the web open in the system's browser; the application's page stays. */
+  /** Links to the web open in the system's browser; the application's page stays. Answers its frame. */
   async #keepForeignPagesOut(openExternal: (url: string) => unknown) {
     const { protocol, browser, page } = this
     protocol.on('Page.windowOpen', ({ url }) => {
@@ -133,6 +148,7 @@ export class AppWindow {
       } else await protocol.send('Fetch.continueRequest', { requestId }).catch(() => {})
     })
     await protocol.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    return frameTree.frame
   }
 
   async #catchDownloads(folder: string, onDownload: (path: string, name: string) => unknown) {

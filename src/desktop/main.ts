@@ -3,7 +3,6 @@ import { fileURLToPath } from 'node:url'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { errorText } from '../base/error-text'
 import { Host } from '../host/host'
-import { serveAll } from '../host/services'
 import { AppWindow } from './app-window'
 import { dataFolder } from './data-folder'
 import { keepPort, portsOf } from './loopback-port'
@@ -24,7 +23,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     headless || process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
   const session = new Session()
   let server: PageServer | undefined
-  let window: AppWindow | undefined
+  let window: Promise<AppWindow> | undefined
 
   const entrance = () => `#enter=${session.newKey()}`
   const invitation = () => `Open Korrindal in a browser on this machine (the link works once):
@@ -32,7 +31,8 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
 
   const instance = await claimInstance(folder, async () => {
     if (!hasDisplay) return invitation()
-    await window?.focus()
+    // Not awaited: who starts second takes over when the answer takes long.
+    void window?.then((opened) => opened.focus())
     return 'Korrindal is already running; its window is in front now.'
   })
   if (!instance.first) {
@@ -44,23 +44,28 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     openExternal,
     openPath: openWithSystem,
     revealPath: revealInFileManager,
-    windowState: async () => (await window?.state()) ?? { maximized: false, fullscreen: false },
-    minimize: async () => window?.minimize(),
-    toggleMaximize: async () => window?.toggleMaximize(),
+    windowState: async () => (await (await window)?.state()) ?? { maximized: false, fullscreen: false },
+    minimize: async () => (await window)?.minimize(),
+    toggleMaximize: async () => (await window)?.toggleMaximize(),
     close: () => quit(),
     async signIn(url, callback, stopped) {
       if (!window) throw new Error('There is no window to sign in with. Authorize in the system browser.')
-      return window.signIn(url, callback, stopped)
+      return (await window).signIn(url, callback, stopped)
     },
-    filePaths: async (ticket, count) => (await window?.filePaths(ticket, count)) ?? Array(count).fill(''),
+    filePaths: async (ticket, count) =>
+      (await (await window)?.filePaths(ticket, count)) ?? Array(count).fill(''),
   })
+
+  let serving: Promise<void> | undefined
+  /** Their code loads while the browser starts. */
+  const services = () => (serving ??= import('../host/services').then(({ serveAll }) => serveAll(host)))
 
   let ending: Promise<void> | undefined
   const end = (code = 0) => {
     ending ??= (async () => {
       // What a closing page has sent must arrive first.
       await host.settle()
-      await window?.close()
+      await (await window?.catch(() => undefined))?.close()
       await host.shutdown()
       await server?.close()
       instance.release()
@@ -76,9 +81,9 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   }
 
   try {
-    await serveAll(host)
     server = await servePage({
       host,
+      services,
       session,
       pageFolder: join(built, 'page'),
       bridgeFolder: join(built, 'window'),
@@ -89,6 +94,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       develop,
     })
     if (!hasDisplay) {
+      await services()
       await keepPort(folder, server.port)
       console.log(`There is no display here. ${invitation()}`)
       console.log('Press Ctrl+C to stop Korrindal; start it a second time for another link.')
@@ -96,7 +102,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     }
     const browserPath = findBrowser()
     if (!browserPath) throw new Error('There is no Chromium, Chrome, Edge or Brave on this machine.')
-    window = await AppWindow.open({
+    window = AppWindow.open({
       browserPath,
       folder,
       port: server.port,
@@ -110,6 +116,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
         void end(crashed ? 1 : 0)
       },
     })
+    await Promise.all([window, services()])
   } catch (error) {
     console.error(`Korrindal could not be opened: ${errorText(error)}`)
     await end(1)

@@ -1,5 +1,4 @@
-import { createReadStream } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 import { WebSocketServer } from 'ws'
@@ -13,6 +12,8 @@ export const hostname = 'korrindal.localhost'
 
 export interface PageServerOptions {
   host: Host
+  /** Resolves once the host's services can answer. */
+  services(): Promise<void>
   session: Session
   /** The folder of the built page and the folder of the window's script. */
   pageFolder: string
@@ -44,7 +45,7 @@ const types: Record<string, string> = {
 
 /** Serves the page to everybody who calls us by our name, and the bridge to our own page alone. */
 export async function servePage(options: PageServerOptions): Promise<PageServer> {
-  const { host, session, pageFolder, bridgeFolder, flags, develop } = options
+  const { host, services, session, pageFolder, bridgeFolder, flags, develop } = options
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error) => {
@@ -91,7 +92,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
 
   // Answers carry whole documents.
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 2 ** 20 })
-  server.on('upgrade', (request, socket, head) => {
+  server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => {})
     const ownOrigin = `http://${request.headers.host}`
     const isOurs = isCalledByName(request) && request.headers.origin === ownOrigin && session.admits(request)
@@ -99,6 +100,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
+    await services()
     sockets.handleUpgrade(request, socket, head, (client) => {
       const connection = host.connect((message) => {
         if (client.readyState === client.OPEN) client.send(JSON.stringify(message))
@@ -150,11 +152,11 @@ const pagePolicy = [
 ].join('; ')
 
 async function sendFile(response: ServerResponse, path: string) {
-  const found = await stat(path).catch(() => null)
-  if (!found?.isFile()) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
+  const content = await readFile(path).catch(() => null)
+  if (!content) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
   response.writeHead(200, {
     'content-type': types[extname(path)] ?? 'application/octet-stream',
-    'content-length': found.size,
+    'content-length': content.length,
   })
-  return createReadStream(path).pipe(response)
+  return response.end(content)
 }

@@ -9,8 +9,9 @@ import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './
 import { HostQuestions } from './host-questions/host-questions'
 import { RememberPlace } from './last-place'
 import { NewRequestShortcut } from './new-request-shortcut'
-import { QualityPage, StartPage, WorkspacePage, workspacePaths } from './pages'
+import { QualityPage, WorkspacePage, workspacePaths } from './pages'
 import { SettingsDialogHost } from './settings/settings-dialog-host'
+import { StartPage } from './start/start-page'
 
 export function AppRoot() {
   useThemeAttribute()

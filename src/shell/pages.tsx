@@ -1,5 +1,6 @@
 import { type ComponentType, lazy, useState } from 'react'
 import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
+import { HomeSidebar } from '../workspace/home-sidebar'
 import { toolPages } from '../workspace/tool-pages'
 
 /**
@@ -20,12 +21,8 @@ function pageOf(load: () => Promise<ComponentType>) {
   return Object.assign(Page, { fetch })
 }
 
-export const StartPage = pageOf(async () => (await import('./start/start-page')).StartPage)
 export const QualityPage = pageOf(async () => {
-  const [{ QualityPage }, { HomeSidebar }] = await Promise.all([
-    import('../review/quality-page'),
-    import('../workspace/home-sidebar'),
-  ])
+  const { QualityPage } = await import('../review/quality-page')
   return () => <QualityPage sidebar={<HomeSidebar />} />
 })
 export const WorkspacePage = pageOf(async () => (await import('../workspace')).WorkspacePage)
@@ -37,10 +34,10 @@ export const workspacePaths = ['/spec', '/environment', ...toolPages.map(({ path
 const fetchAhead = (load: () => Promise<unknown>) => load().catch(() => {})
 
 /** Fetches the page that the address names, while the settings are still being read. */
-export function fetchFirstPage(): Promise<unknown> {
+export async function fetchFirstPage(): Promise<void> {
   const path = location.hash.slice(1).split('?')[0]!
   if (path === '/test') void fetchAhead(prefetchDebugWorkbench)
-  return fetchAhead(workspacePaths.includes(path) ? WorkspacePage.fetch : StartPage.fetch)
+  if (workspacePaths.includes(path)) await fetchAhead(WorkspacePage.fetch)
 }
 
 /** Most people go on to the workspace. */
