@@ -18,7 +18,9 @@ import '@xyflow/react/dist/style.css'
 import './er-canvas.css'
 
 const nodeTypes = { table: ErTableCard }
-const fitting = { padding: '9%' } as const
+const fitting = { padding: '9%', includeHiddenNodes: true } as const
+/** On the way out the cards come a few at a time. */
+const slowFitting = { ...fitting, duration: 200 }
 
 interface ErCanvasProps {
   viewModel: ErViewModel
@@ -33,11 +35,17 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const [nodes, setNodes, onNodesChange] = useNodesState(viewModel.nodes.map(diagramNode))
+  const ids = idsOf(viewModel)
+  const drawn = useGradually(Math.max(viewModel.nodes.length, viewModel.edges.length), ids)
   const shownNodes = useMemo(
-    () => nodes.map((node) => (node.id === selected ? { ...node, selected: true } : node)),
-    [nodes, selected],
+    () =>
+      nodes.map((node, index) => {
+        if (index >= drawn) return { ...node, hidden: true }
+        return node.id === selected ? { ...node, selected: true } : node
+      }),
+    [nodes, drawn, selected],
   )
-  const edges = useMemo(() => viewModel.edges.map(diagramEdge), [viewModel])
+  const edges = useMemo(() => viewModel.edges.slice(0, drawn).map(diagramEdge), [viewModel, drawn])
   const [shown, setShown] = useState(viewModel)
   if (shown !== viewModel) {
     setShown(viewModel)
@@ -45,12 +53,11 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
   }
 
   // The same tables keep the user's view of them.
-  const ids = idsOf(viewModel)
   const fittedIds = useRef(ids)
   useEffect(() => {
     if (ids === fittedIds.current) return
     fittedIds.current = ids
-    const frame = requestAnimationFrame(() => void fitView({ ...fitting, duration: 200 }))
+    const frame = requestAnimationFrame(() => void fitView(slowFitting))
     return () => cancelAnimationFrame(frame)
   }, [ids, fitView])
 
@@ -87,7 +94,7 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
         ariaLabelConfig={labels}
       >
         <Background gap={20} size={1.5} />
-        <Controls showInteractive={false} />
+        <Controls showInteractive={false} fitViewOptions={slowFitting} />
         <MiniMap
           width={150}
           height={100}
@@ -99,6 +106,21 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
       {note && <p>{note}</p>}
     </Frame>
   )
+}
+
+const cardsAtOnce = 40
+
+/** How many cards and arrows to draw so far: hundreds in one go would hold up the page. */
+function useGradually(total: number, ids: string): number {
+  const [last, setLast] = useState({ ids, count: cardsAtOnce })
+  const count = last.ids === ids ? last.count : cardsAtOnce
+  useEffect(() => {
+    // Those of a smaller diagram count too: the larger one may come back.
+    if (count >= total && last.ids === ids) return
+    const frame = requestAnimationFrame(() => setLast({ ids, count: count + cardsAtOnce }))
+    return () => cancelAnimationFrame(frame)
+  }, [count, total, ids, last])
+  return count
 }
 
 /** Knows how far away the user is without drawing the diagram anew. */

@@ -73,3 +73,10 @@ test('a table that only the database has is explained', () => {
   show({ reconciliation: reconcileDataModel({ doc, liveTables }), selectedTableKey: 'audit' })
   expect(section('Selected table').getByText(/^This table exists in the database/)).toBeTruthy()
 })
+
+test('of hundreds of tables only those in view stand in the page', () => {
+  const tables = Array.from({ length: 500 }, (_, index) => ({ name: `t_${index}`, columns: [] }))
+  show({ reconciliation: reconcileDataModel({ doc, liveTables: tables }), liveMode: true })
+  expect(overview()).toEqual(['2', '0', '0', '500'])
+  expect(screen.getAllByRole('listitem').length).toBeLessThan(100)
+})

@@ -1,8 +1,9 @@
 import { ArrowUpRight, Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
-import { type ReactNode, type Ref, useState } from 'react'
+import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
+import { VirtualList, type VirtualListProps } from '../../ui-kit/virtual-list'
 import { tableKey } from '../core/naming'
 import type { MigrationStep, OrphanTable, ReconciledTable, Reconciliation } from '../core/reconciliation'
 import { liveDiffMessage } from '../live-diff-message'
@@ -45,8 +46,10 @@ export function ErStepsPanel({
   const isSelected = ({ table }: { table: string }) => tableKey(table) === selectedTableKey
   const selected = tables.find(isSelected)
   const orphan = selected ? undefined : orphanTables.find(isSelected)
+  const [region, setRegion] = useState<HTMLDivElement | null>(null)
+  useImperativeHandle(ref, () => region!, [region])
   return (
-    <div ref={ref} className="kr-er-steps">
+    <div ref={setRegion} className="kr-er-steps">
       <TitledSection title={t('database.er.overviewTitle')}>
         <dl className="kr-er-summary">
           {(
@@ -96,25 +99,34 @@ export function ErStepsPanel({
         {migrationPlan.length === 0 ? (
           <Notice variant="success">{t('database.er.noChanges')}</Notice>
         ) : (
-          <ol>
-            {migrationPlan.map((step) => (
+          <LongList
+            items={migrationPlan}
+            keyOf={({ order }) => `${order}`}
+            rowHeight={84}
+            label={t('database.er.migrationTitle')}
+            region={region}
+          >
+            {(step) => (
               <Step
-                key={step.order}
                 step={step}
                 text={migrationStepText(step, reconciliation)}
                 onSelectTable={onSelectTable}
               />
-            ))}
-          </ol>
+            )}
+          </LongList>
         )}
       </TitledSection>
       {openQuestions.length > 0 && (
         <TitledSection title={t('database.er.openQuestionsTitle')}>
-          {openQuestions.map((question, index) => (
-            <Notice key={index} variant={question.severity}>
-              {openQuestionText(question)}
-            </Notice>
-          ))}
+          <LongList
+            items={openQuestions}
+            keyOf={(_, index) => `${index}`}
+            rowHeight={90}
+            label={t('database.er.openQuestionsTitle')}
+            region={region}
+          >
+            {(question) => <Notice variant={question.severity}>{openQuestionText(question)}</Notice>}
+          </LongList>
         </TitledSection>
       )}
       <TitledSection title={t('database.er.safeguardsTitle')}>
@@ -125,6 +137,21 @@ export function ErStepsPanel({
         </ul>
       </TitledSection>
     </div>
+  )
+}
+
+/** So many rows stand in the page, where the browser's own search finds them; more only while they are in view. */
+const mostWholeRows = 50
+
+function LongList<Item>(props: VirtualListProps<Item>) {
+  const { items, keyOf, children, label } = props
+  if (items.length > mostWholeRows) return <VirtualList {...props} />
+  return (
+    <ul aria-label={label}>
+      {items.map((item, index) => (
+        <li key={keyOf(item, index)}>{children(item)}</li>
+      ))}
+    </ul>
   )
 }
 
@@ -217,7 +244,7 @@ function Step({
   const Icon = stepIcons[step.kind]
   const blockedBy = [...new Set(step.blockedBy)]
   return (
-    <li className="kr-er-step" data-review={step.requiresReview || undefined}>
+    <div className="kr-er-step">
       <header>
         <span>{step.order}</span>
         <Icon aria-hidden="true" />
@@ -229,11 +256,11 @@ function Step({
       <p>{text}</p>
       {blockedBy.length > 0 && <p>{t('database.er.blockedBy', { orders: blockedBy.join(', ') })}</p>}
       <SqlBlock statements={step.sql} />
-    </li>
+    </div>
   )
 }
 
-/** Hundreds of these stand in a list: the text is written when somebody opens it. */
+/** The text is written when somebody opens it. */
 function SqlBlock({ statements }: { statements: string[] }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
