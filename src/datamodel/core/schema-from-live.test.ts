@@ -26,6 +26,7 @@ test('chosen live columns become a schema that leads back to their table', () =>
     required: ['Email'],
     'x-table-name': 'dbo.Users',
   })
+  expect(componentSchemaFromLive(users, ['note'])).not.toHaveProperty('required')
 })
 
 test.each([

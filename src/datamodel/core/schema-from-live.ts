@@ -7,7 +7,7 @@ import { jsonSchemaForSqlType } from './sql-types'
 interface TableSchema extends JsonObject {
   type: 'object'
   properties: JsonObject
-  required: string[]
+  required?: string[]
   'x-table-name': string
 }
 
@@ -15,6 +15,9 @@ interface TableSchema extends JsonObject {
 export function componentSchemaFromLive(liveTable: LiveTable, columnNames: readonly string[]): TableSchema {
   const chosen = new Set(columnNames.map((name) => name.toLowerCase()))
   const columns = liveTable.columns.filter(({ name }) => chosen.has(name.toLowerCase()))
+  const required = columns
+    .filter(({ nullable, isPrimaryKey }) => nullable === false && !isPrimaryKey)
+    .map(({ name }) => name)
   return {
     type: 'object',
     properties: Object.fromEntries(
@@ -23,9 +26,8 @@ export function componentSchemaFromLive(liveTable: LiveTable, columnNames: reado
         { ...jsonSchemaForSqlType(dataType), ...(isPrimaryKey && { 'x-primary-key': true }) },
       ]),
     ),
-    required: columns
-      .filter(({ nullable, isPrimaryKey }) => nullable === false && !isPrimaryKey)
-      .map(({ name }) => name),
+    // Up to OpenAPI 3.0 the list must not be empty.
+    ...(required.length > 0 && { required }),
     'x-table-name': qualifiedTableName(liveTable),
   }
 }
@@ -42,6 +44,7 @@ interface MergePlan {
 }
 
 export function mergeIntoComponents(doc: unknown, name: string, schema: TableSchema): MergePlan {
+  const wantedRequired = schema.required ?? []
   const components = ownMember(doc, 'components')
   const schemas = ownMember(components, 'schemas')
   const existing = ownMember(schemas, name)
@@ -55,7 +58,7 @@ export function mergeIntoComponents(doc: unknown, name: string, schema: TableSch
       exists: false,
       addedProperties: Object.keys(schema.properties),
       skippedProperties: [],
-      addedRequired: schema.required,
+      addedRequired: wantedRequired,
       ops,
       empty: false,
     }
@@ -77,7 +80,7 @@ export function mergeIntoComponents(doc: unknown, name: string, schema: TableSch
 
   const { required } = existing
   const known = Array.isArray(required) ? required.filter((entry) => typeof entry === 'string') : []
-  const addedRequired = schema.required.filter((entry) => !known.includes(entry))
+  const addedRequired = wantedRequired.filter((entry) => !known.includes(entry))
   if (addedRequired.length > 0) {
     const op = Array.isArray(required) ? 'replace' : 'add'
     ops.push({ op, path: [...path, 'required'], value: [...known, ...addedRequired] })
