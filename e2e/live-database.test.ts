@@ -82,5 +82,9 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(parseSpec(text).document).toMatchObject({
       components: { schemas: { Purchase: { properties: { status: { enum: ['open', 'paid'] } } } } },
     })
+    await page.keyboard.down('Control')
+    await page.keyboard.press('KeyZ')
+    await page.keyboard.up('Control')
+    await expect.poll(async () => (await store.state()).documents[0]!.value).toBe(shop)
   })
 })

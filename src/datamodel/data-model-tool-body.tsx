@@ -1,6 +1,7 @@
 import { Cable, Check, Copy, Database, Download } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useUndoKeys } from '../documents/active-document/use-undo-keys'
 import { useDocumentStore } from '../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
@@ -50,6 +51,10 @@ export default function DataModelToolBody() {
     documents.some(({ id, loaded, value }) => id === activeId && (loaded === false || /\S/.test(value))),
   )
 
+  // A live table may have become a component of the document.
+  const page = useRef<HTMLDivElement>(null)
+  useUndoKeys(documentId, page)
+
   const key = designKey(documentId, dialect)
   const [lastTyped, setTyped] = useState<Typed>()
   const typed = lastTyped?.key === key ? lastTyped : { key, tableNames: noNames, search: '' }
@@ -70,7 +75,7 @@ export default function DataModelToolBody() {
   const isCopied = outcome === 'copied'
   const isEmpty = entities.length === 0
   return (
-    <div className="kr-data-model">
+    <div ref={page} className="kr-data-model">
       <div className="kr-data-model-tools">
         <WorkspaceDocumentSelect compact />
         <SegmentedControl

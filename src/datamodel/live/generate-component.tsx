@@ -65,8 +65,9 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
     if (useDocumentStore.getState().activeId !== documentId) return close()
     let { plan } = patch
     try {
-      // What was typed since the preview stays.
       changeText(documentId, (text) => {
+        if (text === patch.before) return patch.after
+        // What was typed since the preview stays.
         const newest = patchComponent(text, plan.name, schema!)
         plan = newest.plan
         return newest.after

@@ -1,6 +1,6 @@
-import { useEffect } from 'react'
-import { goBack } from '../../documents/active-document/edit-document'
+import { type RefObject, useEffect } from 'react'
 import { comboFromEvent } from '../../platform/shortcuts/combo'
+import { goBack } from './edit-document'
 
 const directions: Record<string, 'undo' | 'redo'> = {
   'mod+z': 'undo',
@@ -11,15 +11,21 @@ const directions: Record<string, 'undo' | 'redo'> = {
 /** Who writes, or answers a question, means those keys otherwise. */
 const others = 'input, textarea, [contenteditable], [role="dialog"], [role="alertdialog"]'
 
-/** The usual keys take back what was done to a document in the explorer or in its documentation. */
-export function useUndoKeys(documentId: string) {
+/**
+ * The usual keys take back what was done to a document beside its editor.
+ *
+ * @param view where they count, if that lies in a dialog itself
+ */
+export function useUndoKeys(documentId: string | null, view?: RefObject<Element | null>) {
   useEffect(() => {
+    if (documentId === null) return
     const goBackOnKey = (event: KeyboardEvent) => {
       const direction = directions[comboFromEvent(event) ?? '']
-      if (!direction || event.defaultPrevented || (event.target as Element).closest?.(others)) return
+      const other = (event.target as Element).closest?.(others)
+      if (!direction || event.defaultPrevented || (other && !other.contains(view?.current ?? null))) return
       if (goBack(documentId, direction)) event.preventDefault()
     }
     window.addEventListener('keydown', goBackOnKey)
     return () => window.removeEventListener('keydown', goBackOnKey)
-  }, [documentId])
+  }, [documentId, view])
 }
