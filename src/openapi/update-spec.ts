@@ -22,7 +22,7 @@ export function updateSpec(spec: SpecText, document: unknown): string {
   const text = updateText(spec.text, spec.document, document)
   // Unlike JSON, YAML has corners that only its parser knows. Reading the new text is what everyone does next anyway.
   const isConfirmed =
-    text.length > quicklyRead && (readNotation(text).json || holdsChange(text, spec.document, document))
+    text.length > quicklyRead && (readNotation(spec.text).json || holdsChange(text, spec.document, document))
   if (isConfirmed) rememberSpec({ text, document })
   else if (!sameValue(readSpec(text).document, document, false)) throw onlyByHand()
   return text

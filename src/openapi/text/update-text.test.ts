@@ -107,3 +107,19 @@ test('whatever changes, the new text holds the new value', () => {
     expect(parseYaml(updated) ?? null, `${text}\n--- became ---\n${updated}`).toEqual(after)
   }
 })
+
+test.each([
+  ['added last', { zebra: { type: 'object' }, 'a "b"': 1 }],
+  ['that the parser puts first', { 404: { type: 'object' } }],
+])('a large JSON object takes members %s', (_, added) => {
+  const members = Array.from({ length: 900 }, (__, index) => [
+    `s${index}`,
+    { text: '} , "x": {\n'.repeat(60) },
+  ])
+  const before = { a: { schemas: Object.fromEntries(members) }, z: { s899: [1] } }
+  const after = { ...before, a: { schemas: { ...before.a.schemas, ...added } } }
+  const text = JSON.stringify(before, null, 2)
+  const updated = updateText(text, before, after)
+  expect(JSON.parse(updated)).toEqual(after)
+  expect(updated).toBe(JSON.stringify(after, null, 2))
+})

@@ -1,3 +1,4 @@
+import { isOrderKnown } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import { valueAt } from '../json-pointer'
 import { arrange, type Part } from './arrange'
@@ -70,14 +71,43 @@ function updateJson(job: Job): string | undefined {
   const { text, root, before, after } = job
   const keys = keysOfChange(before, after) ?? []
   const place = findPlace(text, root, keys, true)
-  if (!place || place.end - place.start > quicklyParsed) return undefined
+  if (!place) return undefined
   const old = valueAt(before, keys)
+  const now = valueAt(after, keys)
+  if (place.end - place.start > quicklyParsed) return appendMembers(job, place, old, now)
+  if (!holdsJson(text, place, old)) return undefined
+  return text.slice(0, place.start) + rewrite(job, place, old, now) + text.slice(place.end)
+}
+
+function holdsJson(text: string, { start, end }: Pick<Place, 'start' | 'end'>, value: unknown): boolean {
   try {
-    if (!sameValue(JSON.parse(text.slice(place.start, place.end)), old)) return undefined
+    return sameValue(JSON.parse(text.slice(start, end)), value)
   } catch {
-    return undefined
+    return false
   }
-  return text.slice(0, place.start) + rewrite(job, place, old, valueAt(after, keys)) + text.slice(place.end)
+}
+
+/** New members at the end of a large object, a schema among all others say, need only the member above them. */
+function appendMembers(
+  { text, notation }: Job,
+  place: Place,
+  before: unknown,
+  after: unknown,
+): string | undefined {
+  if (!isRecord(before) || !isRecord(after) || isOrderKnown(after)) return undefined
+  const names = Object.keys(before)
+  const all = Object.keys(after)
+  if (!names.every((name, index) => name === all[index] && before[name] === after[name])) return undefined
+  const collection = readCollection(text, place, true)
+  const last = collection?.entries.at(-1)
+  if (collection?.layout !== 'lines' || collection.entries.length !== names.length) return undefined
+  if (!last?.key || last.key !== names.at(-1)) return undefined
+  if (!holdsJson(text, { start: last.value, end: last.end }, before[last.key])) return undefined
+  const added = all
+    .slice(names.length)
+    .map((name) => writeEntry(collection, name, after[name], notation))
+    .map((entry) => `,${notation.lineBreak}${collection.indent}${entry}`)
+  return text.slice(0, last.end) + added.join('') + text.slice(last.end)
 }
 
 function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
