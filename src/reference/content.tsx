@@ -1,12 +1,18 @@
+import { Code } from 'lucide-react'
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import type { OpenApiDocument } from '../openapi/document'
+import { Button } from '../ui-kit/button'
 import { Markdown } from '../ui-kit/markdown/markdown'
+import { CodeExamples } from './code/code-examples'
+import { ViewerDrawer } from './drawer'
 import { useText } from './localization'
 import { type ReferenceOperation, textOf } from './model/operations'
 import { serverUrls } from './model/server-url'
 import { MoreAbout } from './more-about'
+import { MethodLabel } from './operation/method-label'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
+import { useElementWidth } from './use-element-width'
 import { useScrollReport } from './use-scroll-report'
 import { useViewedDocument } from './viewed-document'
 
@@ -21,12 +27,29 @@ interface ContentProps extends OperationActions {
   /** Where the reader begins. */
   selected: ReferenceOperation | undefined
   serverUrl: string
+  showCodeExamples: boolean
   onReach: (operationId: string) => void
 }
 
-export function Content({ ref, operations, selected, serverUrl, onReach, ...actions }: ContentProps) {
+/** How wide the content must be, in pixels, to have room for programs beside the text. */
+const columnsWidth = 880
+
+export function Content({
+  ref,
+  operations,
+  selected,
+  serverUrl,
+  showCodeExamples,
+  onReach,
+  ...actions
+}: ContentProps) {
   const text = useText()
   const document = useViewedDocument()
+  const frame = useRef<HTMLDivElement>(null)
+  const hasCodeColumn = useElementWidth(frame) >= columnsWidth
+  const [isCodeOpen, setIsCodeOpen] = useState(false)
+  const serverUrlOf = (operation: ReferenceOperation) => ownServerUrl(operation, document) ?? serverUrl
+
   // Not a reference: the list measures it as soon as it is there itself.
   const [region, setRegion] = useState<HTMLElement | null>(null)
   const list = useRef<OperationListHandle>(null)
@@ -55,7 +78,7 @@ export function Content({ ref, operations, selected, serverUrl, onReach, ...acti
 
   const title = textOf(document.info?.title)
   const description = textOf(document.info?.description)
-  return (
+  const content = (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
     <section ref={setRegion} className="kre-oas-content" aria-label={text('API reference')} tabIndex={0}>
       <header className="kre-oas-introduction">
@@ -79,12 +102,45 @@ export function Content({ ref, operations, selected, serverUrl, onReach, ...acti
               {...actions}
               operation={operation}
               isLast={operation === operations.at(-1)}
-              serverUrl={ownServerUrl(operation, document) ?? serverUrl}
+              serverUrl={serverUrlOf(operation)}
+              code={showCodeExamples ? (hasCodeColumn ? 'column' : 'drawer') : undefined}
             />
           )}
         />
       )}
     </section>
+  )
+  return (
+    <div
+      ref={frame}
+      className="kre-oas-main"
+      data-columns={showCodeExamples && hasCodeColumn ? 'text code' : 'text'}
+    >
+      {showCodeExamples && !hasCodeColumn && (
+        <div className="kre-oas-code-bar">
+          {selected && <MethodLabel method={selected.method} />}
+          <code>{selected?.path}</code>
+          <Button
+            size="xs"
+            variant="ghost"
+            leadingIcon={<Code />}
+            disabled={!selected}
+            onClick={() => setIsCodeOpen(true)}
+          >
+            {text('Code')}
+          </Button>
+        </div>
+      )}
+      {content}
+      <ViewerDrawer
+        open={isCodeOpen && !hasCodeColumn}
+        onClose={() => setIsCodeOpen(false)}
+        label={text('Code examples')}
+        side="right"
+      >
+        {selected && <CodeExamples operation={selected} serverUrl={serverUrlOf(selected)} />}
+      </ViewerDrawer>
+    </div>
   )
 }
 

@@ -2,6 +2,7 @@ import { Menu, Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../ui-kit/button'
 import { IconButton } from '../ui-kit/icon-button'
+import { ViewerSettings } from './code/viewer-settings'
 import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
 import { webAddress } from './web-address'
@@ -14,25 +15,25 @@ export interface HeaderConfig {
   navItems?: { label: string; href?: string; onClick?: () => void }[]
   actions?: ReactNode
   showThemeToggle?: boolean
-  /** There are none yet. */
-  showSettings?: false
+  showSettings?: boolean
 }
 
 interface ViewerHeaderProps {
   config: HeaderConfig
   theme: ViewerTheme
-  onToggleTheme: () => void
+  onThemeChange: (theme: ViewerTheme) => void
   /** Given where the navigation is a drawer. */
   onOpenNav?: () => void
 }
 
-export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: ViewerHeaderProps) {
+export function ViewerHeader({ config, theme, onThemeChange, onOpenNav }: ViewerHeaderProps) {
   const text = useText()
-  const { logo, title = text('API Documentation'), navItems = [], showThemeToggle = true } = config
+  const { logo, title = text('API Documentation'), navItems = [] } = config
+  const { showThemeToggle = true, showSettings = true } = config
   const isDark = theme === 'dark'
   // A host with a bar of its own leaves nothing to show here.
-  if (!onOpenNav && !logo && !title && !showThemeToggle && navItems.length === 0 && !config.actions)
-    return null
+  const hasControls = Boolean(onOpenNav) || showThemeToggle || showSettings
+  if (!hasControls && !logo && !title && navItems.length === 0 && !config.actions) return null
   return (
     <header className="kre-oas-header">
       {onOpenNav && <IconButton icon={<Menu />} label={text('Open navigation')} onClick={onOpenNav} />}
@@ -46,7 +47,7 @@ export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: Viewer
           aria-checked={isDark}
           aria-label={text('Dark mode')}
           title={text(isDark ? 'Switch to light mode' : 'Switch to dark mode')}
-          onClick={onToggleTheme}
+          onClick={() => onThemeChange(isDark ? 'light' : 'dark')}
         >
           <span>{isDark ? <Moon size={14} /> : <Sun size={14} />}</span>
         </button>
@@ -64,6 +65,7 @@ export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: Viewer
           ),
         )}
         {config.actions}
+        {showSettings && <ViewerSettings theme={theme} onThemeChange={onThemeChange} />}
       </nav>
     </header>
   )

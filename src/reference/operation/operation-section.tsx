@@ -1,8 +1,11 @@
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
+import type { Protocol } from '../../openapi/operation-protocol'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
+import { CodeColumn } from '../code/code-column'
+import { OperationExport } from '../code/operation-export'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
 import { signInChoices } from '../model/sign-in'
@@ -32,13 +35,18 @@ interface OperationSectionProps extends OperationActions {
   'data-index'?: number
   operation: ReferenceOperation
   serverUrl: string
+  /** Where the programs are that call it. */
+  code: 'column' | 'drawer' | undefined
   /** Made as tall as the view, so that it can reach the top. */
   isLast: boolean
 }
 
+const calledOverHttp = new Set<Protocol>(['http', 'sse', 'a2a'])
+
 export const OperationSection = memo(function OperationSection({
   operation,
   serverUrl,
+  code,
   isLast,
   onEditOperation,
   editOperationLabel = 'Edit documentation',
@@ -56,54 +64,60 @@ export const OperationSection = memo(function OperationSection({
       data-op-section={operation.id}
       data-protocol={protocol}
     >
-      <header className="kre-oas-operation-header">
-        <div className="kre-oas-endpoint">
-          {protocol !== 'http' && <ProtocolMark protocol={protocol} />}
-          {(protocol === 'http' || protocol === 'sse') && <MethodLabel method={operation.method} />}
-          <code>{displayEndpoint(operation, serverUrl)}</code>
-          {operation.deprecated && (
-            <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
-          )}
-          {renderOperationStatus?.(operation)}
-          {protocol !== 'http' && onEditOperation && (
-            <Button size="xs" leadingIcon={<Pencil />} onClick={() => onEditOperation(operation)}>
-              {editOperationLabel}
-            </Button>
-          )}
-        </div>
-        <h2 dir="auto">{operation.summary}</h2>
-        {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
-        <MoreAbout docs={operation.raw.externalDocs} />
-        <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
-        {operation.tags.length > 0 && (
-          <div className="kre-oas-tags">
-            {operation.tags.map((tag, position) => (
-              <span key={position} className="kre-oas-badge">
-                {tag}
-              </span>
-            ))}
+      <div className="kre-oas-operation-text">
+        {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
+        <header className="kre-oas-operation-header">
+          <div className="kre-oas-endpoint">
+            {protocol !== 'http' && <ProtocolMark protocol={protocol} />}
+            {(protocol === 'http' || protocol === 'sse') && <MethodLabel method={operation.method} />}
+            <code>{displayEndpoint(operation, serverUrl)}</code>
+            {operation.deprecated && (
+              <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
+            )}
+            {renderOperationStatus?.(operation)}
+            {protocol !== 'http' && onEditOperation && (
+              <Button size="xs" leadingIcon={<Pencil />} onClick={() => onEditOperation(operation)}>
+                {editOperationLabel}
+              </Button>
+            )}
           </div>
+          <h2 dir="auto">{operation.summary}</h2>
+          {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
+          <MoreAbout docs={operation.raw.externalDocs} />
+          <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
+          {operation.tags.length > 0 && (
+            <div className="kre-oas-tags">
+              {operation.tags.map((tag, position) => (
+                <span key={position} className="kre-oas-badge">
+                  {tag}
+                </span>
+              ))}
+            </div>
+          )}
+        </header>
+        {parameters.length > 0 && (
+          <section>
+            <SectionHeader
+              title={text('Parameters')}
+              description={text('Parameters accepted by this endpoint.')}
+              count={parameters.length}
+            />
+            <ul className="kre-oas-fields">
+              {parameters.map((parameter) => (
+                <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
+              ))}
+            </ul>
+          </section>
         )}
-      </header>
-      {parameters.length > 0 && (
-        <section>
-          <SectionHeader
-            title={text('Parameters')}
-            description={text('Parameters accepted by this endpoint.')}
-            count={parameters.length}
-          />
-          <ul className="kre-oas-fields">
-            {parameters.map((parameter) => (
-              <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
-            ))}
-          </ul>
-        </section>
+        {/* Events are an answer; what the others describe here goes before any body. */}
+        {protocol !== 'sse' && <ProtocolDetails operation={operation} />}
+        {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
+        {protocol === 'sse' && <ProtocolDetails operation={operation} />}
+        <ResponsesSection operation={operation} />
+      </div>
+      {code === 'column' && calledOverHttp.has(protocol) && (
+        <CodeColumn operation={operation} serverUrl={serverUrl} />
       )}
-      {/* Events are an answer; what the others describe here goes before any body. */}
-      {protocol !== 'sse' && <ProtocolDetails operation={operation} />}
-      {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
-      {protocol === 'sse' && <ProtocolDetails operation={operation} />}
-      <ResponsesSection operation={operation} />
     </section>
   )
 })
