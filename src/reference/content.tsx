@@ -8,6 +8,7 @@ import { ViewerDrawer } from './drawer'
 import { useText } from './localization'
 import { type ReferenceOperation, textOf } from './model/operations'
 import { serverUrls } from './model/server-url'
+import { isCalledOverHttp } from './model/viewer-protocol'
 import { MoreAbout } from './more-about'
 import { MethodLabel } from './operation/method-label'
 import { type OperationActions, OperationSection } from './operation/operation-section'
@@ -124,7 +125,7 @@ export function Content({
             size="xs"
             variant="ghost"
             leadingIcon={<Code />}
-            disabled={!selected}
+            disabled={!selected || !isCalledOverHttp(selected.raw)}
             onClick={() => setIsCodeOpen(true)}
           >
             {text('Code')}

@@ -18,8 +18,10 @@ export function ViewerDrawer({ open, onClose, label, side, className, children }
   const text = useText()
   const dialog = useRef<HTMLDialogElement>(null)
   useEffect(() => {
-    if (open) dialog.current?.showModal()
-    else dialog.current?.close()
+    if (!open) return
+    const shown = dialog.current!
+    shown.showModal()
+    return () => shown.close()
   }, [open])
 
   return (

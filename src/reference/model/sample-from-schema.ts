@@ -21,8 +21,7 @@ export function sampleFromSchema(schema: unknown, document: unknown): unknown {
 
   /** `around`: what holds it. A schema within itself says nothing new. */
   function sampleOf(unresolved: unknown, around: readonly unknown[]): unknown {
-    if (around.length > deepest || schemasLeft <= 0) return null
-    schemasLeft--
+    if (schemasLeft-- <= 0 || around.length > deepest) return null
     const source = followLocalRef(document, unresolved)
     const schema = resolveViewSchema(unresolved, document)
     if (!schema || around.includes(source)) return null
@@ -40,7 +39,9 @@ export function sampleFromSchema(schema: unknown, document: unknown): unknown {
     if (type === 'object' || isRecord(schema.properties)) {
       const properties = Object.entries(isRecord(schema.properties) ? schema.properties : {})
       return Object.fromEntries(
-        properties.slice(0, schemasLeft).map(([name, property]) => [name, sampleOf(property, inner)]),
+        properties
+          .slice(0, Math.max(0, schemasLeft))
+          .map(([name, property]) => [name, sampleOf(property, inner)]),
       )
     }
     if (type === 'integer' || type === 'number') return schema.format === 'int64' ? 1234567890 : 0

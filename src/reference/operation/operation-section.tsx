@@ -1,6 +1,5 @@
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
-import type { Protocol } from '../../openapi/operation-protocol'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
@@ -9,7 +8,7 @@ import { OperationExport } from '../code/operation-export'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
 import { signInChoices } from '../model/sign-in'
-import { displayEndpoint, viewerProtocolOf } from '../model/viewer-protocol'
+import { displayEndpoint, isCalledOverHttp, viewerProtocolOf } from '../model/viewer-protocol'
 import { MoreAbout } from '../more-about'
 import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
@@ -40,8 +39,6 @@ interface OperationSectionProps extends OperationActions {
   /** Made as tall as the view, so that it can reach the top. */
   isLast: boolean
 }
-
-const calledOverHttp = new Set<Protocol>(['http', 'sse', 'a2a'])
 
 export const OperationSection = memo(function OperationSection({
   operation,
@@ -115,7 +112,7 @@ export const OperationSection = memo(function OperationSection({
         {protocol === 'sse' && <ProtocolDetails operation={operation} />}
         <ResponsesSection operation={operation} />
       </div>
-      {code === 'column' && calledOverHttp.has(protocol) && (
+      {code === 'column' && isCalledOverHttp(operation.raw) && (
         <CodeColumn operation={operation} serverUrl={serverUrl} />
       )}
     </section>
