@@ -33,7 +33,7 @@ interface ContentProps extends OperationActions {
 }
 
 /** How wide the content must be, in pixels, to have room for programs beside the text. */
-const columnsWidth = 880
+const columnsWidth = 780
 
 export function Content({
   ref,
