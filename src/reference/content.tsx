@@ -1,16 +1,11 @@
-import { Code } from 'lucide-react'
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import type { OpenApiDocument } from '../openapi/document'
-import { Button } from '../ui-kit/button'
 import { Markdown } from '../ui-kit/markdown/markdown'
-import { CodeExamples } from './code/code-examples'
-import { ViewerDrawer } from './drawer'
+import { CodeDrawer } from './code/code-drawer'
 import { useText } from './localization'
 import { type ReferenceOperation, textOf } from './model/operations'
 import { serverUrls } from './model/server-url'
-import { isCalledOverHttp } from './model/viewer-protocol'
 import { MoreAbout } from './more-about'
-import { MethodLabel } from './operation/method-label'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
 import { useElementWidth } from './use-element-width'
@@ -47,8 +42,8 @@ export function Content({
   const text = useText()
   const document = useViewedDocument()
   const frame = useRef<HTMLDivElement>(null)
-  const hasCodeColumn = useElementWidth(frame) >= columnsWidth
-  const [isCodeOpen, setIsCodeOpen] = useState(false)
+  const hasRoom = useElementWidth(frame) >= columnsWidth
+  const code = showCodeExamples ? (hasRoom ? 'column' : 'drawer') : undefined
   const serverUrlOf = (operation: ReferenceOperation) => ownServerUrl(operation, document) ?? serverUrl
 
   // Not a reference: the list measures it as soon as it is there itself.
@@ -104,7 +99,7 @@ export function Content({
               operation={operation}
               isLast={operation === operations.at(-1)}
               serverUrl={serverUrlOf(operation)}
-              code={showCodeExamples ? (hasCodeColumn ? 'column' : 'drawer') : undefined}
+              code={code}
             />
           )}
         />
@@ -112,35 +107,9 @@ export function Content({
     </section>
   )
   return (
-    <div
-      ref={frame}
-      className="kre-oas-main"
-      data-columns={showCodeExamples && hasCodeColumn ? 'text code' : 'text'}
-    >
-      {showCodeExamples && !hasCodeColumn && (
-        <div className="kre-oas-code-bar">
-          {selected && <MethodLabel method={selected.method} />}
-          <code>{selected?.path}</code>
-          <Button
-            size="xs"
-            variant="ghost"
-            leadingIcon={<Code />}
-            disabled={!selected || !isCalledOverHttp(selected.raw)}
-            onClick={() => setIsCodeOpen(true)}
-          >
-            {text('Code')}
-          </Button>
-        </div>
-      )}
+    <div ref={frame} className="kre-oas-main" data-code={code}>
+      {code === 'drawer' && selected && <CodeDrawer operation={selected} serverUrl={serverUrlOf(selected)} />}
       {content}
-      <ViewerDrawer
-        open={isCodeOpen && !hasCodeColumn}
-        onClose={() => setIsCodeOpen(false)}
-        label={text('Code examples')}
-        side="right"
-      >
-        {selected && <CodeExamples operation={selected} serverUrl={serverUrlOf(selected)} />}
-      </ViewerDrawer>
     </div>
   )
 }
