@@ -1,13 +1,13 @@
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import type { OpenApiDocument } from '../openapi/document'
 import { Markdown } from '../ui-kit/markdown/markdown'
-import { CodeDrawer } from './code/code-drawer'
 import { useText } from './localization'
 import { type ReferenceOperation, textOf } from './model/operations'
 import { serverUrls } from './model/server-url'
 import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
+import { ReadingBar } from './reading-bar'
 import { useElementWidth } from './use-element-width'
 import { useScrollReport } from './use-scroll-report'
 import { useViewedDocument } from './viewed-document'
@@ -25,6 +25,8 @@ interface ContentProps extends OperationActions {
   serverUrl: string
   showCodeExamples: boolean
   onReach: (operationId: string) => void
+  /** Given where the navigation is a drawer. */
+  onOpenNav?: () => void
 }
 
 /** How wide the content must be, in pixels, to have room for programs beside the text. */
@@ -37,6 +39,7 @@ export function Content({
   serverUrl,
   showCodeExamples,
   onReach,
+  onOpenNav,
   ...actions
 }: ContentProps) {
   const text = useText()
@@ -108,7 +111,14 @@ export function Content({
   )
   return (
     <div ref={frame} className="kre-oas-main" data-code={code}>
-      {code === 'drawer' && selected && <CodeDrawer operation={selected} serverUrl={serverUrlOf(selected)} />}
+      {selected && (code === 'drawer' || onOpenNav) && (
+        <ReadingBar
+          operation={selected}
+          serverUrl={serverUrlOf(selected)}
+          hasCode={code === 'drawer'}
+          onOpenNav={onOpenNav}
+        />
+      )}
       {content}
     </div>
   )

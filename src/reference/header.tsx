@@ -1,7 +1,6 @@
-import { Menu, Moon, Sun } from 'lucide-react'
+import { Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../ui-kit/button'
-import { IconButton } from '../ui-kit/icon-button'
 import { ViewerSettings } from './code/viewer-settings'
 import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
@@ -22,21 +21,18 @@ interface ViewerHeaderProps {
   config: HeaderConfig
   theme: ViewerTheme
   onThemeChange: (theme: ViewerTheme) => void
-  /** Given where the navigation is a drawer. */
-  onOpenNav?: () => void
 }
 
-export function ViewerHeader({ config, theme, onThemeChange, onOpenNav }: ViewerHeaderProps) {
+export function ViewerHeader({ config, theme, onThemeChange }: ViewerHeaderProps) {
   const text = useText()
   const { logo, title = text('API Documentation'), navItems = [] } = config
   const { showThemeToggle = true, showSettings = true } = config
   const isDark = theme === 'dark'
   // A host with a bar of its own leaves nothing to show here.
-  const hasControls = Boolean(onOpenNav) || showThemeToggle || showSettings
+  const hasControls = showThemeToggle || showSettings
   if (!hasControls && !logo && !title && navItems.length === 0 && !config.actions) return null
   return (
     <header className="kre-oas-header">
-      {onOpenNav && <IconButton icon={<Menu />} label={text('Open navigation')} onClick={onOpenNav} />}
       {typeof logo === 'string' ? <img className="kre-oas-logo" src={logo} alt="" /> : logo}
       {title && <span className="kre-oas-title">{title}</span>}
       {showThemeToggle && (

@@ -164,6 +164,7 @@ function Viewer(props: SpecleafProps) {
         serverUrl={serverUrl}
         showCodeExamples={showCodeExamples}
         onReach={setSelectedId}
+        onOpenNav={isTablet && showTree ? () => setIsNavigationOpen(true) : undefined}
         onEditOperation={props.onEditOperation}
         editOperationLabel={props.editOperationLabel}
         renderOperationStatus={props.renderOperationStatus}
@@ -200,12 +201,7 @@ function Viewer(props: SpecleafProps) {
         <ViewerState reference={reference} isLoading={isLoading} />
       ) : (
         <ViewedDocument value={reference.document}>
-          <ViewerHeader
-            config={props.header ?? {}}
-            theme={theme}
-            onThemeChange={setTheme}
-            onOpenNav={isTablet && showTree ? () => setIsNavigationOpen(true) : undefined}
-          />
+          <ViewerHeader config={props.header ?? {}} theme={theme} onThemeChange={setTheme} />
           {isTablet || !sidebar ? (
             main
           ) : (
