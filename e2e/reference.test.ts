@@ -105,6 +105,57 @@ test('in a narrow pane the navigation is a drawer that gives the focus back', as
   await page.waitForFunction(
     () =>
       !document.querySelector('dialog[open]') &&
-      Math.abs(document.querySelector('[data-op-section=order]')!.getBoundingClientRect().top - 80) < 30,
+      Math.abs(
+        document.querySelector('[data-op-section=order]')!.getBoundingClientRect().top -
+          document.querySelector('.kre-oas-content')!.getBoundingClientRect().top -
+          24,
+      ) < 30,
   )
+})
+
+test('programs stand beside the operations, in the language that the reader chose', async () => {
+  const page = await open('shop')
+  await page.setViewport({ width: 1440, height: 900 })
+  await page
+    .browserContext()
+    .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-write'])
+  const codeOf = (id: string) =>
+    page.$$eval(`[data-op-section=${id}] .kre-oas-code-sample`, (all) => all.map((code) => code.textContent))
+  const choose = async (label: string, option: string) => {
+    await page.locator(`[data-op-section=addPet] ::-p-aria(${label}[role="combobox"])`).click()
+    await page.locator(`::-p-aria(${option}[role="option"])`).click()
+  }
+
+  await expect.poll(() => codeOf('addPet')).toHaveLength(2)
+  expect((await codeOf('addPet'))[0]).toContain("--header 'Content-Type: application/json'")
+  // Nobody has been near the last one.
+  expect(await codeOf('shopAgent')).toEqual([])
+
+  await choose('Code language', 'Python')
+  await choose('HTTP client', 'Requests')
+  await expect.poll(async () => (await codeOf('addPet'))[0]).toContain('import requests')
+
+  // Both themes are in the same elements.
+  const colored = await page.waitForSelector(
+    '[data-op-section=addPet] .kre-oas-code-sample .shiki span[style]',
+  )
+  const color = () => colored!.evaluate((token) => token.isConnected && getComputedStyle(token).color)
+  const before = await color()
+  await page.locator('::-p-aria(Dark mode)').click()
+  await expect.poll(color).not.toBe(before)
+  expect(await color()).not.toBe(false)
+
+  await page.locator('[data-op-section=addPet] ::-p-text(View as Markdown)').click()
+  const shown = await page.waitForSelector('dialog[open] ::-p-aria(Operation Markdown)')
+  await page.locator('dialog[open] ::-p-text(Copy for LLM)').click()
+  await page.waitForSelector('dialog[open] ::-p-text(Copied!)')
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied).toContain('# Add a pet\n\nPOST /pets')
+  expect(copied).toContain('```python\n')
+  expect(await shown!.evaluate((area) => (area as HTMLTextAreaElement).value)).toBe(copied)
+  await page.keyboard.press('Escape')
+
+  await page.reload()
+  await page.waitForSelector('.kre-oas-code-sample ::-p-text(import requests)')
+  expect(viewer.errors).toEqual([])
 })

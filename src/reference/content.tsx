@@ -7,6 +7,8 @@ import { serverUrls } from './model/server-url'
 import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle } from './operation-list'
+import { ReadingBar } from './reading-bar'
+import { useElementWidth } from './use-element-width'
 import { useScrollReport } from './use-scroll-report'
 import { useViewedDocument } from './viewed-document'
 
@@ -21,12 +23,32 @@ interface ContentProps extends OperationActions {
   /** Where the reader begins. */
   selected: ReferenceOperation | undefined
   serverUrl: string
+  showCodeExamples: boolean
   onReach: (operationId: string) => void
+  /** Given where the navigation is a drawer. */
+  onOpenNav?: () => void
 }
 
-export function Content({ ref, operations, selected, serverUrl, onReach, ...actions }: ContentProps) {
+/** How wide the content must be, in pixels, to have room for programs beside the text. */
+const columnsWidth = 780
+
+export function Content({
+  ref,
+  operations,
+  selected,
+  serverUrl,
+  showCodeExamples,
+  onReach,
+  onOpenNav,
+  ...actions
+}: ContentProps) {
   const text = useText()
   const document = useViewedDocument()
+  const frame = useRef<HTMLDivElement>(null)
+  const hasRoom = useElementWidth(frame) >= columnsWidth
+  const code = showCodeExamples ? (hasRoom ? 'column' : 'drawer') : undefined
+  const serverUrlOf = (operation: ReferenceOperation) => ownServerUrl(operation, document) ?? serverUrl
+
   // Not a reference: the list measures it as soon as it is there itself.
   const [region, setRegion] = useState<HTMLElement | null>(null)
   const list = useRef<OperationListHandle>(null)
@@ -55,7 +77,7 @@ export function Content({ ref, operations, selected, serverUrl, onReach, ...acti
 
   const title = textOf(document.info?.title)
   const description = textOf(document.info?.description)
-  return (
+  const content = (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
     <section ref={setRegion} className="kre-oas-content" aria-label={text('API reference')} tabIndex={0}>
       <header className="kre-oas-introduction">
@@ -79,12 +101,26 @@ export function Content({ ref, operations, selected, serverUrl, onReach, ...acti
               {...actions}
               operation={operation}
               isLast={operation === operations.at(-1)}
-              serverUrl={ownServerUrl(operation, document) ?? serverUrl}
+              serverUrl={serverUrlOf(operation)}
+              code={code}
             />
           )}
         />
       )}
     </section>
+  )
+  return (
+    <div ref={frame} className="kre-oas-main" data-code={code}>
+      {selected && (code === 'drawer' || onOpenNav) && (
+        <ReadingBar
+          operation={selected}
+          serverUrl={serverUrlOf(selected)}
+          hasCode={code === 'drawer'}
+          onOpenNav={onOpenNav}
+        />
+      )}
+      {content}
+    </div>
   )
 }
 

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
+import { classNames } from '../ui-kit/class-names'
 import { IconButton } from '../ui-kit/icon-button'
 import { useText } from './localization'
 
@@ -8,23 +9,26 @@ interface ViewerDrawerProps {
   onClose: () => void
   label: string
   side: 'left' | 'right'
+  className?: string
   children: ReactNode
 }
 
 /** What narrow windows have no room for beside the content. */
-export function ViewerDrawer({ open, onClose, label, side, children }: ViewerDrawerProps) {
+export function ViewerDrawer({ open, onClose, label, side, className, children }: ViewerDrawerProps) {
   const text = useText()
   const dialog = useRef<HTMLDialogElement>(null)
   useEffect(() => {
-    if (open) dialog.current?.showModal()
-    else dialog.current?.close()
+    if (!open) return
+    const shown = dialog.current!
+    shown.showModal()
+    return () => shown.close()
   }, [open])
 
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does what a click beside the drawer does
     <dialog
       ref={dialog}
-      className="kre-oas-drawer"
+      className={classNames('kre-oas-drawer', className)}
       data-side={side}
       aria-label={label}
       onCancel={(event) => {

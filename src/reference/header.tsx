@@ -1,7 +1,7 @@
-import { Menu, Moon, Sun } from 'lucide-react'
+import { Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../ui-kit/button'
-import { IconButton } from '../ui-kit/icon-button'
+import { ViewerSettings } from './code/viewer-settings'
 import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
 import { webAddress } from './web-address'
@@ -14,28 +14,25 @@ export interface HeaderConfig {
   navItems?: { label: string; href?: string; onClick?: () => void }[]
   actions?: ReactNode
   showThemeToggle?: boolean
-  /** There are none yet. */
-  showSettings?: false
+  showSettings?: boolean
 }
 
 interface ViewerHeaderProps {
   config: HeaderConfig
   theme: ViewerTheme
-  onToggleTheme: () => void
-  /** Given where the navigation is a drawer. */
-  onOpenNav?: () => void
+  onThemeChange: (theme: ViewerTheme) => void
 }
 
-export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: ViewerHeaderProps) {
+export function ViewerHeader({ config, theme, onThemeChange }: ViewerHeaderProps) {
   const text = useText()
-  const { logo, title = text('API Documentation'), navItems = [], showThemeToggle = true } = config
+  const { logo, title = text('API Documentation'), navItems = [] } = config
+  const { showThemeToggle = true, showSettings = true } = config
   const isDark = theme === 'dark'
   // A host with a bar of its own leaves nothing to show here.
-  if (!onOpenNav && !logo && !title && !showThemeToggle && navItems.length === 0 && !config.actions)
-    return null
+  const hasControls = showThemeToggle || showSettings
+  if (!hasControls && !logo && !title && navItems.length === 0 && !config.actions) return null
   return (
     <header className="kre-oas-header">
-      {onOpenNav && <IconButton icon={<Menu />} label={text('Open navigation')} onClick={onOpenNav} />}
       {typeof logo === 'string' ? <img className="kre-oas-logo" src={logo} alt="" /> : logo}
       {title && <span className="kre-oas-title">{title}</span>}
       {showThemeToggle && (
@@ -46,7 +43,7 @@ export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: Viewer
           aria-checked={isDark}
           aria-label={text('Dark mode')}
           title={text(isDark ? 'Switch to light mode' : 'Switch to dark mode')}
-          onClick={onToggleTheme}
+          onClick={() => onThemeChange(isDark ? 'light' : 'dark')}
         >
           <span>{isDark ? <Moon size={14} /> : <Sun size={14} />}</span>
         </button>
@@ -64,6 +61,7 @@ export function ViewerHeader({ config, theme, onToggleTheme, onOpenNav }: Viewer
           ),
         )}
         {config.actions}
+        {showSettings && <ViewerSettings theme={theme} onThemeChange={onThemeChange} />}
       </nav>
     </header>
   )

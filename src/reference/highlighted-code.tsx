@@ -1,9 +1,16 @@
 import { useEffect, useState } from 'react'
+import { timedWorker } from '../platform/timed-worker'
 import { classNames } from '../ui-kit/class-names'
-import { highlightHtml } from '../ui-kit/highlight/highlighter'
+import type { HighlightJob } from './highlight.worker'
 import { cachedHtml, cacheHtml, codeKey } from './highlight-cache'
 
 const longestColoredCode = 50_000
+
+/** A long example takes a tenth of a second, too much for somebody who scrolls. */
+const highlight = timedWorker<HighlightJob, string | null>(
+  () => new Worker(new URL('./highlight.worker.ts', import.meta.url), { type: 'module', name: 'highlight' }),
+  10_000,
+)
 
 interface HighlightedCodeProps {
   code: string
@@ -19,15 +26,17 @@ export function HighlightedCode({ code, language, className }: HighlightedCodePr
 
   useEffect(() => {
     if (html !== undefined || code.length > longestColoredCode) return
-    let isCurrent = true
-    highlightHtml(code, language).then((colored) => {
-      if (!isCurrent || colored === null) return
-      cacheHtml(key, colored)
-      setLatest({ key, html: colored })
-    })
-    return () => {
-      isCurrent = false
-    }
+    const unwanted = new AbortController()
+    highlight({ code, language }, unwanted.signal).then(
+      (colored) => {
+        if (unwanted.signal.aborted || colored === null) return
+        cacheHtml(key, colored)
+        setLatest({ key, html: colored })
+      },
+      // It stays readable without colours.
+      () => {},
+    )
+    return () => unwanted.abort()
   }, [html, code, language, key])
 
   if (html !== undefined) {

@@ -15,8 +15,10 @@ export function SpecleafLocalization({
   return <Messages value={messages}>{children}</Messages>
 }
 
+export const useMessages = (): ViewerMessages => useContext(Messages)
+
 /** Looks up one of the viewer's English texts. */
 export function useText(): (english: string) => string {
-  const messages = useContext(Messages)
+  const messages = useMessages()
   return useCallback((english) => messages[english] ?? english, [messages])
 }

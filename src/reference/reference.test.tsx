@@ -44,7 +44,7 @@ test('a value of the wrong type takes nothing else away', async () => {
   for (const part of parts)
     for (const key of halfWritten(part)) {
       render(<Specleaf input={structuredClone(document)} autoUpgrade={false} showTree={false} />)
-      await screen.findByText('List pets').catch(() => expect.fail(`${key} took it away`))
+      await screen.findByText('List pets', { selector: 'h2' }).catch(() => expect.fail(`${key} took it away`))
       cleanup()
     }
 })

@@ -18,6 +18,7 @@ import { Spinner } from '../ui-kit/spinner'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useSteadyCallbacks } from '../ui-kit/use-steady-callbacks'
+import { CodePreferencesProvider } from './code/code-preferences'
 import { Content, type ContentHandle } from './content'
 import { ViewerDrawer } from './drawer'
 import { type HeaderConfig, ViewerHeader } from './header'
@@ -54,8 +55,7 @@ export interface SpecleafProps extends OperationActions {
   controlledTheme?: ViewerTheme
   header?: HeaderConfig
   showTree?: boolean
-  /** There are none yet. */
-  showCodeExamples?: false
+  showCodeExamples?: boolean
   treeWidth?: number
 }
 
@@ -75,11 +75,17 @@ const mobileWidth = 720
 const nothing: ReferenceOperation[] = []
 
 /** The interactive reference of one API. */
-export function Specleaf(props: SpecleafProps) {
+export const Specleaf = (props: SpecleafProps) => (
+  <CodePreferencesProvider>
+    <Viewer {...props} />
+  </CodePreferencesProvider>
+)
+
+function Viewer(props: SpecleafProps) {
   const text = useText()
-  const { showTree = true, defaultOperationId } = props
+  const { showTree = true, showCodeExamples = true, defaultOperationId } = props
   const { reference, isLoading } = useReferenceDocument(props.input, props.autoUpgrade ?? true)
-  const { theme, toggleTheme } = useTheme(props.theme ?? 'light', props.controlledTheme)
+  const { theme, setTheme } = useTheme(props.theme ?? 'light', props.controlledTheme)
   const root = useRef<HTMLDivElement>(null)
   const width = useElementWidth(root)
   const isTablet = width <= tabletWidth
@@ -156,7 +162,9 @@ export function Specleaf(props: SpecleafProps) {
         operations={operations}
         selected={selected}
         serverUrl={serverUrl}
+        showCodeExamples={showCodeExamples}
         onReach={setSelectedId}
+        onOpenNav={isTablet && showTree ? () => setIsNavigationOpen(true) : undefined}
         onEditOperation={props.onEditOperation}
         editOperationLabel={props.editOperationLabel}
         renderOperationStatus={props.renderOperationStatus}
@@ -193,12 +201,7 @@ export function Specleaf(props: SpecleafProps) {
         <ViewerState reference={reference} isLoading={isLoading} />
       ) : (
         <ViewedDocument value={reference.document}>
-          <ViewerHeader
-            config={props.header ?? {}}
-            theme={theme}
-            onToggleTheme={toggleTheme}
-            onOpenNav={isTablet && showTree ? () => setIsNavigationOpen(true) : undefined}
-          />
+          <ViewerHeader config={props.header ?? {}} theme={theme} onThemeChange={setTheme} />
           {isTablet || !sidebar ? (
             main
           ) : (

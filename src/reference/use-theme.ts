@@ -13,5 +13,5 @@ export function useTheme(initial: ViewerTheme, controlled: ViewerTheme | undefin
   })
   useEffect(() => forgivingStorage.setItem(storageKey, chosen), [chosen])
   const theme = controlled ?? chosen
-  return { theme, toggleTheme: () => setChosen(theme === 'dark' ? 'light' : 'dark') }
+  return { theme, setTheme: setChosen }
 }

@@ -1,6 +1,6 @@
 import type { OpenApiDocument } from '../openapi/document'
 import { generate, listTargets } from './generate'
-import { normalize } from './normalize'
+import { normalize, type OperationToSample } from './normalize'
 import { headerKey, outgoing } from './outgoing'
 import type { SnippetRequest } from './request'
 
@@ -60,7 +60,7 @@ export function clientCodeGroups(): ClientCodeGroup[] {
 /** The program for an operation of a document, ready to be copied. */
 export const generateClientCode = (
   document: OpenApiDocument,
-  operation: { path: string; method: string },
+  operation: Pick<OperationToSample, 'path' | 'method' | 'serverUrl'>,
   language: string,
   client: string,
 ): string => generate({ language, client, request: withContentType(normalize({ document, ...operation })) })

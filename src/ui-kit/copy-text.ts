@@ -16,7 +16,9 @@ function copySelection(text: string): boolean {
   area.readOnly = true
   area.style.position = 'fixed'
   area.style.opacity = '0'
-  document.body.append(area)
+  // A dialog makes everything outside of it inert.
+  const layer = focused?.closest('dialog[open]') ?? document.body
+  layer.append(area)
   try {
     area.select()
     return document.execCommand('copy')

@@ -31,6 +31,9 @@ export interface SelectProps {
   ariaLabel?: string
 }
 
+/** In a dialog the list belongs to the dialog: the page outside is inert. A part of the page may have its own theme. */
+const layers = 'dialog, [role="dialog"], [role="alertdialog"], body [data-theme]'
+
 /** What the closed control shows and what typing finds. */
 const optionText = ({ triggerLabel, label, value }: SelectOption) =>
   triggerLabel ?? (typeof label === 'string' ? label : value)
@@ -48,7 +51,6 @@ export function Select({
   disabled,
   ariaLabel,
 }: SelectProps) {
-  /** In a dialog the list belongs to the dialog: the page outside is inert. */
   const [layer, setLayer] = useState<Element>(document.body)
   const collection = useMemo(
     () =>
@@ -65,7 +67,7 @@ export function Select({
   return (
     <ArkSelect.Root
       ref={(root) => {
-        if (root) setLayer(root.closest('[role="dialog"], [role="alertdialog"]') ?? document.body)
+        if (root) setLayer(root.closest(layers) ?? document.body)
       }}
       className="kr-select"
       data-size={variant === 'ghost' ? 'xs' : size}

@@ -90,6 +90,7 @@ function Documentation({ document, path, method }: DocumentationProps) {
       <LocalizedSpecleaf
         input={document}
         showTree={false}
+        showCodeExamples={false}
         controlledTheme={theme}
         header={defaultViewerOptions}
       />

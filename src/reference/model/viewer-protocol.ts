@@ -17,6 +17,10 @@ export function viewerProtocolOf(operation: Operation): Protocol {
   )
 }
 
+/** Whether a program can call it that only speaks HTTP. */
+export const isCalledOverHttp = (operation: Operation): boolean =>
+  ['http', 'sse', 'a2a'].includes(viewerProtocolOf(operation))
+
 const contentsOf = (operation: Operation): JsonObject[] =>
   isRecord(operation.responses)
     ? Object.values(operation.responses).flatMap((response) =>

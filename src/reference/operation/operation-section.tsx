@@ -3,10 +3,12 @@ import { memo, type ReactNode, type Ref } from 'react'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
+import { CodeColumn } from '../code/code-column'
+import { OperationExport } from '../code/operation-export'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
 import { signInChoices } from '../model/sign-in'
-import { displayEndpoint, viewerProtocolOf } from '../model/viewer-protocol'
+import { displayEndpoint, isCalledOverHttp, viewerProtocolOf } from '../model/viewer-protocol'
 import { MoreAbout } from '../more-about'
 import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
@@ -32,6 +34,8 @@ interface OperationSectionProps extends OperationActions {
   'data-index'?: number
   operation: ReferenceOperation
   serverUrl: string
+  /** Where the programs are that call it. */
+  code: 'column' | 'drawer' | undefined
   /** Made as tall as the view, so that it can reach the top. */
   isLast: boolean
 }
@@ -39,6 +43,7 @@ interface OperationSectionProps extends OperationActions {
 export const OperationSection = memo(function OperationSection({
   operation,
   serverUrl,
+  code,
   isLast,
   onEditOperation,
   editOperationLabel = 'Edit documentation',
@@ -56,54 +61,60 @@ export const OperationSection = memo(function OperationSection({
       data-op-section={operation.id}
       data-protocol={protocol}
     >
-      <header className="kre-oas-operation-header">
-        <div className="kre-oas-endpoint">
-          {protocol !== 'http' && <ProtocolMark protocol={protocol} />}
-          {(protocol === 'http' || protocol === 'sse') && <MethodLabel method={operation.method} />}
-          <code>{displayEndpoint(operation, serverUrl)}</code>
-          {operation.deprecated && (
-            <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
-          )}
-          {renderOperationStatus?.(operation)}
-          {protocol !== 'http' && onEditOperation && (
-            <Button size="xs" leadingIcon={<Pencil />} onClick={() => onEditOperation(operation)}>
-              {editOperationLabel}
-            </Button>
-          )}
-        </div>
-        <h2 dir="auto">{operation.summary}</h2>
-        {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
-        <MoreAbout docs={operation.raw.externalDocs} />
-        <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
-        {operation.tags.length > 0 && (
-          <div className="kre-oas-tags">
-            {operation.tags.map((tag, position) => (
-              <span key={position} className="kre-oas-badge">
-                {tag}
-              </span>
-            ))}
+      <div className="kre-oas-operation-text">
+        {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
+        <header className="kre-oas-operation-header">
+          <div className="kre-oas-endpoint">
+            {protocol !== 'http' && <ProtocolMark protocol={protocol} />}
+            {(protocol === 'http' || protocol === 'sse') && <MethodLabel method={operation.method} />}
+            <code>{displayEndpoint(operation, serverUrl)}</code>
+            {operation.deprecated && (
+              <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
+            )}
+            {renderOperationStatus?.(operation)}
+            {protocol !== 'http' && onEditOperation && (
+              <Button size="xs" leadingIcon={<Pencil />} onClick={() => onEditOperation(operation)}>
+                {editOperationLabel}
+              </Button>
+            )}
           </div>
+          <h2 dir="auto">{operation.summary}</h2>
+          {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
+          <MoreAbout docs={operation.raw.externalDocs} />
+          <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
+          {operation.tags.length > 0 && (
+            <div className="kre-oas-tags">
+              {operation.tags.map((tag, position) => (
+                <span key={position} className="kre-oas-badge">
+                  {tag}
+                </span>
+              ))}
+            </div>
+          )}
+        </header>
+        {parameters.length > 0 && (
+          <section>
+            <SectionHeader
+              title={text('Parameters')}
+              description={text('Parameters accepted by this endpoint.')}
+              count={parameters.length}
+            />
+            <ul className="kre-oas-fields">
+              {parameters.map((parameter) => (
+                <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
+              ))}
+            </ul>
+          </section>
         )}
-      </header>
-      {parameters.length > 0 && (
-        <section>
-          <SectionHeader
-            title={text('Parameters')}
-            description={text('Parameters accepted by this endpoint.')}
-            count={parameters.length}
-          />
-          <ul className="kre-oas-fields">
-            {parameters.map((parameter) => (
-              <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
-            ))}
-          </ul>
-        </section>
+        {/* Events are an answer; what the others describe here goes before any body. */}
+        {protocol !== 'sse' && <ProtocolDetails operation={operation} />}
+        {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
+        {protocol === 'sse' && <ProtocolDetails operation={operation} />}
+        <ResponsesSection operation={operation} />
+      </div>
+      {code === 'column' && isCalledOverHttp(operation.raw) && (
+        <CodeColumn operation={operation} serverUrl={serverUrl} />
       )}
-      {/* Events are an answer; what the others describe here goes before any body. */}
-      {protocol !== 'sse' && <ProtocolDetails operation={operation} />}
-      {operation.requestBody && <RequestBodySection body={operation.requestBody} />}
-      {protocol === 'sse' && <ProtocolDetails operation={operation} />}
-      <ResponsesSection operation={operation} />
     </section>
   )
 })

@@ -85,6 +85,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         className="kr-preview-document"
         input={input}
         showTree={false}
+        showCodeExamples={false}
         controlledTheme={theme}
         header={defaultViewerOptions}
         onActiveOperationChange={props.onOperationChange}

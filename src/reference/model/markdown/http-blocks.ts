@@ -1,5 +1,4 @@
-import { isRecord } from '../../../base/record'
-import type { MediaType, OpenApiDocument, Response } from '../../../openapi/document'
+import type { OpenApiDocument, Response } from '../../../openapi/document'
 import { ownMember } from '../../../openapi/document'
 import { withContentType } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
@@ -7,6 +6,7 @@ import { normalize } from '../../../snippets/normalize'
 import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
 import { type ReferenceOperation, textOf } from '../operations'
+import { namedExamples } from '../response-examples'
 import { serverUrls } from '../server-url'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
@@ -83,7 +83,9 @@ function bodyBlocks(document: OpenApiDocument, { content }: Response, translate:
   const [, media = {}] = preferredMediaEntry(content) ?? []
   if (media.example !== undefined) return [fencedJson(openValue(media.example))]
   const named = namedExamples(document, media)
-  if (named.length > 0) return named.flatMap(([label, value]) => [label, fencedJson(openValue(value))])
+  // Upgraded documents call an only example "default".
+  if (named.length === 1 && named[0]!.label === 'default') return [fencedJson(openValue(named[0]!.value))]
+  if (named.length > 0) return named.flatMap(({ label, value }) => [label, fencedJson(openValue(value))])
   if (media.schema === undefined) {
     const missing = content
       ? 'No response example or schema is documented.'
@@ -97,13 +99,3 @@ function bodyBlocks(document: OpenApiDocument, { content }: Response, translate:
   const structure = openDescription(expandSchema(document, media.schema, translate))
   return [`${translate('Response structure')}:`, fencedJson(structure)]
 }
-
-const namedExamples = (
-  document: OpenApiDocument,
-  { examples }: MediaType,
-): [label: string, value: unknown][] =>
-  Object.entries(isRecord(examples) ? examples : {}).flatMap(([key, entry]) => {
-    const example = followLocalRef(document, entry)
-    if (!isRecord(example) || example.value === undefined) return []
-    return [[typeof example.summary === 'string' ? example.summary : key, example.value]]
-  })

@@ -1,0 +1,111 @@
+import { useMemo, useState } from 'react'
+import { SegmentedControl } from '../../ui-kit/segmented-control'
+import { Select } from '../../ui-kit/select'
+import { CopyCodeButton } from '../copy-code-button'
+import { HighlightedCode } from '../highlighted-code'
+import { useText } from '../localization'
+import type { ReferenceOperation } from '../model/operations'
+import { grpcAgentCall, requestProgram } from '../model/request-example'
+import { responseExamples } from '../model/response-examples'
+import { compareStatus, statusKind } from '../model/response-status'
+import { useViewedDocument } from '../viewed-document'
+import { useCodePreferences } from './code-preferences'
+import { ClientSelect, LanguageSelect } from './code-target-selects'
+import './code.css'
+
+interface CodeExamplesProps {
+  operation: ReferenceOperation
+  serverUrl: string
+}
+
+/** How a program calls the operation, and what it gets back. */
+export const CodeExamples = (props: CodeExamplesProps) => (
+  <div className="kre-oas-code-examples">
+    <RequestExample {...props} />
+    {props.operation.responses.size > 0 && <ResponseExample operation={props.operation} />}
+  </div>
+)
+
+function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
+  const text = useText()
+  const document = useViewedDocument()
+  const { language, client } = useCodePreferences()
+  const agentCall = grpcAgentCall(operation, serverUrl)
+  const program = useMemo(
+    () => requestProgram(document, operation, serverUrl, { language, client }),
+    [document, operation, serverUrl, language, client],
+  )
+  const code = agentCall ?? program
+  return (
+    <div className="kre-oas-code-card">
+      <header>
+        {agentCall === undefined ? (
+          <>
+            <LanguageSelect />
+            <ClientSelect />
+          </>
+        ) : (
+          <span>{text('gRPC · ProtoJSON request · use a native gRPC client')}</span>
+        )}
+        <CopyCodeButton code={code} />
+      </header>
+      <CodeSample code={code} language={agentCall === undefined ? language : 'json'} />
+    </div>
+  )
+}
+
+function ResponseExample({ operation: { responses } }: Pick<CodeExamplesProps, 'operation'>) {
+  const text = useText()
+  const document = useViewedDocument()
+  const codes = useMemo(() => [...responses.keys()].sort(compareStatus), [responses])
+  const [chosen, setChosen] = useState({ responses, status: codes[0]!, example: '' })
+  const { status, example } = chosen.responses === responses ? chosen : { status: codes[0]!, example: '' }
+  const examples = useMemo(
+    () => responseExamples(document, responses.get(status)!),
+    [document, responses, status],
+  )
+  const { name, body } = examples.find((entry) => entry.name === example) ?? examples[0] ?? {}
+  return (
+    <div className="kre-oas-code-card">
+      <header>
+        <span>{text('Response')}</span>
+        <SegmentedControl
+          ariaLabel={text('Response')}
+          value={status}
+          onValueChange={(next) => setChosen({ responses, status: next, example: '' })}
+          options={codes.map((code) => ({
+            value: code,
+            label: text(code === 'default' ? 'Other' : code),
+            icon: <i className={`kre-oas-status-dot kre-oas-status-${statusKind(code)}`} />,
+          }))}
+        />
+        <CopyCodeButton code={body ?? ''} />
+      </header>
+      {name !== undefined && examples.length > 1 && (
+        <Select
+          size="xs"
+          fluid
+          ariaLabel={text('Response example')}
+          value={name}
+          options={examples.map((entry) => ({ value: entry.name, label: entry.label }))}
+          onValueChange={(next) => setChosen({ responses, status, example: next })}
+        />
+      )}
+      {body === undefined ? (
+        <p className="kre-oas-muted">{text('No response body is documented.')}</p>
+      ) : (
+        <CodeSample code={body} language={body.startsWith('<') ? 'xml' : 'json'} />
+      )}
+    </div>
+  )
+}
+
+function CodeSample({ code, language }: { code: string; language: string }) {
+  const text = useText()
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
+    <section className="kre-oas-code-sample" aria-label={text('Code sample')} tabIndex={0}>
+      <HighlightedCode code={code} language={language} />
+    </section>
+  )
+}

@@ -1,0 +1,33 @@
+import type { OpenApiDocument } from '../../openapi/document'
+import { generateClientCode } from '../../snippets/client-code'
+import { a2aOperationToHttp } from './a2a-operation'
+import type { ReferenceOperation } from './operations'
+import { protocolSettings } from './viewer-protocol'
+
+/** The call of an agent that speaks gRPC, for which there is no program. Undefined for any other operation. */
+export function grpcAgentCall({ raw }: ReferenceOperation, serverUrl: string): string | undefined {
+  const { binding, endpoint, method, example } = protocolSettings(raw, 'a2a')
+  if (binding !== 'GRPC') return undefined
+  const call = {
+    endpoint: endpoint || serverUrl,
+    service: 'a2a.v1.A2AService',
+    method: method || 'SendMessage',
+    request: example ?? {},
+  }
+  return JSON.stringify(call, null, 2)
+}
+
+/** A program that calls the operation; empty where none can be written. */
+export function requestProgram(
+  document: OpenApiDocument,
+  operation: ReferenceOperation,
+  serverUrl: string,
+  { language, client }: { language: string; client: string },
+): string {
+  try {
+    const { document: callable, ...place } = a2aOperationToHttp(document, operation, serverUrl || undefined)
+    return generateClientCode(callable, place, language, client)
+  } catch {
+    return ''
+  }
+}
