@@ -64,15 +64,18 @@ test.skipIf(process.platform === 'win32')('a command never becomes the input of 
   expect(shown()).not.toContain('lost')
 })
 
-test.skipIf(process.platform === 'win32')('a flood arrives whole, in order and in few pieces', async () => {
-  const { page, shown, type } = terminalForTests()
-  await page.ask('terminal:start', {})
-  await type('seq 1 50000; echo done $((1 + 1))\r')
-  await expect.poll(shown, { timeout: 15_000 }).toContain('done 2')
-  const numbers = Array.from({ length: 50_000 }, (_, place) => place + 1).join('\r\n')
-  expect(shown().includes(`\r\n${numbers}\r\n`)).toBe(true)
-  expect(page.heard('terminal:data').length).toBeLessThan(200)
-})
+test.skipIf(process.platform === 'win32')(
+  'a flood arrives whole, in order and in few pieces, also when the shell ends with it',
+  async () => {
+    const { page, shown, type } = terminalForTests()
+    await page.ask('terminal:start', {})
+    await type('seq 1 50000; exit\r')
+    await expect.poll(() => page.heard('terminal:exit'), { timeout: 15_000 }).toHaveLength(1)
+    const numbers = Array.from({ length: 50_000 }, (_, place) => place + 1).join('\r\n')
+    expect(shown().endsWith(`\r\n${numbers}\r\n`)).toBe(true)
+    expect(page.heard('terminal:data').length).toBeLessThan(200)
+  },
+)
 
 test('a folder that is gone is refused in words', async () => {
   const { page, documents } = terminalForTests()

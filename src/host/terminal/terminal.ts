@@ -1,3 +1,4 @@
+import { closeSync, constants, openSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { userInfo } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -84,6 +85,7 @@ export class Terminal {
       env: { ...process.env, COLORTERM: 'truecolor' },
       ...this.#size,
     })
+    const leave = stayIn(shell)
     this.#shell = shell
     const handOn = this.#paced(shell)
     await new Promise<void>((ready) => {
@@ -95,6 +97,7 @@ export class Terminal {
       })
       shell.onExit(({ exitCode, signal }) => {
         handOn.all()
+        leave()
         clearTimeout(patience)
         this.#shell = undefined
         this.#starting = undefined
@@ -126,6 +129,14 @@ export class Terminal {
     }
     return { add, all }
   }
+}
+
+/** What is still unread when the last program leaves a terminal gets lost. So the host stays in it, too, for a while. */
+function stayIn(shell: IPty): () => void {
+  const { ptsName } = shell as IPty & { ptsName?: string }
+  if (!ptsName) return () => {}
+  const file = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
+  return () => closeSync(file)
 }
 
 /** What the user's own terminal runs. */
