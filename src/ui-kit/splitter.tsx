@@ -118,11 +118,19 @@ export interface SplitterHandleProps {
 
 export function SplitterHandle({ id, className, label }: SplitterHandleProps) {
   const { t } = useTranslation()
+  const before = useRef<Element>(null)
   return (
     <ArkSplitter.ResizeTrigger
       id={id}
       className={classNames('kr-splitter-handle', className)}
       aria-label={label ?? t('baseUi.resizePanels')}
+      // A drag takes the focus. Whoever was typing goes on typing there.
+      onPointerDownCapture={() => {
+        before.current = document.activeElement
+      }}
+      onLostPointerCapture={() => {
+        if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true })
+      }}
     />
   )
 }
