@@ -1,11 +1,19 @@
 import { useDeferredValue } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { isRecord } from '../../base/record'
 import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
 import { SessionRequest } from '../request-pane/session-request'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 
-export function HttpRequestPane({ session }: { session: DebugSession }) {
+export interface HttpRequestPaneProps {
+  session: DebugSession
+  /** Given: an agent's card goes into the document at once. */
+  onSaveAgentCard?: ((card: unknown) => void) | undefined
+}
+
+export function HttpRequestPane(props: HttpRequestPaneProps) {
+  const { session } = props
   const { store, protocol } = session
   // The editors show its path alone, and typing it goes first.
   const url = useDeferredValue(useDebugSessionStore(store, (state) => state.url.split('?', 1)[0]))
@@ -16,23 +24,26 @@ export function HttpRequestPane({ session }: { session: DebugSession }) {
       session={session}
       url={url}
       transportProtocol={isAgent && binding === 'GRPC' ? 'grpc' : undefined}
-      protocolPanel={isAgent && <AgentSettings session={session} />}
+      protocolPanel={isAgent && <AgentSettings {...props} />}
     />
   )
 }
 
-function AgentSettings({ session: { store } }: { session: DebugSession }) {
+function AgentSettings({ session: { store, parsed }, onSaveAgentCard }: HttpRequestPaneProps) {
   const { url, protocolConfig, running, setUrl } = useDebugSessionStore(
     store,
     useShallow(({ url, protocolConfig, running, setUrl }) => ({ url, protocolConfig, running, setUrl })),
   )
+  const written = parsed.op['x-a2a']
+  const { agentCard } = onSaveAgentCard && isRecord(written) ? written : protocolConfig
   return (
     <A2AConfiguration
-      config={{ ...protocolConfig, endpoint: url }}
+      config={{ ...protocolConfig, endpoint: url, agentCard }}
       readOnly={running}
       onChange={(config) => {
         const { callKind } = protocolConfig
         const { endpoint } = config
+        if (onSaveAgentCard && config.agentCard !== agentCard) return onSaveAgentCard(config.agentCard)
         store.setState({ protocolConfig: { ...config, callKind } })
         if (typeof endpoint === 'string' && endpoint && endpoint !== url) setUrl(endpoint)
       }}

@@ -1,10 +1,15 @@
 import { FlaskConical } from 'lucide-react'
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { isRecord } from '../../base/record'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { documentOperation } from '../../request/model/operation-request'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { isDraftDirty } from '../session/session-registry'
 import type { SessionTarget } from '../session/session-target'
 import { useDebugSession } from '../session/use-debug-session'
 import { SessionSchemas } from '../session-schemas'
@@ -29,6 +34,7 @@ export interface DebugOperationViewProps {
 
 /** One open request. */
 export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }: DebugOperationViewProps) {
+  const { t } = useTranslation()
   const session = useDebugSession(target)
   const isUnsaved = useIsUnsaved(target)
   useEffect(() => {
@@ -39,6 +45,21 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
 
   const View = protocolViews[session.protocol]
   const place = 'path' in target ? target : undefined
+  const saveAgentCard = async (place: EndpointLocation, agentCard: unknown) => {
+    const { doc, op } = session.parsed
+    const config = isRecord(op['x-a2a']) ? op['x-a2a'] : {}
+    try {
+      const isSaved = await onSave(
+        documentOperation(doc, place, { ...op, 'x-a2a': { ...config, agentCard } }),
+      )
+      // A request without edits follows its document by itself.
+      if (isSaved && isDraftDirty(session.key)) {
+        session.store.getState().setProtocolConfig((edited) => ({ ...edited, agentCard }))
+      }
+    } catch (error) {
+      showErrorToast(t('debug.saveFailed'), errorText(error), 'debug-save')
+    }
+  }
   const dialogProps = place && { session, source: place, onSave, onClose: () => setDialog(undefined) }
   return (
     <SessionSchemas session={session}>
@@ -48,6 +69,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
           target,
           onAddToSpec: () =>
             'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
+          onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
           onEditDocumentation:
             place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
         }}

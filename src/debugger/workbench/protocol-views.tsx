@@ -23,7 +23,7 @@ interface ProtocolViewProps {
 export const protocolViews: Record<Protocol, ComponentType<ProtocolViewProps>> = {
   http: framed(HttpOperationView),
   sse: framed(HttpOperationView),
-  a2a: framed(HttpOperationView),
+  a2a: AgentView,
   graphql: framed(GraphqlOperationView),
   websocket: WebSocketView,
   grpc: GrpcView,
@@ -34,6 +34,14 @@ function framed(View: ComponentType<{ session: DebugSession }>) {
   return (props: ProtocolViewProps) => (
     <RequestShell {...props}>
       <View session={props.session} />
+    </RequestShell>
+  )
+}
+
+function AgentView(props: ProtocolViewProps) {
+  return (
+    <RequestShell {...props}>
+      <HttpOperationView session={props.session} onSaveAgentCard={props.shell.onSaveAgentCard} />
     </RequestShell>
   )
 }

@@ -7,4 +7,6 @@ export interface ShellInfo {
   onAddToSpec: () => void
   /** Of protocols that the document describes in an object of their own. */
   onEditDocumentation?: (() => void) | undefined
+  /** Writes an agent's card into the document, and nothing else of the request. */
+  onSaveAgentCard?: ((card: unknown) => void) | undefined
 }

@@ -120,7 +120,11 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...keys }: 
             <summary>{t('a2a.cardDetails')}</summary>
             <pre>{JSON.stringify(card, null, 2)}</pre>
           </details>
-          <Button size="xs" disabled={readOnly} onClick={() => onChange({ ...config, agentCard: card })}>
+          <Button
+            size="xs"
+            disabled={readOnly || JSON.stringify(card) === JSON.stringify(config.agentCard)}
+            onClick={() => onChange({ ...config, agentCard: card })}
+          >
             {t('a2a.saveCard')}
           </Button>
         </section>
