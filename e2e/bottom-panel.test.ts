@@ -53,6 +53,16 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
   await expect.poll(screen).toContain('\ndone')
   expect(readdirSync(folder)).toEqual(['pets.yaml'])
 
+  // The panel's edge takes no keys from the terminal.
+  const edge = await app.page.waitForSelector('::-p-aria([name="Resize panels"])')
+  const { x, y } = await edge!.clickablePoint()
+  await app.page.mouse.move(x, y)
+  await app.page.mouse.down()
+  await app.page.mouse.move(x, y - 60, { steps: 5 })
+  await app.page.mouse.up()
+  await type('echo still he\\re')
+  await expect.poll(screen).toContain('\nstill here')
+
   // These keys close a tab and open the settings elsewhere.
   await app.page.keyboard.type('echo one two', { delay: 10 })
   await pressWithControl('KeyW')

@@ -2,9 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
+import { startAgent } from './servers/a2a'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/test')
@@ -138,4 +139,25 @@ test('what was learned goes into the file, and nothing else in it changes', asyn
   await app.page.keyboard.press('Enter')
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(before.replace('First', 'The first'))
   await shows('The first')
+})
+
+test("an agent's card goes into the file, and no other edit of the request with it", async () => {
+  const agent = await startAgent()
+  onTestFinished(agent.close)
+  const path = join(app.home, 'agent.yaml')
+  const before = `openapi: 3.2.0
+info: { title: Agents, version: "1" } # ours
+paths:
+  /agent:
+    post: { summary: Echo, x-a2a: { endpoint: "${agent.endpoint}" } }
+`
+  writeFileSync(path, before)
+  await (await documentStoreOf(app.page)).call('openPaths', [path])
+  await row('Echo')
+  await typeAddress('rpc')
+  await button('Fetch public Agent Card')
+  await button('Save card in specification')
+  const card = /, agentCard: \{name: Echo, .*\}(?= \} \}\n)/
+  await expect.poll(() => readFileSync(path, 'utf8')).toMatch(card)
+  expect(readFileSync(path, 'utf8').replace(card, '')).toBe(before)
 })

@@ -54,7 +54,7 @@ export async function startAgent() {
     capabilities: { streaming: true },
     defaultInputModes: ['text/plain'],
     defaultOutputModes: ['text/plain'],
-    skills: [],
+    skills: [{ id: 'echo', name: 'Echo', description: 'Says it again.', tags: ['text'] }],
   })
   const requestHandler = new DefaultRequestHandler(card, new InMemoryTaskStore(), agent)
 
