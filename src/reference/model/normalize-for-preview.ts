@@ -28,7 +28,8 @@ function normalOperation(operation: Operation): Operation {
   const { parameters, requestBody, responses } = normal
   if (Array.isArray(parameters)) {
     normal.parameters = parameters.map((parameter) =>
-      isRecord(parameter) && !parameter.schema && !parameter.content && !parameter.$ref
+      // OpenAPI 2.0 puts the type beside the name, and allows no schema there.
+      isRecord(parameter) && !['schema', 'content', '$ref', 'type'].some((name) => parameter[name])
         ? { ...parameter, schema: { type: 'string' } }
         : parameter,
     )

@@ -44,6 +44,12 @@ test('a document in progress gets the schemas that the viewer needs, and the ori
   expect(normalizeSpecForPreview(parseSpecCached(text) as OpenApiDocument)).toBe(shown)
 })
 
+test('a document of OpenAPI 2.0 stays one', () => {
+  const parameters = [{ name: 'id', in: 'query', type: 'integer' }]
+  const paths = { '/pets': { get: { parameters, responses: { 200: { description: 'OK' } } } } }
+  expect(normalizeSpecForPreview({ swagger: '2.0', paths }).paths).toEqual(paths)
+})
+
 test('what is published holds neither our notes nor what opens doors', () => {
   const published = dumpSpecForPublishing(`
     components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}

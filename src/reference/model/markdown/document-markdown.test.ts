@@ -80,6 +80,17 @@ test.each([
   expect(markdown).toContain(`**Version:** 1\n\n${expected}\n\n## Table`)
 })
 
+test.each([
+  ['headings', '# Notes\n\nOf use\n---\n\nText', '#### Notes\n\n##### Of use\n\nText'],
+  ['code in a list', '- ```js\n  # a\n  ```', '- ```js\n  # a\n  ```'],
+  ['open code in a list', '1. a\n   ```\n   b', '1. a\n   ```\n   b'],
+  ['an open comment', 'a\n\n<!-- b', 'a\n\n<!-- b\n-->'],
+  ['open code', 'a\n\n<pre> b', 'a\n\n<pre> b\n</pre>'],
+])('%s in a description change nothing around it', async (_, description, expected) => {
+  const { markdown } = await buildDocsMarkdown(api({ paths: { '/a': { get: { description } } } }), labels)
+  expect(markdown).toContain(`GET /a\n\n${expected}\n\n#### Request\n`)
+})
+
 test('one broken reference leaves the other operations whole', async () => {
   const requestBody = { content: { 'application/json': { schema: { $ref: '#/components/schemas/None' } } } }
   const description = '```\nopen'
@@ -106,6 +117,7 @@ test.each([
   ['##### a\n###### b', '###### a\n###### b'],
   ['####### a\n#\n #b\n # c', '####### a\n#\n #b\n # c'],
   ['```sh\n# a\n~~~\n# b\n```\n# c', '```sh\n# a\n~~~\n# b\n```\n### c'],
+  ['````\n```\n# a\n````\n# b', '````\n```\n# a\n````\n### b'],
   ['~~~\n```\n# a\n  ~~~~\n# b', '~~~\n```\n# a\n  ~~~~\n### b'],
 ])('the headings of %j go down', (text, expected) => {
   expect(shiftMarkdownHeadings(text, 2)).toBe(expected)

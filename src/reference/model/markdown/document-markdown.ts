@@ -5,7 +5,7 @@ import { readNotation } from '../../../openapi/text/notation'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import type { ReferenceOperation } from '../operations'
-import { asProse, shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
+import { asProse, shiftMarkdownHeadings, withClosedCode, withHeadingsBelow } from './foreign-markdown'
 import { singleLine } from './markdown-text'
 import { buildOperationMarkdown, type OperationMarkdownOptions } from './operation-markdown'
 
@@ -59,7 +59,7 @@ export async function buildDocsMarkdown(
     const groupId = `group-${at + 1}`
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)} (${operations.length})`)
     details.push({ id: groupId, markdown: `## ${escaped(label)}` })
-    if (description) details.push({ markdown: asProse(description) })
+    if (description) details.push({ markdown: withHeadingsBelow(2, asProse(description)) })
     for (const [place, operation] of operations.entries()) {
       const id = `operation-${at + 1}-${place + 1}`
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
@@ -90,7 +90,7 @@ function openingBlocks(
   return [
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
-    ...(description ? [asProse(description)] : []),
+    ...(description ? [withHeadingsBelow(1, asProse(description))] : []),
     ...(serverLines.length > 0 ? [`## ${labels.baseUrl}`, serverLines.join('\n')] : []),
   ]
 }
@@ -138,7 +138,7 @@ function operationText(
   operation: ReferenceOperation,
   { operationMessages: messages = {} }: DocsExportLabels,
 ): string {
-  const description = operation.description && withClosedCode(operation.description)
+  const description = operation.description && withHeadingsBelow(1, withClosedCode(operation.description))
   try {
     return buildOperationMarkdown(document, { ...operation, description }, undefined, { messages })
   } catch (error) {

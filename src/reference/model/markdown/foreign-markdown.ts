@@ -1,3 +1,5 @@
+import { Lexer, type Token } from 'marked'
+
 // What the authors of a document wrote, made fit to stand within a larger text.
 
 /** Code, which may hold what looks like a tag, or else the beginning of a tag. An address in angle brackets is none. */
@@ -8,29 +10,43 @@ const codeOrTag =
 export const asProse = (markdown: string) =>
   withClosedCode(markdown.replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found)))
 
-/** The fence that is open after the line; one of the other kind does not close it. */
-function fenceAfter(open: string | undefined, line: string): string | undefined {
-  const mark = /^\s{0,3}(`{3,}|~{3,})/.exec(line)?.[1]
-  if (!mark) return open
-  if (!open) return mark
-  return mark[0] === open[0] ? undefined : open
+/** The text's blocks; their sources make up the text. Lines alone don't tell where code begins: it may stand in a list. */
+function blocksOf(markdown: string): Token[] {
+  try {
+    return new Lexer().blockTokens(markdown.replace(/\r\n?/g, '\n'))
+  } catch {
+    // Thousands of quotes within each other.
+    return [{ type: 'paragraph', raw: markdown, text: markdown, tokens: [] }]
+  }
 }
 
-/** A description that forgets to end its code would take in everything that follows. */
+/** A description that forgets to end its code or comment would take in everything that follows. */
 export function withClosedCode(markdown: string): string {
-  const open = markdown.split('\n').reduce(fenceAfter, undefined)
-  return open ? `${markdown}\n${open}` : markdown
+  const last = blocksOf(`${markdown}\n\nend`).at(-1)!.raw
+  const [, open] = /^ {0,3}(`{3,}|~{3,}|<!--|<(?:pre|script|style|textarea)\b)/i.exec(last) ?? []
+  if (!open) return markdown
+  return `${markdown}\n${open === '<!--' ? '-->' : open.replace(/<(.+)/, '</$1>')}`
 }
 
-/** Moves the headings down by that many levels; what looks like one in a fenced block is code. */
+/** Moves the headings down by that many levels. */
 export function shiftMarkdownHeadings(text: string, levels: number): string {
   if (!Number.isInteger(levels) || levels <= 0) return text
-  let fence: string | undefined
-  const shifted = text.split('\n').map((line) => {
-    const before = fence
-    fence = fenceAfter(fence, line)
-    if (before || fence) return line
-    return line.replace(/^#{1,6}(?=\s)/, (marks) => '#'.repeat(Math.min(6, marks.length + levels)))
+  const shifted = blocksOf(text).map((block) => {
+    if (block.type !== 'heading') return block.raw
+    const marks = '#'.repeat(Math.min(6, block.depth + levels))
+    const isUnderlined = /^(?! {0,3}#)/.test(block.raw)
+    return isUnderlined
+      ? `${marks} ${block.text.replace(/\n/g, ' ')}${/\n*$/.exec(block.raw)}`
+      : block.raw.replace(/^#+(?=[^\S\n])/, marks)
   })
-  return shifted.join('\n')
+  return shifted.join('')
+}
+
+/** A text whose headings stand below one of that level. */
+export function withHeadingsBelow(level: number, markdown: string): string {
+  const highest = blocksOf(markdown).reduce(
+    (found, block) => (block.type === 'heading' ? Math.min(found, block.depth) : found),
+    Number.POSITIVE_INFINITY,
+  )
+  return shiftMarkdownHeadings(markdown, level + 1 - highest)
 }

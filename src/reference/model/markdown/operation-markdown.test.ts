@@ -43,6 +43,16 @@ Other responses: 2XX; 404 — Not found; default.
 `)
 })
 
+test('schemas that refer to each other do not grow without end', () => {
+  const refs = (name: string) => Array.from({ length: 9 }, () => ({ $ref: `#/components/schemas/${name}` }))
+  const names = Array.from({ length: 18 }, (_, at) => `S${at}`)
+  const schemas = Object.fromEntries(names.map((name, at) => [name, { anyOf: refs(`S${at + 1}`) }]))
+  const content = { 'application/json': { schema: refs('S0')[0]! } }
+  const text = markdownOf({ responses: { 200: { content } } }, { components: { schemas } })
+  expect(text).toContain('"$ref": "#/components/schemas/S3"')
+  expect(text.length).toBeLessThan(200_000)
+})
+
 test('an operation of another protocol reads as its messages', () => {
   const text = markdownOf({
     summary: 'Chat',
