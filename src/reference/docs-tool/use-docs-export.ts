@@ -4,7 +4,7 @@ import { errorText } from '../../base/error-text'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { flushEdits } from '../../editor/pending-edits'
-import { downloadText } from '../../platform/files/download'
+import { downloadFile } from '../../platform/files/download'
 import { type DocsFormat, runDocsExport } from '../export/run-docs-export'
 import { docsExportLabels } from '../translated/docs-export-labels'
 
@@ -24,13 +24,12 @@ export function useDocsExport() {
     setError('')
     setPercent(0)
     try {
-      // As text: handing over a large document would take far longer.
       flushEdits()
       const { documents, activeId } = useDocumentStore.getState()
       const text = documents.find(({ id }) => id === activeId)?.value ?? ''
       const labels = docsExportLabels(t, i18n.resolvedLanguage ?? i18n.language)
       const { filename, content, mimeType } = await runDocsExport(text, format, labels, signal, setPercent)
-      downloadText(filename, content, mimeType)
+      downloadFile(filename, [content], mimeType)
     } catch (reason) {
       if (!signal.aborted) setError(failureText(errorText(reason)))
     }

@@ -4,38 +4,60 @@ import { parseSpec } from '../../openapi/parse-spec'
 import { buildDocsMarkdown, type DocsExportLabels } from '../model/markdown/document-markdown'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { publishedDocument } from '../model/published-document'
+import { renderDocsHtmlPage } from './docs-page'
 import { type DocsFragment, renderSections } from './render-sections'
 
+/** One request, after the pieces of the document's text. */
 export interface DocsExportRequest {
-  /** The document, or its text. */
-  input: unknown
   format: 'markdown' | 'html'
   strings: DocsExportLabels
 }
 
+/** What only a page can clean, since only there HTML is taken apart as a browser does. */
+export interface ForeignHtml {
+  foreign: string[]
+}
+
 export type DocsExportAnswer =
   | { type: 'progress'; percent: number }
-  | {
-      type: 'result'
-      built: { title: string; markdown: string; operationCount: number }
-      fragments: DocsFragment[]
-    }
+  | ({ type: 'foreign' } & ForeignHtml)
+  | { type: 'result'; title: string; operationCount: number; content: Blob }
   | { type: 'error'; error: string }
 
 const post = (answer: DocsExportAnswer) => postMessage(answer)
+let text = ''
+let goOn: (clean: string[]) => void
 
-addEventListener('message', async ({ data }: MessageEvent<DocsExportRequest>) => {
-  const { input, format, strings } = data
-  const isHtml = format === 'html'
-  const text = typeof input === 'string' ? input : undefined
-  try {
-    const document = text === undefined ? input : parseSpec(text).document
-    const shown = normalizeSpecForPreview(document as OpenApiDocument)
-    const options = { isLinked: isHtml, text }
-    const { sections, ...built } = await buildDocsMarkdown(publishedDocument(shown), strings, options)
-    post({ type: 'progress', percent: 50 })
-    post({ type: 'result', built, fragments: isHtml ? renderSections(sections) : [] })
-  } catch (error) {
-    post({ type: 'error', error: errorText(error) })
-  }
+addEventListener('message', ({ data }: MessageEvent<{ text: string } | DocsExportRequest | ForeignHtml>) => {
+  if ('text' in data) text += data.text
+  else if ('foreign' in data) goOn(data.foreign)
+  else build(data).then(post, (error) => post({ type: 'error', error: errorText(error) }))
 })
+
+async function build({ format, strings }: DocsExportRequest): Promise<DocsExportAnswer> {
+  const isHtml = format === 'html'
+  const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
+  const options = { isLinked: isHtml, text }
+  const built = await buildDocsMarkdown(publishedDocument(shown), strings, options)
+  const { title, operationCount, markdown, sections } = built
+  post({ type: 'progress', percent: 50 })
+  const content = isHtml
+    ? renderDocsHtmlPage(await cleanHtml(renderSections(sections)), title, strings)
+    : markdown
+  return { type: 'result', title, operationCount, content: new Blob([content]) }
+}
+
+/** The page gets a few blocks at a time, so that it never stands still. */
+async function cleanHtml(fragments: DocsFragment[]): Promise<string> {
+  const foreign = fragments.filter(({ isForeign }) => isForeign)
+  for (let start = 0; start < foreign.length; start += 8) {
+    const some = foreign.slice(start, start + 8)
+    post({ type: 'foreign', foreign: some.map(({ html }) => html) })
+    const clean = await new Promise<string[]>((done) => {
+      goOn = done
+    })
+    for (const [at, fragment] of some.entries()) fragment.html = clean[at]!
+    post({ type: 'progress', percent: 50 + Math.round((start / foreign.length) * 49) })
+  }
+  return fragments.map(({ html, id }) => (id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)).join('')
+}

@@ -10,15 +10,34 @@ test('each section is rendered by itself, with the links that were defined befor
     { html: '', isForeign: false },
     { html: '<!-- open', isForeign: true },
     { html: '<h2>B</h2>\n', id: 'b', isForeign: false },
-    { html: '<p>The <a href="https://a.test">guide</a>.</p>\n', isForeign: true },
+    {
+      html: '<p>The <a target="_blank" rel="noopener noreferrer" href="https://a.test">guide</a>.</p>\n',
+      isForeign: false,
+    },
     { html: '<p><a href="#b">B</a> <code>&lt;c&gt;</code></p>\n', isForeign: false },
   ])
+})
+
+test.each([
+  ['[a](https://a.test/"onclick=1?b&c "t"<") [b](/b) [c](#c)', false],
+  [
+    '[a](javascript:run()) [b](JavaScript&colon;run()) <vbscript:run()> [d](data:text/html,x) [e](//e.test)',
+    false,
+  ],
+  ['![a](https://a.test/a.png)', true],
+  ['- [ ] a', true],
+  ['a <b onclick="run()">b</b>', true],
+])('%j goes through the page only when it has to', (markdown, isForeign) => {
+  const [fragment] = renderSections([{ markdown }])
+  expect(fragment!.isForeign).toBe(isForeign)
+  if (!isForeign) expect(fragment!.html).not.toMatch(/href="(?!https?:|#)|"onclick/)
 })
 
 test('a block that would hold up its reader is refused, a long table of contents is not', () => {
   const code = `\`\`\`\n${'x'.repeat(300_000)}\n\`\`\``
   expect(() => renderSections([{ markdown: code }])).toThrow('docs.export.blockTooLarge')
   expect(() => renderSections([{ markdown: '&'.repeat(200_000) }])).toThrow('docs.export.blockTooLarge')
+  expect(() => renderSections([{ markdown: '>'.repeat(9000) }])).toThrow('docs.export.blockTooLarge')
   const entries = '- [` /pets `](#operation-1)\n'.repeat(12_000)
   expect(renderSections([{ id: 'contents', markdown: entries }])).toHaveLength(1)
 })

@@ -8,7 +8,7 @@ export interface DocsFragment {
   html: string
   /** Of the section that begins here. */
   id?: string
-  /** It may hold what a browser would act on. */
+  /** It has tags that the document's author wrote, or pictures: a browser might act on them. */
   isForeign: boolean
 }
 
@@ -26,12 +26,15 @@ const marked = new Marked({
       hasOwnTags = true
       return onlyFormatting(text)
     },
+    link({ href, tokens }) {
+      return /^(?:#|https?:\/\/|mailto:)/i.test(href) ? false : this.parser.parseInline(tokens)
+    },
     code: ({ text }) => `<pre><code>${escapeHtml(text)}\n</code></pre>\n`,
   },
 })
 
-/** Any tag with an attribute, but for links within the page: most blocks have none, and cleaning takes longest. */
-const furnishedTag = /<(?!\/?\w+>|a href="#[\w-]+">)/
+/** Of the tags that the renderer writes itself, those that are not finished. Most blocks need no cleaning. */
+const unfinishedTag = /<(?:img|input) /
 
 function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html' | 'isForeign'> {
   const check = (text: string, longest: number) => {
@@ -41,20 +44,31 @@ function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html
   hasOwnTags = false
   const html = marked.parser([block])
   check(html, longestHtml)
-  return { html, isForeign: hasOwnTags || furnishedTag.test(html) }
+  return {
+    html: html.replace(/<a href="(?!#)/g, '<a target="_blank" rel="noopener noreferrer" href="'),
+    isForeign: hasOwnTags || unfinishedTag.test(html),
+  }
 }
 
 /** Each section by itself: what one of them leaves open ends with it. Links may be defined in an earlier one. */
 export function renderSections(sections: DocsSection[]): DocsFragment[] {
   const links = {}
-  return sections.flatMap(({ id, markdown }) => {
-    const lexer = new Lexer(marked.defaults)
-    lexer.tokens.links = links
-    const blocks = lexer.lex(markdown).filter(({ type }) => type !== 'space')
-    return blocks.map((block, at) => ({
+  return sections.flatMap(({ id, markdown }) =>
+    blocksOf(markdown, links).map((block, at) => ({
       // The table of contents grows with the document.
       ...renderBlock(block, id === 'contents'),
       ...(at === 0 && id && { id }),
-    }))
-  })
+    })),
+  )
+}
+
+function blocksOf(markdown: string, links: Lexer['tokens']['links']): Token[] {
+  const lexer = new Lexer(marked.defaults)
+  lexer.tokens.links = links
+  try {
+    return lexer.lex(markdown).filter(({ type }) => type !== 'space')
+  } catch {
+    // Thousands of quotes within each other.
+    throw new Error('docs.export.blockTooLarge')
+  }
 }

@@ -1,16 +1,16 @@
 import { sanitizeFileName } from '../../platform/files/file-name'
+import { postText } from '../../platform/post-text'
 import { safeHtml } from '../../ui-kit/markdown/safe-html'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
-import type { DocsExportAnswer, DocsExportRequest } from './docs-export.worker'
-import { renderDocsHtmlPage } from './docs-page'
-import type { DocsFragment } from './render-sections'
+import type { DocsExportAnswer, DocsExportRequest, ForeignHtml } from './docs-export.worker'
 
 export type DocsFormat = DocsExportRequest['format']
 
 export interface DocsExportFile {
   filename: string
   mimeType: string
-  content: string
+  /** As a blob: the page would stand still while it took in a long text. */
+  content: Blob
   title: string
   operationCount: number
 }
@@ -18,31 +18,30 @@ export interface DocsExportFile {
 type Built = Extract<DocsExportAnswer, { type: 'result' }>
 
 const mostMs = 120_000
-/** How long the page may stand still. */
-const sliceMs = 8
 
 /**
- * The whole documentation of a document, or of its text, as one file.
+ * The whole documentation of a document as one file.
  *
+ * @param text the document's
  * @param onProgress hears of whole percents
  * @throws an error named "AbortError" when `signal` gives it up; a message that begins with "docs." is a text's key
  */
 export async function runDocsExport(
-  input: unknown,
+  text: string,
   format: DocsFormat,
   labels: DocsExportLabels,
   signal: AbortSignal,
   onProgress: (percent: number) => void,
 ): Promise<DocsExportFile> {
-  const { built, fragments } = await buildInWorker({ input, format, strings: labels }, signal, onProgress)
-  const { title, markdown, operationCount } = built
-  const isHtml = format === 'html'
-  const content = isHtml
-    ? renderDocsHtmlPage(await cleanFragments(fragments, signal, onProgress), title, labels)
-    : markdown
+  const { title, operationCount, content } = await buildInWorker(
+    text,
+    { format, strings: labels },
+    signal,
+    onProgress,
+  )
   onProgress(100)
   return {
-    filename: `${sanitizeFileName(title)}.${isHtml ? 'html' : 'md'}`,
+    filename: `${sanitizeFileName(title)}.${format === 'html' ? 'html' : 'md'}`,
     mimeType: `text/${format};charset=utf-8`,
     content,
     title,
@@ -53,6 +52,7 @@ export async function runDocsExport(
 const canceled = () => new DOMException('Canceled', 'AbortError')
 
 async function buildInWorker(
+  text: string,
   request: DocsExportRequest,
   signal: AbortSignal,
   onProgress: (percent: number) => void,
@@ -62,45 +62,26 @@ async function buildInWorker(
     type: 'module',
     name: 'docs-export',
   })
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let cancel = () => {}
+  const ended = new AbortController()
   try {
     return await new Promise<Built>((resolve, reject) => {
-      cancel = () => reject(canceled())
-      signal.addEventListener('abort', cancel)
-      timer = setTimeout(() => reject(new Error('Documentation export timed out')), mostMs)
+      signal.addEventListener('abort', () => reject(canceled()), { signal: ended.signal })
+      const timer = setTimeout(() => reject(new Error('Documentation export timed out')), mostMs)
+      ended.signal.addEventListener('abort', () => clearTimeout(timer))
       worker.onerror = () => reject(new Error('Documentation export worker failed'))
       worker.onmessage = ({ data }: MessageEvent<DocsExportAnswer>) => {
         if (data.type === 'progress') onProgress(data.percent)
         else if (data.type === 'error') reject(new Error(data.error))
-        else resolve(data)
+        else if (data.type === 'result') resolve(data)
+        else {
+          const foreign = data.foreign.map((html) => safeHtml(html, []))
+          worker.postMessage({ foreign } satisfies ForeignHtml)
+        }
       }
-      worker.postMessage(request)
+      postText(worker, text, ended.signal).then(() => worker.postMessage(request), reject)
     })
   } finally {
-    clearTimeout(timer)
-    signal.removeEventListener('abort', cancel)
+    ended.abort()
     worker.terminate()
   }
-}
-
-/** Needs the page, since only a page can take HTML apart as a browser does. */
-async function cleanFragments(
-  fragments: DocsFragment[],
-  signal: AbortSignal,
-  onProgress: (percent: number) => void,
-): Promise<string> {
-  const clean: string[] = []
-  let resumed = performance.now()
-  for (const [at, { html, id, isForeign }] of fragments.entries()) {
-    if (performance.now() - resumed > sliceMs) {
-      onProgress(50 + Math.round((at / fragments.length) * 49))
-      await new Promise((resume) => setTimeout(resume))
-      resumed = performance.now()
-    }
-    if (signal.aborted) throw canceled()
-    const safe = isForeign ? safeHtml(html, []) : html
-    clean.push(id ? safe.replace(/^<h\d/, `$& id="${id}"`) : safe)
-  }
-  return clean.join('')
 }
