@@ -1,4 +1,5 @@
 import type { FromWindow, Line, ToWindow } from './line'
+import { packed } from './long-text'
 
 /** The line over a WebSocket. What is said before it opens waits; after it closed, requests fail at once. */
 export function lineOver(socket: WebSocket): Line {
@@ -7,17 +8,17 @@ export function lineOver(socket: WebSocket): Line {
     { resolve(answer: unknown): void; reject(error: Error): void; channel: string }
   >()
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
-  const unsent: string[] = []
+  const unsent: (string | Blob)[] = []
   let last = 0
 
   const send = (message: FromWindow) => {
-    const text = JSON.stringify(message)
-    if (socket.readyState === WebSocket.CONNECTING) unsent.push(text)
-    else socket.send(text)
+    const data = packed(message)
+    if (socket.readyState === WebSocket.CONNECTING) unsent.push(data)
+    else socket.send(data)
   }
 
   socket.addEventListener('open', () => {
-    for (const text of unsent.splice(0)) socket.send(text)
+    for (const data of unsent.splice(0)) socket.send(data)
   })
   socket.addEventListener('close', () => {
     for (const { reject } of waiting.values())

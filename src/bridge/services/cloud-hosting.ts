@@ -1,7 +1,8 @@
 import type { Answer } from '../answers'
 import type { HostedDocumentLink } from '../cloud/hosted-document-link'
-import { type Ask, minutes, operationsOver, same } from '../invoker'
+import { minutes, operationsOver } from '../invoker'
 import type { Line } from '../line'
+import { asPayload, type WithLongText } from '../long-text'
 
 export interface CloudHostingRequest {
   name: string
@@ -20,7 +21,7 @@ export interface CloudHostingRequests {
 export function cloudHostingApi(line: Line) {
   const { invoker } = operationsOver<CloudHostingRequests>(line, minutes(11))
   return {
-    start: invoker('cloud-hosting:start', same<Ask<CloudHostingRequests, 'cloud-hosting:start'>>),
+    start: invoker('cloud-hosting:start', (request: WithLongText<CloudHostingRequest>) => asPayload(request)),
     cancel: invoker('cloud-hosting:cancel'),
   }
 }

@@ -3,15 +3,13 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
 import { buildDocsMarkdown, type DocsExportLabels } from '../model/markdown/document-markdown'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
-import { publishedDocument } from '../model/published-document'
+import { dumpSpecForPublishing, publishedDocument } from '../model/published-document'
 import { renderDocsHtmlPage } from './docs-page'
 import { type DocsFragment, renderSections } from './render-sections'
 
-/** One request, after the pieces of the document's text. */
-export interface DocsExportRequest {
-  format: 'markdown' | 'html'
-  strings: DocsExportLabels
-}
+/** One request, after the pieces of the document's text. "published" is the document itself, as `publishedText` says. */
+export type DocsExportRequest =
+  { format: 'markdown' | 'html'; strings: DocsExportLabels } | { format: 'published' }
 
 /** What only a page can clean, since only there HTML is taken apart as a browser does. */
 export interface ForeignHtml {
@@ -34,9 +32,14 @@ addEventListener('message', ({ data }: MessageEvent<{ text: string } | DocsExpor
   else build(data).then(post, (error) => post({ type: 'error', error: errorText(error) }))
 })
 
-async function build({ format, strings }: DocsExportRequest): Promise<DocsExportAnswer> {
-  const isHtml = format === 'html'
+async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
+  if (request.format === 'published') {
+    const content = new Blob([JSON.stringify(dumpSpecForPublishing(shown, text))])
+    return { type: 'result', title: '', operationCount: 0, content }
+  }
+  const { format, strings } = request
+  const isHtml = format === 'html'
   const options = { isLinked: isHtml, text }
   const built = await buildDocsMarkdown(publishedDocument(shown), strings, options)
   const { title, operationCount, markdown, sections } = built

@@ -4,7 +4,7 @@ import { safeHtml } from '../../ui-kit/markdown/safe-html'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import type { DocsExportAnswer, DocsExportRequest, ForeignHtml } from './docs-export.worker'
 
-export type DocsFormat = DocsExportRequest['format']
+export type DocsFormat = 'markdown' | 'html'
 
 export interface DocsExportFile {
   filename: string
@@ -48,6 +48,14 @@ export async function runDocsExport(
     operationCount,
   }
 }
+
+/**
+ * The document as YAML for everybody's eyes, as a blob of that text's JSON: so it can travel without the page.
+ *
+ * @throws what the parser says
+ */
+export const publishedText = async (text: string, signal: AbortSignal): Promise<Blob> =>
+  (await buildInWorker(text, { format: 'published' }, signal, () => {})).content
 
 const canceled = () => new DOMException('Canceled', 'AbortError')
 

@@ -1,18 +1,24 @@
 import { granted } from '../../../bridge/answers'
 import { exchangeWithCloud } from '../../../bridge/cloud/exchange'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
-import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
+import type { cloudHostingApi } from '../../../bridge/services/cloud-hosting'
 import { cloudOrigin } from './cloud-address'
+
+export type HostingRequest = Parameters<ReturnType<typeof cloudHostingApi>['start']>[0]
 
 /** Publishes a document or takes it back. */
 export async function requestCloudHosting(
-  prepare: () => Promise<CloudHostingRequest>,
+  prepare: () => Promise<HostingRequest>,
   signal: AbortSignal,
 ): Promise<HostedDocumentLink> {
   const host = window.cloudHostingApi
   if (!host) {
     if (!cloudOrigin()) throw new Error('docs.hosting.notSetUp')
-    return exchangeWithCloud(cloudOrigin(), prepare, signal)
+    const prepareWhole = async () => {
+      const { text, ...request } = await prepare()
+      return { ...request, text: typeof text === 'string' ? text : JSON.parse(await text.text()) }
+    }
+    return exchangeWithCloud(cloudOrigin(), prepareWhole, signal)
   }
   const request = await prepare()
   signal.throwIfAborted()

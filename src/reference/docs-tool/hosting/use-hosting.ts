@@ -6,9 +6,9 @@ import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting
 import { getActiveSpec } from '../../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../../documents/use-document-store'
 import { flushEdits } from '../../../editor/pending-edits'
+import { publishedText } from '../../export/run-docs-export'
 import { useHostedLinks } from './hosted-links'
-import { publishedText } from './published-text'
-import { requestCloudHosting } from './request-cloud-hosting'
+import { type HostingRequest, requestCloudHosting } from './request-cloud-hosting'
 
 export interface Hosting {
   /** Where the active document is published, if it is. */
@@ -49,7 +49,7 @@ export function useHosting(): Hosting {
     if (!document || run.current) return
     const { id, name, value } = document
     const started = new AbortController()
-    const prepare = async (): Promise<CloudHostingRequest> => ({
+    const prepare = async (): Promise<HostingRequest> => ({
       name: name || 'API',
       text: action === 'publish' ? await publishedText(value, started.signal) : '',
       existing: links[id],
