@@ -33,6 +33,14 @@ test.each([
   if (!isForeign) expect(fragment!.html).not.toMatch(/href="(?!https?:|#)|"onclick/)
 })
 
+test('lists and tables follow the direction of their text', () => {
+  const [arabic, english] = renderSections([{ markdown: '- أولاً' }, { markdown: '- a' }])
+  expect([arabic!.html, english!.html]).toEqual([
+    '<ul dir="auto">\n<li>أولاً</li>\n</ul>\n',
+    '<ul>\n<li>a</li>\n</ul>\n',
+  ])
+})
+
 test('a block that would hold up its reader is refused, a long table of contents is not', () => {
   const code = `\`\`\`\n${'x'.repeat(300_000)}\n\`\`\``
   expect(() => renderSections([{ markdown: code }])).toThrow('docs.export.blockTooLarge')

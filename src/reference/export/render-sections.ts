@@ -36,13 +36,20 @@ const marked = new Marked({
 /** Of the tags that the renderer writes itself, those that are not finished. Most blocks need no cleaning. */
 const unfinishedTag = /<(?:img|input) /
 
+const fromRightToLeft = /[\u0590-\u08ff]/
+
+/** The marks of a list and the columns of a table follow its text. */
+const withDirection = (html: string): string =>
+  fromRightToLeft.test(html) ? html.replace(/<(?:ul|ol|table)\b/g, '$& dir="auto"') : html
+
 function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html' | 'isForeign'> {
   const check = (text: string, longest: number) => {
     if (text.length > longest && !mayBeLong) throw new Error('docs.export.blockTooLarge')
   }
   check(block.raw, longestSource)
   hasOwnTags = false
-  const html = marked.parser([block])
+  // The table of contents begins with paths and methods, whatever its first group is called.
+  const html = mayBeLong ? marked.parser([block]) : withDirection(marked.parser([block]))
   check(html, longestHtml)
   return {
     html: html.replace(/<a href="(?!#)/g, '<a target="_blank" rel="noopener noreferrer" href="'),
