@@ -4,6 +4,7 @@ import { parseSpec } from '../../openapi/parse-spec'
 import { buildDocsMarkdown, type DocsExportLabels } from '../model/markdown/document-markdown'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { dumpSpecForPublishing, publishedDocument } from '../model/published-document'
+import { connectLinks } from './connect-links'
 import { renderDocsHtmlPage } from './docs-page'
 import { type DocsFragment, renderSections } from './render-sections'
 
@@ -42,10 +43,10 @@ async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const isHtml = format === 'html'
   const options = { isLinked: isHtml, text }
   const built = await buildDocsMarkdown(publishedDocument(shown), strings, options)
-  const { title, operationCount, markdown, sections } = built
+  const { title, operationCount, markdown, sections, idOf } = built
   post({ type: 'progress', percent: 50 })
   const content = isHtml
-    ? renderDocsHtmlPage(await cleanHtml(renderSections(sections)), title, strings)
+    ? renderDocsHtmlPage(connectLinks(await cleanHtml(renderSections(sections)), idOf), title, strings)
     : markdown
   return { type: 'result', title, operationCount, content: new Blob([content]) }
 }

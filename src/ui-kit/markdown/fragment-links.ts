@@ -1,4 +1,5 @@
 import { createContext } from 'react'
+import { asFragment, headingFragment } from './as-fragment'
 
 /**
  * Where a link to "#…" leads beyond its own text. Answers what follows it; nothing for a place that is not there.
@@ -20,17 +21,8 @@ export function withoutDeadFragments(html: string, find: FindFragment): string {
 
 /** The heading that a fragment such as "#error-codes" or "#section/Error-codes" names. */
 export function headingAt(page: ParentNode, fragment: string): Element | undefined {
-  const wanted = asFragment(fragment.slice(1).split('/').at(-1)!)
+  const wanted = headingFragment(fragment)
   return [...page.querySelectorAll('h1, h2, h3, h4, h5, h6')].find(
     ({ textContent }) => asFragment(textContent) === wanted,
   )
-}
-
-/** As it stands in an address. */
-function asFragment(heading: string): string {
-  const words = heading
-    .trim()
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}\s%_-]/gu, '')
-  return new URL(`#${words.replace(/\s/g, '-')}`, 'http://localhost').hash.toLowerCase()
 }

@@ -4,7 +4,7 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import { readNotation } from '../../../openapi/text/notation'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
-import type { ReferenceOperation } from '../operations'
+import { linkedOperation, type ReferenceOperation } from '../operations'
 import { asProse, shiftMarkdownHeadings, withClosedCode, withHeadingsBelow } from './foreign-markdown'
 import { singleLine } from './markdown-text'
 import { buildOperationMarkdown, type OperationMarkdownOptions } from './operation-markdown'
@@ -36,6 +36,8 @@ export interface DocsMarkdown {
   operationCount: number
   /** What the Markdown is made of, one after the other. */
   sections: DocsSection[]
+  /** The id of the section that a link in a description means, such as "#operation/listPets". */
+  idOf(link: string): string | undefined
 }
 
 /**
@@ -55,6 +57,7 @@ export async function buildDocsMarkdown(
   const link = (text: string, id: string) => (isLinked ? `[${text}](#${id})` : text)
   const contents: string[] = []
   const details: DocsSection[] = []
+  const ids = new Map<ReferenceOperation | undefined, string>()
   for (const [at, { label, description, operations }] of navigationGroups.entries()) {
     const groupId = `group-${at + 1}`
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)} (${operations.length})`)
@@ -62,6 +65,7 @@ export async function buildDocsMarkdown(
     if (description) details.push({ markdown: withHeadingsBelow(2, asProse(description)) })
     for (const [place, operation] of operations.entries()) {
       const id = `operation-${at + 1}-${place + 1}`
+      ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
       const markdown = shiftMarkdownHeadings(operationText(document, operation, labels), 2)
         .replace(/-?\b\d{16,}\b/g, (digits) => digitsOf(Number(digits)))
@@ -76,7 +80,8 @@ export async function buildDocsMarkdown(
     ...details,
   ]
   const markdown = `${sections.map((section) => section.markdown).join('\n\n')}\n`
-  return { title, markdown, operationCount: operations.length, sections }
+  const idOf = (link: string) => ids.get(linkedOperation(operations, link))
+  return { title, markdown, operationCount: operations.length, sections, idOf }
 }
 
 function openingBlocks(
