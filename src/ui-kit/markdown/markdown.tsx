@@ -1,4 +1,6 @@
-import { type MouseEvent, use, useMemo, useSyncExternalStore } from 'react'
+import { type MouseEvent, use, useMemo, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../button'
 import { classNames } from '../class-names'
 import { loadedGrammars, onGrammarLoaded } from '../highlight/highlighter'
 import { FragmentLinks, headingAt, withoutDeadFragments } from './fragment-links'
@@ -10,7 +12,36 @@ interface MarkdownProps extends MarkdownOptions {
   className?: string
 }
 
-export function Markdown({ text, className, math, codeHighlight = true }: MarkdownProps) {
+/** What a page draws without standing still. */
+const pieceLength = 100_000
+
+export const Markdown = (props: MarkdownProps) =>
+  props.text.length > pieceLength ? <LongMarkdown {...props} /> : <Piece {...props} />
+
+/** Of megabytes, only as much as somebody reads. */
+function LongMarkdown({ text, ...props }: MarkdownProps) {
+  const { t } = useTranslation()
+  const [count, setCount] = useState(1)
+  const pieces: string[] = []
+  let start = 0
+  while (pieces.length < count && start < text.length) {
+    const most = start + pieceLength
+    const paragraph = most < text.length ? text.lastIndexOf('\n\n', most) : -1
+    const end = paragraph > start ? paragraph : most
+    pieces.push(text.slice(start, end))
+    start = end
+  }
+  return (
+    <>
+      {pieces.map((piece, at) => (
+        <Piece key={at} text={piece} {...props} />
+      ))}
+      {start < text.length && <Button onClick={() => setCount(count + 1)}>{t('baseUi.showMore')}</Button>}
+    </>
+  )
+}
+
+function Piece({ text, className, math, codeHighlight = true }: MarkdownProps) {
   // Only a text with code has a reason to be drawn again.
   const hasCode = codeHighlight && /```|~~~/.test(text)
   const grammars = useSyncExternalStore(onGrammarLoaded, () => (hasCode ? loadedGrammars() : 0))
