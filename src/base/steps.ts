@@ -33,6 +33,18 @@ export async function inSteps<Result>(work: Steps<Result>): Promise<Result> {
       const { done, value } = work.next()
       if (done) return value
     }
-    await new Promise<void>((resolve) => setTimeout(resolve))
+    await nextTurn()
   }
 }
+
+/** No timer: while a page is hidden its timers run once a second. */
+const nextTurn = () =>
+  new Promise<void>((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    const onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    Object.assign(port1, { onmessage })
+    port2.postMessage(null)
+  })
