@@ -1,4 +1,5 @@
 import { dump } from 'js-yaml'
+import { atOnce } from '../src/base/steps'
 import type { OpenApiDocument } from '../src/openapi/document'
 import { renameFolder } from '../src/openapi/edit/folders'
 import { buildNavigationTree } from '../src/openapi/navigation/build-navigation-tree'
@@ -30,7 +31,7 @@ export async function run(): Promise<Figure[]> {
   return [
     { name: 'JSON.parse of the 13 MB document', ms: baseline, note: await peakMemory(parse) },
     await figure('parse its YAML form', () => parseSpec(yaml)),
-    await figure('navigation tree', () => buildNavigationTree(document)),
+    await figure('navigation tree', () => atOnce(buildNavigationTree(document))),
     await figure('replace one operation in the JSON text, parsing included', () => {
       // Two other texts take the places in the parse cache.
       parseSpecCached('a: 1')

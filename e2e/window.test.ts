@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
 import puppeteer, { type BrowserContext, type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { WebSocket as SocketOfNode } from 'ws'
 import { needBrowser } from '../scripts/browser.mjs'
 import { type App, isAlive, kill, openApp, processOf, temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
@@ -116,6 +118,46 @@ test('only our own page with its secret gets the bridge', async () => {
       }),
   )
   expect(refused).toBe('nothing ran')
+  await app.quit()
+})
+
+test('a long text goes once, to a page that was let in, and waits for no page that left', async () => {
+  const app = await openApp()
+  const port = await portOf(app)
+  const secret = await app.page.evaluate(() => localStorage.getItem('korrindal.session'))
+  const path = join(app.home, 'long.yaml')
+  // A byte-order mark inside of a text belongs to it.
+  const text = `title: "\ufeff – 🐟"\n${'# comment\n'.repeat(50_000)}`
+  writeFileSync(path, text)
+  const opened = await app.page.evaluate((path) => window.workspaceApi!.openPaths(path), path)
+  expect(opened.documents?.[0]?.value === text).toBe(true)
+  const { id } = opened.documents![0]!
+
+  const host = 'korrindal.localhost'
+  /** Asks for the document as a page does, up to the ticket. */
+  const askForTicket = async () => {
+    const socket = new SocketOfNode(`ws://127.0.0.1:${port}/bridge`, ['korrindal', secret!], {
+      headers: { host },
+      origin: `http://${host}`,
+    })
+    await once(socket, 'open')
+    socket.send(JSON.stringify({ id: 1, channel: 'workspace:load-document', payload: { id } }))
+    const [data] = await once(socket, 'message')
+    return { socket, ticket: JSON.parse(String(data)).tickets[0] as string }
+  }
+  const fetchWith = (ticket: string, known: string | null) =>
+    ask(port, `/text/${ticket}`, { host, authorization: `Bearer ${known}` })
+
+  const { socket, ticket } = await askForTicket()
+  expect((await fetchWith(ticket, 'x'.repeat(64))).status).toBe(403)
+  expect((await fetchWith(ticket, secret)).status).toBe(200)
+  expect((await fetchWith(ticket, secret)).status).toBe(404)
+  socket.close()
+
+  const left = await askForTicket()
+  left.socket.close()
+  await once(left.socket, 'close')
+  expect((await fetchWith(left.ticket, secret)).status).toBe(404)
   await app.quit()
 })
 

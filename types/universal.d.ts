@@ -36,6 +36,14 @@ declare class TextDecoder {
 }
 declare const console: Record<'debug' | 'log' | 'info' | 'warn' | 'error', (...data: unknown[]) => void>
 declare const crypto: { randomUUID?(): string; getRandomValues<T extends Uint8Array>(bytes: T): T }
+declare class MessageChannel {
+  readonly port1: MessagePort
+  readonly port2: MessagePort
+}
+interface MessagePort {
+  postMessage(message: unknown): void
+  close(): void
+}
 declare function structuredClone<T>(value: T): T
 declare function btoa(binary: string): string
 declare function atob(base64: string): string

@@ -11,3 +11,9 @@ export type FromWindow =
   { id: number; channel: string; payload?: unknown } | { notice: string; payload?: unknown }
 export type ToWindow =
   { id: number; answer?: unknown } | { id: number; failure: string } | { event: string; payload?: unknown }
+
+/** A message to the window, as JSON, with tickets in the place of long texts that wait to be fetched. */
+export interface WithTickets {
+  tickets: string[]
+  message: string
+}

@@ -1,3 +1,6 @@
+import type { TextRequest } from './fetch-text.worker'
+import TextFetcher from './fetch-text.worker?worker&inline'
+
 const storageKey = 'korrindal.session'
 
 /**
@@ -22,6 +25,26 @@ export function openSocket(): WebSocket {
     localStorage.setItem(storageKey, secret)
   })
   return socket
+}
+
+/** A text that the host keeps ready for this page. Taken in and decoded beside it, which then only copies. */
+export async function fetchText(ticket: string): Promise<string> {
+  const worker = new TextFetcher()
+  try {
+    const text = await new Promise<string | undefined>((done) => {
+      // To take the text over and to show it are tasks of their own.
+      worker.onmessage = ({ data }) => setTimeout(done, 0, data)
+      worker.onerror = () => done(undefined)
+      worker.postMessage({
+        url: `${location.origin}/text/${ticket}`,
+        secret: localStorage.getItem(storageKey),
+      } satisfies TextRequest)
+    })
+    if (text === undefined) throw new Error('A long text has not arrived. Try again.')
+    return text
+  } finally {
+    worker.terminate()
+  }
 }
 
 const newSecret = () =>

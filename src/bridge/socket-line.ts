@@ -1,8 +1,12 @@
-import type { FromWindow, Line, ToWindow } from './line'
+import type { FromWindow, Line, ToWindow, WithTickets } from './line'
 import { packed } from './long-text'
 
-/** The line over a WebSocket. What is said before it opens waits; after it closed, requests fail at once. */
-export function lineOver(socket: WebSocket): Line {
+/**
+ * The line over a WebSocket. What is said before it opens waits; after it closed, requests fail at once.
+ *
+ * @param fetchText gets the text that waits under a ticket
+ */
+export function lineOver(socket: WebSocket, fetchText: (ticket: string) => Promise<string>): Line {
   const waiting = new Map<
     number,
     { resolve(answer: unknown): void; reject(error: Error): void; channel: string }
@@ -25,8 +29,16 @@ export function lineOver(socket: WebSocket): Line {
       reject(new Error('Korrindal has stopped running. Start it again.'))
     waiting.clear()
   })
+  /** In the order of their sending: a message waits while the texts of an earlier one are fetched. */
+  let heard = Promise.resolve()
   socket.addEventListener('message', ({ data }) => {
-    const message = JSON.parse(data as string) as ToWindow
+    const message = JSON.parse(data as string) as ToWindow | WithTickets
+    heard = heard
+      .then(() => ('tickets' in message ? withTexts(message, fetchText) : message))
+      .then(hear)
+      .catch(reportError)
+  })
+  const hear = (message: ToWindow) => {
     if ('event' in message) {
       // A listener may end its subscription, or another's, while it runs.
       for (const callback of [...(listeners.get(message.event) ?? [])]) callback(message.payload)
@@ -38,7 +50,7 @@ export function lineOver(socket: WebSocket): Line {
     if ('failure' in message) {
       request.reject(new Error(`Error invoking remote method '${request.channel}': ${message.failure}`))
     } else request.resolve(message.answer)
-  })
+  }
 
   return {
     request: (channel, payload) =>
@@ -62,5 +74,21 @@ export function lineOver(socket: WebSocket): Line {
         group.delete(own)
       }
     },
+  }
+}
+
+async function withTexts(
+  { tickets, message }: WithTickets,
+  fetchText: (ticket: string) => Promise<string>,
+): Promise<ToWindow> {
+  try {
+    const texts = new Map<unknown, string>()
+    for (const ticket of tickets) texts.set(ticket, await fetchText(ticket))
+    return JSON.parse(message, (_, value) => texts.get(value) ?? value)
+  } catch (error) {
+    const { id } = JSON.parse(message)
+    // An event without its text is none: the ticket must not be taken for it.
+    if (id === undefined) throw error
+    return { id, failure: String(error) }
   }
 }

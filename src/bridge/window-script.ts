@@ -1,6 +1,6 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
 import { learnFilePaths } from './file-paths'
-import { openSocket } from './page-session'
+import { fetchText, openSocket } from './page-session'
 import { answerQuitRequests } from './quit'
 import { createServices } from './services'
 import { lineOver } from './socket-line'
@@ -10,7 +10,7 @@ const flags = given.split(' ')
 const chatStorage = flags.includes('--korrindal-chat-storage-v2')
 const isOwnWindow = flags.includes('--korrindal-own-window')
 
-const line = lineOver(openSocket())
+const line = lineOver(openSocket(), fetchText)
 const quit = answerQuitRequests(line, chatStorage)
 
 const services = createServices(line, {

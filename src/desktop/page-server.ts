@@ -5,6 +5,7 @@ import { WebSocketServer } from 'ws'
 import type { FromWindow } from '../bridge/line'
 import { cloudOrigin } from '../host/cloud-hosting/cloud-origin'
 import type { Host } from '../host/host'
+import { LongTexts } from './long-texts'
 import { listenOnFirst, portOf } from './loopback-port'
 import type { Session } from './session'
 
@@ -46,6 +47,8 @@ const types: Record<string, string> = {
 /** Serves the page to everybody who calls us by our name, and the bridge to our own page alone. */
 export async function servePage(options: PageServerOptions): Promise<PageServer> {
   const { host, services, session, pageFolder, bridgeFolder, flags, develop } = options
+  /** Those of each open page. */
+  const longTexts = new Set<LongTexts>()
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error) => {
@@ -72,6 +75,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
         '<!doctype html><title>Korrindal</title><p>This link has been used. Start Korrindal again for a new one.',
       )
     }
+    if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
     if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'))
     if (url.pathname === '/' || url.pathname === '/index.html') {
       response.setHeader('cache-control', 'no-store')
@@ -90,7 +94,20 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     return sendFile(response, path)
   }
 
-  // Answers carry whole documents.
+  function sendText({ headers }: IncomingMessage, response: ServerResponse, ticket: string) {
+    response.setHeader('cache-control', 'no-store')
+    if (!session.knows(headers.authorization?.replace('Bearer ', '') ?? ''))
+      return response.writeHead(403).end()
+    for (const texts of longTexts) {
+      const text = texts.take(ticket)
+      if (text === undefined) continue
+      response.setHeader('content-type', 'text/plain; charset=utf-8')
+      return response.end(text)
+    }
+    return response.writeHead(404).end()
+  }
+
+  // What the page saves comes in one message.
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 2 ** 20 })
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => {})
@@ -102,11 +119,16 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     }
     await services()
     sockets.handleUpgrade(request, socket, head, (client) => {
+      const texts = new LongTexts()
+      longTexts.add(texts)
       const connection = host.connect((message) => {
-        if (client.readyState === client.OPEN) client.send(JSON.stringify(message))
+        if (client.readyState === client.OPEN) client.send(texts.pack(message))
       })
       client.on('message', (data) => void connection.receive(JSON.parse(String(data)) as FromWindow))
-      client.on('close', () => connection.leave())
+      client.on('close', () => {
+        longTexts.delete(texts)
+        connection.leave()
+      })
       client.on('error', () => client.terminate())
     })
   })

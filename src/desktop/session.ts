@@ -18,10 +18,17 @@ export class Session {
   admits(request: IncomingMessage): boolean {
     const [, secret = '', key = ''] = (request.headers['sec-websocket-protocol'] ?? '').split(/, */)
     if (secret.length < 32) return false
-    const digest = createHash('sha256').update(secret).digest()
-    if (this.#secrets.some((known) => timingSafeEqual(known, digest))) return true
+    if (this.knows(secret)) return true
     const isInvited = this.#keys.delete(key)
-    if (isInvited) this.#secrets.push(digest)
+    if (isInvited) this.#secrets.push(digestOf(secret))
     return isInvited
   }
+
+  /** The secret belongs to a page that was let in. */
+  knows(secret: string): boolean {
+    const digest = digestOf(secret)
+    return this.#secrets.some((known) => timingSafeEqual(known, digest))
+  }
 }
+
+const digestOf = (secret: string) => createHash('sha256').update(secret).digest()

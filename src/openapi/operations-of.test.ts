@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { atOnce } from '../base/steps'
 import type { OpenApiDocument } from './document'
 import { deletePart } from './edit/delete-part'
 import { moveOperationToFolder, renameFolder } from './edit/folders'
@@ -23,7 +24,7 @@ const document = parseSpecCached(text) as OpenApiDocument
 const read = { path: '/pets', method: 'GET' }
 
 test('operations behind the reference of a path are listed, and change where they stand', () => {
-  const [apis] = buildNavigationTree(document).root.children!
+  const [apis] = atOnce(buildNavigationTree(document)).root.children!
   const [pets, own] = apis!.children!
   expect([pets!.children![0]!.name, own!.name]).toEqual(['GET /pets', 'Own'])
   const { pointer } = pets!.children![0]!.metadata!

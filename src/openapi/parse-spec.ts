@@ -1,4 +1,6 @@
 import { CORE_SCHEMA, type LoadOptions, load, Type } from 'js-yaml'
+import type { Steps } from '../base/steps'
+import { readJson } from './read-json'
 import { assertTree, maxDepth } from './tree-limits'
 
 export interface SpecText {
@@ -35,10 +37,8 @@ export const readSpec = (text: string): SpecText => recallSpec(text) ?? remember
 export const parseSpecCached = (text: string): unknown => readSpec(text).document
 
 /** For texts too long to be read as YAML here and now: fails when the text is not JSON. */
-export function readJsonSpec(text: string): SpecText {
-  const document = JSON.parse(text)
-  assertTree(document, text.length)
-  return rememberSpec({ text, document })
+export function* readJsonSpec(text: string): Steps<SpecText> {
+  return rememberSpec({ text, document: yield* readJson(text, maxDepth) })
 }
 
 /** Reads a text anew: objects of the caller's own. */

@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import '../locales/i18n'
 import { DesktopRequiredNotice, type DesktopRequiredNoticeProps } from './desktop-required-notice'
 
-vi.mock('../../package.json', () => ({ homepage: 'https://korrindal.test' }))
+vi.mock('../../package.json', () => ({ homepage: 'https://korrindal.test', config: {} }))
 
 afterEach(cleanup)
 

@@ -1,5 +1,8 @@
-import { changeBetween } from '../base/text-change'
+import type { JsonObject } from '../base/record'
+import { inSteps, type Steps } from '../base/steps'
+import { changeBetween, type TextChange } from '../base/text-change'
 import { applyChange } from '../openapi/document-change'
+import { addPart } from '../openapi/document-parts'
 import { rememberSpec, type SpecText } from '../openapi/parse-spec'
 import type { SpecParserAnswer, SpecParserRequest } from '../openapi/spec-parser.worker'
 
@@ -27,6 +30,9 @@ export function openSpecReader(
   let isBusy = false
   let waiting: string | undefined
   let isClosed = false
+  /** A new document, as far as it has arrived. */
+  let arriving: JsonObject | undefined
+  let posted = Promise.resolve()
 
   const finish = (answer: unknown) => {
     if (isClosed) return
@@ -38,6 +44,7 @@ export function openSpecReader(
   const fail = () => {
     worker?.terminate()
     worker = undefined
+    arriving = undefined
     finish(null)
   }
   const start = () => {
@@ -48,14 +55,22 @@ export function openSpecReader(
     started.onerror = fail
     started.onmessage = ({ data }: MessageEvent<SpecParserAnswer>) => {
       if (data === null) return finish(null)
-      held = rememberSpec({ text: held.text, document: applyChange(held.document, JSON.parse(data)) })
-      finish(held.document)
+      if (typeof data === 'object') {
+        arriving = addPart(arriving, data.part)
+        return
+      }
+      const document = applyChange(arriving ?? held.document, JSON.parse(data))
+      arriving = undefined
+      held = rememberSpec({ text: held.text, document })
+      finish(document)
     }
     held = known
     post(started, { start: 0, end: 0, inserted: known.text, isKnown: true })
     return started
   }
-  const post = (target: Worker, request: SpecParserRequest) => target.postMessage(request)
+  const post = (target: Worker, change: TextChange & { isKnown?: true }) => {
+    posted = posted.then(() => inSteps(postInSlices(target, change)))
+  }
   const send = (text: string) => {
     isBusy = true
     waiting = undefined
@@ -85,4 +100,17 @@ export function openSpecReader(
       worker?.terminate()
     },
   }
+}
+
+const sliceLength = 1_000_000
+
+/** To hand over a long text at once would hold up the page. */
+function* postInSlices(worker: Worker, { inserted, ...change }: TextChange): Steps<void> {
+  const post = (request: SpecParserRequest) => worker.postMessage(request)
+  let start = 0
+  for (; inserted.length - start > sliceLength; start += sliceLength) {
+    post({ slice: inserted.slice(start, start + sliceLength) })
+    yield
+  }
+  post({ ...change, inserted: inserted.slice(start) })
 }

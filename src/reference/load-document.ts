@@ -1,3 +1,5 @@
+import { inSteps } from '../base/steps'
+import { readJson } from '../openapi/read-json'
 import { type ApiReference, failedReference, loadApiReference } from './model/load-api-reference'
 import type { UpgradeAnswer, UpgradeRequest } from './upgrade.worker'
 
@@ -30,7 +32,7 @@ function upgradeInWorker(input: unknown): Promise<unknown> {
   worker.postMessage(request)
   return new Promise((resolve, reject) => {
     waiting.set(request.id, (answer) =>
-      'json' in answer ? resolve(JSON.parse(answer.json)) : reject(new Error(answer.error)),
+      'json' in answer ? resolve(inSteps(readJson(answer.json))) : reject(new Error(answer.error)),
     )
   })
 }

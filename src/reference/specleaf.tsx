@@ -24,7 +24,6 @@ import { ViewerDrawer } from './drawer'
 import { type HeaderConfig, ViewerHeader } from './header'
 import { useText } from './localization'
 import type { ApiReference } from './model/load-api-reference'
-import { navigationOrder, operationFinder, viewerTree } from './model/navigation'
 import { findReferenceOperation, linkedOperation, type ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
 import type { OperationActions } from './operation/operation-section'
@@ -72,7 +71,6 @@ export interface SpecleafHandle {
 
 const tabletWidth = 1040
 const mobileWidth = 720
-const nothing: ReferenceOperation[] = []
 
 /** The interactive reference of one API. */
 export const Specleaf = (props: SpecleafProps) => (
@@ -84,18 +82,12 @@ export const Specleaf = (props: SpecleafProps) => (
 function Viewer(props: SpecleafProps) {
   const text = useText()
   const { showTree = true, showCodeExamples = true, defaultOperationId } = props
-  const { reference, isLoading } = useReferenceDocument(props.input, props.autoUpgrade ?? true)
+  const { reference, navigation, isLoading } = useReferenceDocument(props.input, props.autoUpgrade ?? true)
+  const { tree, operations, operationOf } = navigation
   const { theme, setTheme } = useTheme(props.theme ?? 'light', props.controlledTheme)
   const root = useRef<HTMLDivElement>(null)
   const width = useElementWidth(root)
   const isTablet = width <= tabletWidth
-
-  const tree = useMemo(() => (reference ? viewerTree(reference) : []), [reference])
-  const operations = useMemo(
-    () => (reference ? navigationOrder(tree, reference.operations) : nothing),
-    [reference, tree],
-  )
-  const operationOf = useMemo(() => operationFinder(reference?.operations ?? nothing), [reference])
 
   const [selectedId, setSelectedId] = useState(defaultOperationId)
   const selected =

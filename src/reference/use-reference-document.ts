@@ -1,8 +1,19 @@
 import { useEffect, useState } from 'react'
+import { inSteps } from '../base/steps'
 import { loadReferenceDocument } from './load-document'
 import { type ApiReference, loadApiReference } from './model/load-api-reference'
+import { type ViewerNavigation, viewerNavigation } from './model/navigation'
 
 const patience = 300
+const nothing: ViewerNavigation = { tree: [], operations: [], operationOf: () => undefined }
+
+interface Loaded {
+  /** Undefined for a document that is still being checked. */
+  from: unknown
+  autoUpgrade: boolean
+  reference: ApiReference
+  navigation: ViewerNavigation
+}
 
 /**
  * The document as last loaded, and whether a newer input is on its way. While somebody edits a document, its
@@ -10,22 +21,27 @@ const patience = 300
  */
 export function useReferenceDocument(input: unknown, autoUpgrade: boolean) {
   const isGiven = input !== null && input !== undefined
-  const [loaded, setLoaded] = useState<{ from: unknown; autoUpgrade: boolean; reference: ApiReference }>()
+  const [loaded, setLoaded] = useState<Loaded>()
 
   useEffect(() => {
     if (!isGiven) return setLoaded(undefined)
     let isCurrent = true
-    const show = (from: unknown) => (reference: ApiReference) => {
-      if (isCurrent) setLoaded({ from, autoUpgrade, reference })
+    const show = async (reference: ApiReference, from?: unknown) => {
+      const navigation = await inSteps(viewerNavigation(reference))
+      if (!isCurrent) return
+      setLoaded({ from, autoUpgrade, reference, navigation })
+      // After the checked document none may come that was to be shown until then.
+      isCurrent = from === undefined
     }
     // A large document takes seconds to check and upgrade; until then it is shown as it stands, if it can be.
-    const waiting = setTimeout(async () => {
+    const showUnchecked = async () => {
       const unchecked = await loadApiReference(input, { autoUpgrade: false })
-      if (!unchecked.error) show(undefined)(unchecked)
-    }, patience)
+      if (!unchecked.error) void show(unchecked)
+    }
+    const waiting = autoUpgrade ? setTimeout(showUnchecked, patience) : undefined
     loadReferenceDocument(input, autoUpgrade).then((reference) => {
       clearTimeout(waiting)
-      show(input)(reference)
+      void show(reference, input)
     })
     return () => {
       isCurrent = false
@@ -35,6 +51,7 @@ export function useReferenceDocument(input: unknown, autoUpgrade: boolean) {
 
   return {
     reference: isGiven ? loaded?.reference : undefined,
+    navigation: (isGiven && loaded?.navigation) || nothing,
     isLoading: isGiven && !(loaded?.from === input && loaded.autoUpgrade === autoUpgrade),
   }
 }

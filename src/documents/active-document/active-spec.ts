@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { isRecord } from '../../base/record'
+import { atOnce, inSteps } from '../../base/steps'
 import { walkTree } from '../../base/tree'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
@@ -34,7 +35,7 @@ export const useActiveSpec = createFrozenSelector(store)
 /** A shorter text is parsed at once; a longer one in a worker, when the typing pauses. */
 const longText = 49_152
 const pause = 120
-/** To receive such a text, to parse it and to draw what it says: each takes a moment of its own. */
+/** What such a text says is worked out in steps. */
 const hugeText = 1_000_000
 
 let followedText: string | undefined
@@ -61,23 +62,34 @@ function follow() {
   const isHuge = text.length > hugeText
   const spec = isShort
     ? tryTo(() => readSpec(text))
-    : (recallSpec(text) ?? (isOther && !isHuge ? readAsJson(text) : undefined))
+    : (recallSpec(text) ?? (isOther && !isHuge ? tryTo(() => atOnce(readJsonSpec(text))) : undefined))
   if (spec || isShort) return show(spec?.document, text)
   store.setState({ isReading: true })
   if (isOther && isHuge) timer = setTimeout(readHuge, 0, text)
   else timer = setTimeout(readAway, isOther ? 0 : pause, text)
 }
 
-function readHuge(text: string) {
-  const spec = readAsJson(text)
-  if (spec) timer = setTimeout(show, 0, spec.document, text)
-  else readAway(text)
+/** Taking over a whole document from the worker would cost the page more. */
+async function readHuge(text: string) {
+  const spec = await inSteps(readJsonSpec(text)).catch(() => undefined)
+  if (spec) void showLater(spec.document, text)
+  else if (text === followedText) readAway(text)
 }
 
 /** Only now does the worker start: most documents are only looked at, and it keeps one of its own. */
 function readAway(text: string) {
-  reader ??= openSpecReader(show, lastSpec)
+  reader ??= openSpecReader((document, read) => {
+    if (read.length > hugeText) void showLater(document, read)
+    else show(document, read)
+  }, lastSpec)
   reader.read(text)
+}
+
+/** Once the tree is there that the views ask for first. */
+async function showLater(document: unknown, text: string) {
+  const tree = text === followedText && (await inSteps(buildNavigationTree(document)).catch(() => undefined))
+  if (tree && isRecord(document)) trees.set(document, tree)
+  show(document, text)
 }
 
 function show(document: unknown, text: string) {
@@ -90,11 +102,6 @@ function show(document: unknown, text: string) {
 
 useDocumentStore.subscribe(follow)
 follow()
-
-/** Taking over a whole document from the worker would hold up the page as long. */
-function readAsJson(text: string) {
-  return tryTo(() => readJsonSpec(text))
-}
 
 function tryTo<Result>(work: () => Result): Result | undefined {
   try {
@@ -126,7 +133,7 @@ const trees = new WeakMap<object, NavigationTree>()
 
 /** The navigation tree of a parsed document, schemas included; built once for all who ask. */
 export function navigationTreeOf(document: OpenApiDocument): NavigationTree {
-  const tree = trees.get(document) ?? buildNavigationTree(document)
+  const tree = trees.get(document) ?? atOnce(buildNavigationTree(document))
   trees.set(document, tree)
   return tree
 }

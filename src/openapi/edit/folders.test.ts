@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { atOnce } from '../../base/steps'
 import { findTreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../document'
 import { buildNavigationTree } from '../navigation/build-navigation-tree'
@@ -139,7 +140,7 @@ test('before 3.2, folders nest by an extension, with or without groups of tags',
   const groups = 'x-tagGroups:\n  - name: Shop\n    tags: [pets]\n'
   expect(edit(old + groups, nest)).toBe(nested + groups.replace('[pets]', '[pets, cats]'))
   for (const text of [nested, edit(old + groups, nest)]) {
-    const { root } = buildNavigationTree(parseSpecCached(text))
+    const { root } = atOnce(buildNavigationTree(parseSpecCached(text)))
     expect(findTreeNode([root], 'tag:pets')!.children!.map(({ name }) => name)).toEqual(['cats'])
   }
   expect(edit(nested, (document) => moveFolder(document, 'cats', null))).toBe(

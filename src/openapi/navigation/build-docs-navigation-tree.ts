@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { mapInSteps, type Steps } from '../../base/steps'
 import { sortTreeNodes, walkTree } from '../../base/tree'
 import {
   type NavigationNode,
@@ -25,36 +26,36 @@ export interface DocsNavigationOptions {
 const other = 'Other'
 
 /** The table of contents of the reference documentation; every node counts the operations in it. */
-export function buildDocsNavigationTree(
+export function* buildDocsNavigationTree(
   document: unknown,
   {
     showInternal = false,
     showComponents = false,
     expandOperationDetails = false,
   }: DocsNavigationOptions = {},
-): NavigationTree {
+): Steps<NavigationTree> {
   if (!isRecord(document)) return navigationTree('API Documentation', [], [noDocument])
   const warnings: string[] = []
-  const operations = collectOperations(document, 'paths', showInternal)
+  const operations = yield* collectOperations(document, 'paths', showInternal)
   const toNode = (record: OperationRecord, tag: string, source: NavigationSource): NavigationNode => {
     const node = operationNode(record, tag, source)
     const metadata = { ...node.metadata!, description: readText(record.operation.description) }
     const details = expandOperationDetails ? operationDetails(record.operation, record.metadata.pointer) : []
     return { ...node, metadata, ...(details.length > 0 && { children: details }) }
   }
-  const nodes = groupOperations(document, operations, toNode, warnings)
+  const nodes = yield* groupOperations(document, operations, toNode, warnings)
   const schemas = showComponents ? schemaNodes(document, showInternal) : []
   if (schemas.length > 0) nodes.push(componentsNode(schemas))
   return navigationTree('API Documentation', sortTreeNodes(countOperations(nodes)), warnings)
 }
 
 /** By the tags' parents, else by "x-tagGroups", else one folder a tag. */
-function groupOperations(
+function* groupOperations(
   document: JsonObject,
   operations: OperationRecord[],
   toNode: (record: OperationRecord, tag: string, source: NavigationSource) => NavigationNode,
   warnings: string[],
-): NavigationNode[] {
+): Steps<NavigationNode[]> {
   const hasUntagged = operations.some(({ tags }) => tags.length === 0)
   const used = groupByTag(
     operations.map((record) => (record.tags.length > 0 ? record : { ...record, tags: [other] })),
@@ -99,7 +100,7 @@ function groupOperations(
     return hasUntagged ? [...nodes, otherNode()] : nodes
   }
 
-  return [...used.keys()].map((tag) =>
+  return yield* mapInSteps(used.keys(), (tag) =>
     tagNode(tag, 'tag', tag === other ? Number.MAX_SAFE_INTEGER : places.get(tag)),
   )
 }

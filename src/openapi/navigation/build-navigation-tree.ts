@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { mapInSteps, type Steps } from '../../base/steps'
 import { sortTreeNodes } from '../../base/tree'
 import {
   type NavigationMetadata,
@@ -21,21 +22,25 @@ export interface NavigationOptions {
 }
 
 /** The tree of the workspace's navigators and pickers: "APIs", "Webhooks" and "Components". */
-export function buildNavigationTree(
+export function* buildNavigationTree(
   document: unknown,
   { showInternal = false, showComponents = true, showWebhooks = true }: NavigationOptions = {},
-): NavigationTree {
+): Steps<NavigationTree> {
   if (!isRecord(document)) return navigationTree('OpenAPI', [], [noDocument])
   const warnings: string[] = []
-  const operations = collectOperations(document, 'paths', showInternal)
+  const operations = yield* collectOperations(document, 'paths', showInternal)
   const untagged = operations
     .filter(({ tags }) => tags.length === 0)
     .map((operation) => operationNode(operation, 'root', 'fallback'))
-  const apis = [...groupOperations(document, groupByTag(operations), warnings), ...untagged]
-  const webhooks = showWebhooks ? collectOperations(document, 'webhooks', showInternal).map(webhookNode) : []
+  const folders = yield* groupOperations(document, groupByTag(operations), warnings)
+  const webhooks = (showWebhooks ? yield* collectOperations(document, 'webhooks', showInternal) : []).map(
+    webhookNode,
+  )
+  yield
   const schemas = showComponents ? schemaNodes(document, showInternal).map(([node]) => node) : []
+  yield
   const children = [
-    section('apis', 'APIs', 0, apis),
+    section('apis', 'APIs', 0, [...folders, ...untagged]),
     ...(webhooks.length > 0 ? [section('webhooks', 'Webhooks', Number.MAX_SAFE_INTEGER - 2, webhooks)] : []),
     ...(schemas.length > 0
       ? [section('components', 'Components', Number.MAX_SAFE_INTEGER - 1, schemas)]
@@ -58,11 +63,11 @@ const section = (
 })
 
 /** By the tags' parents, else by "x-tagGroups", else one folder a tag. */
-function groupOperations(
+function* groupOperations(
   document: JsonObject,
   used: Map<string, OperationRecord[]>,
   warnings: string[],
-): NavigationNode[] {
+): Steps<NavigationNode[]> {
   const declared = readTags(document)
   const tags = [...declared, ...undeclaredTags(declared, used.keys())]
   const tagNode = ({ name, displayName }: TagRecord, source: NavigationSource, order?: number): TagNode => ({
@@ -79,7 +84,9 @@ function groupOperations(
   }
 
   const groups = readTagGroups(document['x-tagGroups'], readText, warnings)
-  if (groups.length === 0) return tags.map((tag, index) => tagNode(tag, 'tag', tag.order ?? index))
+  if (groups.length === 0) {
+    return yield* mapInSteps(tags.entries(), ([index, tag]) => tagNode(tag, 'tag', tag.order ?? index))
+  }
   const byName = new Map(tags.toReversed().map((tag) => [tag.name, tag]))
   /** Folders within a group; their parents may be elsewhere. */
   const nested = (names: string[]) =>

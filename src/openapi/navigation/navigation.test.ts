@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { atOnce } from '../../base/steps'
 import { type TreeNode, walkTree } from '../../base/tree'
 import { parseSpecCached } from '../parse-spec'
 import { buildDocsNavigationTree } from './build-docs-navigation-tree'
@@ -30,12 +31,12 @@ const pets = {
 
 test('a copied operation is a node of its own', () => {
   const paths = { '/a': { get: { operationId: 'a' } }, '/b': { get: { operationId: 'a' } } }
-  const { root } = buildNavigationTree({ paths })
+  const { root } = atOnce(buildNavigationTree({ paths }))
   expect(outline(root)).toEqual(['APIs <section:apis>', '  a <op:root:a>', '  a <op:root:get:/b>'])
 })
 
 test('the navigator has a folder for each tag, and untagged operations beside them', () => {
-  const { root, warnings } = buildNavigationTree(pets)
+  const { root, warnings } = atOnce(buildNavigationTree(pets))
   expect(outline(root)).toEqual([
     'APIs <section:apis>',
     '  Pets <tag:pets>',
@@ -66,13 +67,15 @@ test('the navigator has a folder for each tag, and untagged operations beside th
       kind: 'operation',
     },
   })
-  const bare = buildNavigationTree(pets, { showComponents: false, showWebhooks: false, showInternal: true })
+  const bare = atOnce(
+    buildNavigationTree(pets, { showComponents: false, showWebhooks: false, showInternal: true }),
+  )
   expect(bare.root.children).toHaveLength(1)
   expect(outline(bare.root)).toContain('  PUT /health <op:root:put:/health>')
 })
 
 test('the documentation counts operations and puts untagged ones last', () => {
-  const { root } = buildDocsNavigationTree(pets, { showComponents: true })
+  const { root } = atOnce(buildDocsNavigationTree(pets, { showComponents: true }))
   expect(outline(root)).toEqual([
     'Pets <tag:pets>',
     '  Add a pet <op:pets:post:/pets>',
@@ -101,7 +104,7 @@ const nested = {
 }
 
 test('tags nest under their parents, whatever is wrong with them', () => {
-  const { root, warnings } = buildNavigationTree(nested)
+  const { root, warnings } = atOnce(buildNavigationTree(nested))
   expect(outline(root)).toEqual([
     'APIs <section:apis>',
     '  a <tag:a>',
@@ -117,7 +120,7 @@ test('tags nest under their parents, whatever is wrong with them', () => {
     'Tag "c" references unknown parent "missing", treating as root.',
     'Circular tag reference detected at "a". Breaking cycle.',
   ])
-  const docs = buildDocsNavigationTree(nested)
+  const docs = atOnce(buildDocsNavigationTree(nested))
   expect(docs.warnings).toEqual(warnings)
   expect(outline(docs.root).slice(-2)).toEqual(['Other <tag:Other>', '  PUT /x <op:Other:put:/x>'])
 })
@@ -131,24 +134,24 @@ test('tag groups show only the tags that they list', () => {
       'text',
     ],
   }
-  expect(outline(buildNavigationTree(document, { showWebhooks: false, showComponents: false }).root)).toEqual(
-    [
-      'APIs <section:apis>',
-      '  Zoo <tag-group:Zoo>',
-      '    Inner <tag-group:Inner>',
-      '      shop <tag:shop>',
-      '        Add a pet <op:shop:post:/pets>',
-      '    empty <tag:empty>',
-      '    Pets <tag:pets>',
-      '      Add a pet <op:pets:post:/pets>',
-      '      COPY /pets <op:pets:copy:/pets>',
-      '      list <op:pets:list>',
-      '  Bare <tag-group:Bare>',
-      '  DELETE /health <op:root:delete:/health>',
-      '  health <op:root:health>',
-    ],
-  )
-  const docs = buildDocsNavigationTree(document)
+  expect(
+    outline(atOnce(buildNavigationTree(document, { showWebhooks: false, showComponents: false })).root),
+  ).toEqual([
+    'APIs <section:apis>',
+    '  Zoo <tag-group:Zoo>',
+    '    Inner <tag-group:Inner>',
+    '      shop <tag:shop>',
+    '        Add a pet <op:shop:post:/pets>',
+    '    empty <tag:empty>',
+    '    Pets <tag:pets>',
+    '      Add a pet <op:pets:post:/pets>',
+    '      COPY /pets <op:pets:copy:/pets>',
+    '      list <op:pets:list>',
+    '  Bare <tag-group:Bare>',
+    '  DELETE /health <op:root:delete:/health>',
+    '  health <op:root:health>',
+  ])
+  const docs = atOnce(buildDocsNavigationTree(document))
   expect(docs.root.children!.map(({ name, metadata }) => [name, metadata!.operationCount])).toEqual([
     ['Bare', 0],
     ['Zoo', 4],
@@ -160,11 +163,11 @@ test('a group list that contains itself, or too many groups, ends with a warning
   const groups: object[] = [{ name: 'Loop', tags: [] }]
   groups.push({ name: 'Again', tags: [], groups })
   const truncated = 'Nested tag groups were truncated at a cycle or the 128-level limit.'
-  expect(buildNavigationTree({ 'x-tagGroups': groups }).warnings).toEqual([truncated])
-  expect(buildDocsNavigationTree({ 'x-tagGroups': groups }).warnings).toEqual([truncated])
+  expect(atOnce(buildNavigationTree({ 'x-tagGroups': groups })).warnings).toEqual([truncated])
+  expect(atOnce(buildDocsNavigationTree({ 'x-tagGroups': groups })).warnings).toEqual([truncated])
 
   const many = Array.from({ length: 10_001 }, (_, index) => ({ name: `${index}`, tags: [] }))
-  const { root, warnings } = buildDocsNavigationTree({ 'x-tagGroups': many })
+  const { root, warnings } = atOnce(buildDocsNavigationTree({ 'x-tagGroups': many }))
   expect(root.children).toHaveLength(10_000)
   expect(warnings).toEqual(['Tag group limit (10,000) reached; remaining groups were omitted.'])
 })
@@ -181,7 +184,7 @@ paths:
       requestBody: {content: {text/plain: {}}}
       responses: {default: {}, '404': {description: None}, '200': {content: {application/json: {}}}}
 `)
-  const { root } = buildDocsNavigationTree(document, { expandOperationDetails: true })
+  const { root } = atOnce(buildDocsNavigationTree(document, { expandOperationDetails: true }))
   const pointer = '/paths/%2Fpets%2F%7Bid%7D/get'
   expect(outline(root)).toEqual([
     'Other <tag:Other>',
@@ -200,7 +203,7 @@ paths:
 
 test('what is no document gives an empty tree', () => {
   for (const build of [buildNavigationTree, buildDocsNavigationTree]) {
-    const { root, warnings } = build(null)
+    const { root, warnings } = atOnce(build(null))
     expect(root.children).toEqual([])
     expect(warnings).toEqual(['Document is null or not an object.'])
   }

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../base/record'
+import type { Steps } from '../../base/steps'
 import { valueAt } from '../json-pointer'
 import { operationsOf } from '../operations-of'
 import { operationKeyPath } from '../path-item'
@@ -22,14 +23,15 @@ export interface OperationRecord {
 }
 
 /** The operations of `paths` or `webhooks` in the order of the document. */
-export function collectOperations(
+export function* collectOperations(
   document: JsonObject,
   section: 'paths' | 'webhooks',
   showInternal: boolean,
-) {
+): Steps<OperationRecord[]> {
   const found: OperationRecord[] = []
   const taken = new Set<string | undefined>()
   for (const { path, method, operation, itemKeys } of operationsOf(document, section)) {
+    yield
     if (!showInternal && isHidden(operation)) continue
     const summary = readText(operation.summary)
     const operationId = readText(operation.operationId)

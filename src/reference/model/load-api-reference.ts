@@ -1,11 +1,12 @@
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
+import { inSteps, type Steps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { buildDocsNavigationTree } from '../../openapi/navigation/build-docs-navigation-tree'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
 import { groupOperations, type NavigationGroup } from './navigation-groups'
-import { parseOperations, type ReferenceOperation } from './operations'
+import { type ReferenceOperation, readOperations } from './operations'
 
 /** One document as documentation is drawn from it. Its objects are the document's own: nobody may change them. */
 export interface ApiReference {
@@ -29,9 +30,8 @@ export async function loadApiReference(
   { autoUpgrade = true, validateOptions }: LoadOptions = {},
 ): Promise<ApiReference> {
   try {
-    return describeDocument(
-      autoUpgrade ? await upgradeToOpenApi32(input, validateOptions) : asDocument(input),
-    )
+    const document = autoUpgrade ? await upgradeToOpenApi32(input, validateOptions) : asDocument(input)
+    return await inSteps(describeDocument(document))
   } catch (error) {
     return failedReference(error)
   }
@@ -53,20 +53,20 @@ function asDocument(input: unknown): OpenApiDocument {
   )
 }
 
-function describeDocument(document: OpenApiDocument): ApiReference {
-  const operations = parseOperations(document)
+function* describeDocument(document: OpenApiDocument): Steps<ApiReference> {
+  const operations = yield* readOperations(document)
   return {
     document,
     error: null,
     operations,
     navigationGroups: groupOperations(document, operations),
-    ...navigationOf(document),
+    ...(yield* navigationOf(document)),
   }
 }
 
-function navigationOf(document: OpenApiDocument): Pick<ApiReference, 'tree' | 'warnings'> {
+function* navigationOf(document: OpenApiDocument): Steps<Pick<ApiReference, 'tree' | 'warnings'>> {
   try {
-    const { root, warnings } = buildDocsNavigationTree(document)
+    const { root, warnings } = yield* buildDocsNavigationTree(document)
     return { tree: root.children ?? [], warnings }
   } catch (error) {
     return { tree: [], warnings: [`Navigation is unavailable: ${errorText(error)}`] }

@@ -1,7 +1,23 @@
+import type { Steps } from '../../base/steps'
 import { type TreeNode, walkTree } from '../../base/tree'
 import { ownMember } from '../../openapi/document'
 import type { ApiReference } from './load-api-reference'
 import type { ReferenceOperation } from './operations'
+
+/** What the viewer shows of a reference, in its order. */
+export interface ViewerNavigation {
+  tree: TreeNode[]
+  operations: ReferenceOperation[]
+  operationOf: (node: TreeNode) => ReferenceOperation | undefined
+}
+
+export function* viewerNavigation(reference: ApiReference): Steps<ViewerNavigation> {
+  const tree = viewerTree(reference)
+  yield
+  const operationOf = operationFinder(reference.operations)
+  yield
+  return { tree, operations: navigationOrder(tree, reference.operations, operationOf), operationOf }
+}
 
 /** The tree as the viewer shows it: untagged operations at the top, those without a name by their path. */
 export function viewerTree({ tree, operations, document }: ApiReference): TreeNode[] {
@@ -45,8 +61,11 @@ export function operationFinder(
 }
 
 /** The operations as the tree lists them, each once; those that the tree leaves out follow. */
-export function navigationOrder(tree: TreeNode[], operations: ReferenceOperation[]): ReferenceOperation[] {
-  const find = operationFinder(operations)
+export function navigationOrder(
+  tree: TreeNode[],
+  operations: ReferenceOperation[],
+  find = operationFinder(operations),
+): ReferenceOperation[] {
   const ordered = new Set<ReferenceOperation>()
   for (const { node } of walkTree(tree)) {
     const operation = node.metadata?.kind === 'operation' ? find(node) : undefined

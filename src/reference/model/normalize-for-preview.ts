@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import type { Steps } from '../../base/steps'
 import type { MediaType, OpenApiDocument, Operation, PathItem } from '../../openapi/document'
 import { listOperations, withOperation } from '../../openapi/path-item'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
@@ -15,6 +16,14 @@ export const normalizeSpecForPreview = remembered((document: OpenApiDocument): O
     ...(isRecord(paths) && { paths: mapValues(paths, normalPathItem) }),
   }
 })
+
+/** Does most of it ahead: of a large document it takes too long for one go. */
+export function* preparePreview({ paths }: OpenApiDocument): Steps<void> {
+  for (const item of Object.values(isRecord(paths) ? paths : {})) {
+    normalPathItem(item)
+    yield
+  }
+}
 
 const normalPathItem = remembered((item: PathItem) =>
   listOperations(item).reduce(

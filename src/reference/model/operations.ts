@@ -1,4 +1,5 @@
 import { isRecord } from '../../base/record'
+import { atOnce, type Steps } from '../../base/steps'
 import {
   type Operation,
   ownMember,
@@ -30,16 +31,20 @@ export interface ReferenceOperation {
   raw: Operation
 }
 
-export function parseOperations(document: unknown): ReferenceOperation[] {
+export const parseOperations = (document: unknown): ReferenceOperation[] => atOnce(readOperations(document))
+
+export function* readOperations(document: unknown): Steps<ReferenceOperation[]> {
   const paths = ownMember(document, 'paths')
-  if (!isRecord(paths)) return []
-  return Object.entries(paths).flatMap(([path, item]) => {
+  const found: ReferenceOperation[] = []
+  for (const [path, item] of isRecord(paths) ? Object.entries(paths) : []) {
+    yield
     const pathItem = followLocalRef(document, item)
-    return listOperations(pathItem).flatMap(([method, operation]) => {
+    for (const [method, operation] of listOperations(pathItem)) {
       const raw = followLocalRef(document, operation)
-      return isRecord(raw) ? [describeOperation(document, pathItem, path, method, raw)] : []
-    })
-  })
+      if (isRecord(raw)) found.push(describeOperation(document, pathItem, path, method, raw))
+    }
+  }
+  return found
 }
 
 function describeOperation(

@@ -6,8 +6,8 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { type CodeEditorProps, operationAt } from '../../editor'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationKeyPath } from '../../openapi/path-item'
-import { normalizeSpecForPreview } from '../../reference/model/normalize-for-preview'
 import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
+import { usePreviewSpec } from './use-preview-spec'
 import { isSameOperation, type SpecPreview } from './use-spec-preview'
 
 interface DocumentPreviewProps {
@@ -32,7 +32,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
   const { t } = useTranslation()
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
-  const previewSpec = document && normalizeSpecForPreview(document)
+  const previewSpec = usePreviewSpec(document)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
 
@@ -69,8 +69,8 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
       viewMode={preview.viewMode}
       onViewModeChange={changeView}
       onClosePreview={() => preview.setContextOpen(false)}
-      hasSelectedPath={Object.keys(document?.paths ?? {}).length > 0}
-      isLoading={isReading}
+      hasSelectedPath={Object.keys(previewSpec?.paths ?? {}).length > 0}
+      isLoading={isReading || (document !== null && previewSpec === null)}
       previewSpec={previewSpec}
       firstOperationId={firstOperationId}
       yamlValue={text}

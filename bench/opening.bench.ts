@@ -1,0 +1,137 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { dump } from 'js-yaml'
+import type { Page } from 'puppeteer-core'
+import { openApp, temporaryHome } from '../e2e/app'
+import { documentStoreOf } from '../e2e/document-store'
+import type { Figure } from './frame'
+import { hugeDocument, largeDocument } from './large-document'
+
+/** An unpacked release of another version, which then opens the same documents in turn with ours. */
+const other = process.env.KORRINDAL_AGAINST
+const patience = 180_000
+const rounds = 2
+
+/** Opening documents of 13 and 100 MB: how long the page stands still meanwhile, and how much memory it takes. */
+export async function run(): Promise<Figure[]> {
+  const path = join(temporaryHome(), 'document')
+  const documents = {
+    '13 MB of JSON': largeDocument,
+    '100 MB of minified JSON': () => JSON.stringify(hugeDocument(14)),
+    '100 MB of YAML': () => dump(hugeDocument(10), { noRefs: true, lineWidth: -1 }),
+  }
+  const versions = {
+    'the longest freeze': undefined,
+    ...(other && { 'the same in the other version': other }),
+  }
+  const figures: Figure[] = []
+  for (const [name, write] of Object.entries(documents)) {
+    writeFileSync(path, write())
+    const runs: { version: string; result: Awaited<ReturnType<typeof open>> }[] = []
+    for (let round = 0; round < rounds; round++) {
+      for (const [version, program] of Object.entries(versions))
+        runs.push({ version, result: await open(path, program) })
+    }
+    const copy = Math.min(...runs.map(({ result }) => result.copy))
+    figures.push({ name: `${name}: one more copy of the text (the measure)`, ms: copy, ratio: 1 })
+    for (const version of Object.keys(versions)) {
+      const own = runs.filter((run) => run.version === version).map(({ result }) => result)
+      const { freezes, shown, memory } = own.sort((a, b) => a.freezes[0]! - b.freezes[0]!)[0]!
+      const [longest = 0, next = 0] = freezes
+      figures.push({
+        name: `${name}: ${version}`,
+        ms: longest,
+        ratio: longest / copy,
+        note: `then ${next.toFixed(0)} ms; there after ${(shown / 1000).toFixed(1)} s; ${memory}`,
+      })
+    }
+  }
+  return figures
+}
+
+async function open(path: string, program?: string) {
+  const { page, process: host, quit } = await openApp({ program })
+  const documents = await documentStoreOf(page)
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await pause(2000)
+  // Shorter ones are over before anybody notices. In processor time: other programs may be at work.
+  await page.tracing.start({ categories: ['-*', 'toplevel'] })
+  const began = performance.now()
+  void documents.call('openPaths', [path])
+  await page.waitForSelector('.kre-oas-root[aria-busy=false] .kre-oas-operation', { timeout: patience })
+  const shown = performance.now() - began
+  await pause(2000)
+  const freezes = longestTasks((await page.tracing.stop())!)
+  const memory = `memory ${await pageMemory(page)} MB in the page, at most ${peakOf(host.pid!)} MB in the host`
+  const copy = await copyText(page)
+  await quit()
+  return { shown, copy, freezes, memory }
+}
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** Microseconds of the thread; of the clock where the system doesn't tell. */
+  tdur?: number
+  dur?: number
+  args: { name?: string }
+}
+
+/** Of the page's own thread, in milliseconds. */
+function longestTasks(trace: Uint8Array): number[] {
+  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(Buffer.from(trace).toString())
+  const threadOf = ({ pid, tid }: TraceEvent) => `${pid}/${tid}`
+  const pages = new Set(
+    traceEvents
+      .filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
+      .map(threadOf),
+  )
+  return traceEvents
+    .filter((event) => event.name === 'ThreadControllerImpl::RunTask' && pages.has(threadOf(event)))
+    .map(({ tdur, dur = 0 }) => (tdur ?? dur) / 1000)
+    .sort((a, b) => b - a)
+}
+
+/** What no page gets around: the text has to be somewhere, and new memory takes its time. */
+async function copyText(page: Page): Promise<number> {
+  const session = await page.createCDPSession()
+  await session.send('Performance.enable')
+  const threadTime = async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000
+  }
+  const before = await threadTime()
+  await page.evaluate(() => {
+    type WithStore = { documentStore: { getState(): { documents: { value: string }[] } } }
+    const [document] = (window as unknown as WithStore).documentStore.getState().documents
+    // Put together at once, and copied when somebody looks into it.
+    return `${document!.value} `.charCodeAt(1)
+  })
+  const after = await threadTime()
+  await session.detach()
+  return after - before
+}
+
+/** In MB, after a garbage collection. */
+async function pageMemory(page: Page): Promise<number> {
+  const session = await page.createCDPSession()
+  await session.send('HeapProfiler.collectGarbage')
+  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  await session.detach()
+  return Math.round(usedSize / 1_000_000)
+}
+
+/** Only Linux tells. */
+function peakOf(pid: number): number | string {
+  try {
+    const [, peak] = /VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))!
+    return Math.round(Number(peak) / 1024)
+  } catch {
+    return 'unknown'
+  }
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

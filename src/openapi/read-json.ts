@@ -1,0 +1,90 @@
+import type { Steps } from '../base/steps'
+
+/** Operations and schemas stand three levels deep, and each is read in one go. */
+const openedLevels = 3
+
+const [quote, backslash, comma, colon] = ['"', '\\', ',', ':'].map((sign) => sign.charCodeAt(0))
+const [openBrace, closeBrace, openBracket, closeBracket] = ['{', '}', '[', ']'].map((sign) =>
+  sign.charCodeAt(0),
+)
+
+/** What `JSON.parse` makes of a text, for texts that would keep it busy for long. */
+export function* readJson(text: string, maxDepth = Number.POSITIVE_INFINITY): Steps<unknown> {
+  let at = 0
+  const fail = (): never => {
+    throw new SyntaxError(`Unexpected token in JSON at position ${at}`)
+  }
+  /** The next character that says something. */
+  const next = () => {
+    let code = text.charCodeAt(at)
+    while (code === 32 || code === 10 || code === 13 || code === 9) code = text.charCodeAt(++at)
+    return code
+  }
+  const expect = (code: number | undefined) => {
+    if (next() !== code) fail()
+    at++
+  }
+
+  function skipString() {
+    for (;;) {
+      at = text.indexOf('"', at + 1)
+      if (at < 0) fail()
+      let before = at
+      while (text.charCodeAt(before - 1) === backslash) before--
+      if ((at - before) % 2 === 0) return void at++
+    }
+  }
+
+  /** Only its end is looked for; `JSON.parse` judges the rest. */
+  function readWhole(level: number): unknown {
+    const start = at
+    for (let depth = level; at < text.length; ) {
+      const code = text.charCodeAt(at)
+      if (code === quote) {
+        skipString()
+        if (depth === level) break
+        continue
+      }
+      const closes = code === closeBrace || code === closeBracket
+      if (depth === level && (closes || code === comma)) break
+      at++
+      if (code === openBrace || code === openBracket) {
+        if (++depth > maxDepth) throw new Error(`The document is nested over ${maxDepth} levels deep.`)
+      } else if (closes && --depth === level) break
+    }
+    return JSON.parse(text.slice(start, at))
+  }
+
+  function readName(): string {
+    if (next() !== quote) fail()
+    const start = at
+    skipString()
+    return JSON.parse(text.slice(start, at))
+  }
+
+  function* readValue(level: number): Steps<unknown> {
+    const code = next()
+    const isObject = code === openBrace
+    if (level >= openedLevels || (!isObject && code !== openBracket)) {
+      yield
+      return readWhole(level)
+    }
+    const end = isObject ? closeBrace : closeBracket
+    const members: [string, unknown][] = []
+    at++
+    if (next() === end) at++
+    else {
+      do {
+        const name = isObject ? readName() : ''
+        if (isObject) expect(colon)
+        members.push([name, yield* readValue(level + 1)])
+      } while (next() === comma && ++at)
+      expect(end)
+    }
+    return isObject ? Object.fromEntries(members) : members.map(([, value]) => value)
+  }
+
+  const value = yield* readValue(0)
+  if (!Number.isNaN(next())) fail()
+  return value
+}
