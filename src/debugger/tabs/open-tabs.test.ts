@@ -73,6 +73,16 @@ test.each([
     ['>overview', 'get?'],
   ],
   [
+    'a tool shows the tab again that it was left with',
+    [
+      ...['get', 'put', 'post'].map(doubleClick),
+      (open: edit.OpenTabs) => edit.selectTab(open, idOf('put')),
+      (open: edit.OpenTabs) => edit.followMode(open, 'spec'),
+      (open: edit.OpenTabs) => edit.followMode(open, 'test'),
+    ],
+    ['overview', 'get', '>put', 'post'],
+  ],
+  [
     'operations that have gone lose their tabs',
     [...['get', 'put'].map(doubleClick), (open) => edit.closeLost(open, { paths: { '/pets': { get: {} } } })],
     ['overview', '>get'],

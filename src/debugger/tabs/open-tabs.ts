@@ -22,6 +22,8 @@ export interface OpenTabs {
   tabs: WorkspaceTab[]
   /** Empty when no tab is active. */
   activeId: string
+  /** The active tab of the tool that was in front before. */
+  leftId?: string
 }
 
 /** The specification as a whole. */
@@ -117,9 +119,10 @@ export function closeLost(open: OpenTabs, document: OpenApiDocument): OpenTabs {
   return open.tabs.filter(isLost).reduce((left, { id }) => closeTab(left, id), open)
 }
 
-/** Another tool came to the front: its first tab becomes active, unless it has the active one. */
+/** Another tool came to the front: the tab that it was left with becomes active, or else its first. */
 export function followMode(open: OpenTabs, mode: string): OpenTabs {
   if ((mode !== 'spec' && mode !== 'test') || activeTab(open)?.mode === mode) return open
-  const first = open.tabs.find((tab) => tab.mode === mode)
-  return first ? { ...open, activeId: first.id } : open
+  const own = open.tabs.filter((tab) => tab.mode === mode)
+  const next = own.find(({ id }) => id === open.leftId) ?? own[0]
+  return next ? { ...open, activeId: next.id, leftId: open.activeId } : open
 }

@@ -21,7 +21,7 @@ export function readTabs(documentId: string): OpenTabs {
     if (!isRecord(stored) || !Array.isArray(stored.tabs)) return noTabs
     const tabs = [overviewTab, ...stored.tabs.slice(0, mostTabs).flatMap((tab) => readTab(tab, documentId))]
     const active = tabs.find(({ id }) => id === stored.active) ?? overviewTab
-    return { tabs, activeId: active.id }
+    return { tabs, activeId: active.id, ...(typeof stored.left === 'string' && { leftId: stored.left }) }
   } catch {
     return noTabs
   }
@@ -40,8 +40,11 @@ function readTab(stored: unknown, documentId: string): WorkspaceTab[] {
     : []
 }
 
-export function storeTabs(documentId: string, { tabs, activeId }: OpenTabs): void {
+export function storeTabs(documentId: string, { tabs, activeId, leftId }: OpenTabs): void {
   const kept = tabs.filter(({ node, scratchId }) => scratchId || node?.metadata?.method)
   const stored = kept.map(({ id: _, ...tab }) => tab)
-  forgivingStorage.setItem(keyOf(documentId), JSON.stringify({ active: activeId, tabs: stored }))
+  forgivingStorage.setItem(
+    keyOf(documentId),
+    JSON.stringify({ active: activeId, left: leftId, tabs: stored }),
+  )
 }
