@@ -18,6 +18,12 @@ export interface ScrollStripProps extends Omit<ComponentProps<'div'>, 'role'> {
 
 const chosen = '[aria-selected="true"], [aria-pressed="true"]'
 
+function showChosen(track: HTMLElement) {
+  // All of it, with the buttons that stand beside its own.
+  const shown = [...track.children].find((child) => child.matches(chosen) || child.querySelector(chosen))
+  shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+}
+
 /** Buttons in one line that scrolls where they don't fit. Arrow keys go from one to the next. */
 export function ScrollStrip({ role, label, activeKey, className, children, ...rest }: ScrollStripProps) {
   const { t } = useTranslation()
@@ -40,7 +46,11 @@ export function ScrollStrip({ role, label, activeKey, className, children, ...re
       )
     }
     measure()
-    const sizes = new ResizeObserver(measure)
+    const sizes = new ResizeObserver((entries) => {
+      measure()
+      // The window became narrower, or the arrows took their room.
+      if (entries.some(({ target }) => target === element)) showChosen(element)
+    })
     sizes.observe(element)
     for (const child of element.children) sizes.observe(child)
     element.addEventListener('scroll', measure, { passive: true })
@@ -49,14 +59,7 @@ export function ScrollStrip({ role, label, activeKey, className, children, ...re
       element.removeEventListener('scroll', measure)
     }
   }, [])
-  useEffect(() => {
-    // All of it, with the buttons that stand beside its own.
-    const shown = [...track.current!.children].find(
-      (child) => child.matches(chosen) || child.querySelector(chosen),
-    )
-    shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-    // The arrows take room once they come.
-  }, [activeKey, isLong])
+  useEffect(() => showChosen(track.current!), [activeKey])
 
   const scroll = (direction: 1 | -1) => () => {
     const element = track.current!
