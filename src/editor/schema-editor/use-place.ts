@@ -10,8 +10,10 @@ export function usePlace(session: EditorSession | null, mode: EditorMode, value:
     const { instance, engine } = session
     let isOver = false
     const show = async () => {
+      const before = instance.getPosition()
       const found = await engine.ask('findNearestKey', { text: text(), mode, path: place })
-      if (!found || isOver) return
+      // Who has put the cursor somewhere meanwhile wants to stay there.
+      if (!found || isOver || !before?.equals(instance.getPosition()!)) return
       instance.setPosition({ lineNumber: found.line, column: found.column })
       instance.revealLineNearTop(found.line)
     }
