@@ -21,6 +21,8 @@ export function useSidebar() {
   }
   return {
     isCollapsed,
+    /** In percent, when it is open. */
+    width: split.sizes[0],
     size: isCollapsed ? ([0, 100] satisfies PanelSizes) : split.sizes,
     defaultSizes,
     toggle() {
