@@ -1,4 +1,5 @@
 import { CORE_SCHEMA, type LoadOptions, load, Type } from 'js-yaml'
+import { errorText } from '../base/error-text'
 import type { Steps } from '../base/steps'
 import { readJson } from './read-json'
 import { assertTree, maxDepth } from './tree-limits'
@@ -15,7 +16,14 @@ const mergeKey = new Type('tag:yaml.org,2002:merge', { kind: 'scalar', resolve: 
 const schema = CORE_SCHEMA.extend({ implicit: [mergeKey] })
 const yamlOptions: LoadOptions & { maxDepth: number } = { schema, maxDepth }
 
-export const parseYaml = (text: string): unknown => load(text, yamlOptions) ?? undefined
+export function parseYaml(text: string): unknown {
+  try {
+    return load(text, yamlOptions) ?? undefined
+  } catch (error) {
+    // An excerpt of the text follows below the message: no notice has room for it.
+    throw new Error(errorText(error).split('\n', 1)[0], { cause: error })
+  }
+}
 
 /** Newest first: the text before and the text after an edit. */
 let recent: SpecText[] = []

@@ -27,8 +27,7 @@ export async function validateOpenApiDocument(input: unknown): Promise<OpenApiVa
     if (document === input) assertTree(document)
     specification = withVersionText(document, input)
   } catch (error) {
-    // The YAML reader adds an excerpt of the text below its message.
-    return refusal(errorText(error).split('\n', 1)[0]!)
+    return refusal(errorText(error))
   }
   const version = detectVersion(specification)
   if (!version) return { ...refusal(OpenApiErrorTexts.OPENAPI_VERSION_NOT_SUPPORTED), specification }
