@@ -1,6 +1,7 @@
 import { Cable, Check, Copy, Database, Download } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { BrokenTextNotice } from '../documents/active-document/broken-text-notice'
 import { useUndoKeys } from '../documents/active-document/use-undo-keys'
 import { useDocumentStore } from '../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
@@ -59,7 +60,7 @@ export default function DataModelToolBody() {
   const [lastTyped, setTyped] = useState<Typed>()
   const typed = lastTyped?.key === key ? lastTyped : { key, tableNames: noNames, search: '' }
   const design = useDataModelDesignsStore(({ designs }) => designs[key])
-  const { doc, entities, isReading } = useModel(design?.plan, typed.tableNames)
+  const { doc, entities, isReading, isUnreadable } = useModel(design?.plan, typed.tableNames)
 
   const openEntity = (id: string) => {
     setMode('list')
@@ -109,6 +110,7 @@ export default function DataModelToolBody() {
           DDL .sql
         </Button>
       </div>
+      <BrokenTextNotice />
       {!hasText ? (
         <EmptyState
           icon={<Database />}
@@ -120,6 +122,8 @@ export default function DataModelToolBody() {
         />
       ) : isReading ? (
         <ToolPlaceholder />
+      ) : isUnreadable ? (
+        <EmptyState tone="danger" icon={<Database />} title={t('spec.cannotParse')} />
       ) : (
         <>
           <DesignStatus design={design} />

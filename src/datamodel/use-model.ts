@@ -18,7 +18,7 @@ export function useModel(design: DatabaseDesign | undefined, tableNames: TableOv
     [derived, tableNames],
   )
   const isReading = shown.documentId !== current.documentId || (!doc && shown.isReading)
-  return { doc, entities, isReading }
+  return { doc, entities, isReading, isUnreadable: !doc && !design && shown.isBroken }
 }
 
 const withTableName = (entity: DataModelEntity, tableName: string): DataModelEntity =>

@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next'
-import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { Notice } from '../../ui-kit/notice'
+import { useActiveSpec } from './active-spec'
 
-/** Says that the documentation is older than the text, which can't be read as it stands. */
+/** Says that what is shown is older than the text, which can't be read as it stands. */
 export function BrokenTextNotice() {
   const { t } = useTranslation()
   const isOlder = useActiveSpec(({ document, isBroken }) => document !== null && isBroken)
