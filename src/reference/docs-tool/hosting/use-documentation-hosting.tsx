@@ -4,7 +4,7 @@ import { useDocumentStore } from '../../../documents/use-document-store'
 import { openExternal } from '../../../platform/open-external'
 import { Button } from '../../../ui-kit/button'
 import { copyText } from '../../../ui-kit/copy-text'
-import { consoleAddress, mcpAddress } from './cloud-address'
+import { cloudOrigin, consoleAddress, mcpAddress } from './cloud-address'
 import { type Hosting, useHosting } from './use-hosting'
 import './hosting.css'
 
@@ -34,9 +34,17 @@ function HostingControls({ link, isWaiting, error, hostDocumentation }: Hosting)
           MCP
         </Button>
       )}
-      <Button variant="brand" loading={isWaiting} disabled={isBlank} onClick={() => void hostDocumentation()}>
-        {isWaiting ? t('docs.cloud.waiting') : t(link ? 'docs.hosting.update' : 'docs.cloud.host')}
-      </Button>
+      {/* Without a Cloud there is nothing to offer. */}
+      {cloudOrigin() && (
+        <Button
+          variant="brand"
+          loading={isWaiting}
+          disabled={isBlank}
+          onClick={() => void hostDocumentation()}
+        >
+          {isWaiting ? t('docs.cloud.waiting') : t(link ? 'docs.hosting.update' : 'docs.cloud.host')}
+        </Button>
+      )}
     </>
   )
 }
