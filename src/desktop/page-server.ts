@@ -71,9 +71,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
 
     if (url.pathname === '/enter') {
       response.writeHead(403, { 'content-type': types['.html'], 'cache-control': 'no-store' })
-      return response.end(
-        '<!doctype html><title>Korrindal</title><p>This link has been used. Start Korrindal again for a new one.',
-      )
+      return response.end(usedLink)
     }
     if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
     if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'))
@@ -145,6 +143,13 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       }),
   }
 }
+
+const usedLink = `<!doctype html>
+<title>Korrindal</title>
+<meta name="color-scheme" content="light dark">
+<meta name="viewport" content="width=device-width">
+<style>body { display: grid; place-content: center; min-height: 90vh; font: 15px system-ui }</style>
+<p>This link has been used. Start Korrindal again for a new one.`
 
 /** The bridge stands before the page's own scripts, with what the page has to know from the start. */
 function withBridge(html: string, flags: string[]): string {
