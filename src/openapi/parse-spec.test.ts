@@ -33,3 +33,9 @@ test('a member called __proto__ is a member', () => {
     expect((document as { polluted?: boolean }).polluted).toBeUndefined()
   }
 })
+
+test('says in one line what is wrong', () => {
+  expect(() => parseSpecCached('info:\n  title: Pets\n  title: Cats\n')).toThrow(
+    /^duplicated mapping key \(3:3\)$/,
+  )
+})
