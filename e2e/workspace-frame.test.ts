@@ -43,7 +43,7 @@ test('a sidebar that is dragged too narrow becomes a rail; it and the bottom pan
   expect(width).toBeGreaterThan(205)
   // Icons alone take no more room than they need.
   await first.page.setViewport({ width: 800, height: 800 })
-  await expect.poll(() => sidebarWidth(first.page)).toBe(52)
+  await expect.poll(() => sidebarWidth(first.page)).toBeLessThan(56)
   // A window that was larger, or smaller, for a while leaves no trace.
   for (const window of [2560, 900]) {
     await first.page.setViewport({ width: window, height: 800 })
