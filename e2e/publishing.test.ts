@@ -95,7 +95,9 @@ describe.each([
   const press = (text: string) =>
     place.page.locator(`::-p-xpath(//*[self::button or self::a][normalize-space()="${text}"])`).click()
   const told = (role: 'status' | 'alert') =>
-    place.page.$$eval(`.kr-docs-tool [role=${role}]`, (all) => all.map((each) => each.textContent))
+    place.page.$$eval(`:is(.kr-docs-tools, .kr-hosting-bar) [role=${role}]`, (all) =>
+      all.map((each) => each.textContent),
+    )
   const stored = () => place.page.evaluate(() => localStorage.getItem('korrindal.cloud.documents') ?? '')
 
   test('a document is published, updated and taken back, and no token stays here', async () => {
