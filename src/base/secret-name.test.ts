@@ -10,7 +10,13 @@ test.each<[boolean, string, unknown]>([
   [false, 'pageToken', 'h7Gf53kLmn0Q'],
   [false, '["query","nextPageToken"]', 'h7Gf53kLmn0Q'],
   [false, 'max_tokens', 4096],
+  [false, 'prompt_tokens', '12'],
   [false, 'token_type', 'bearer'],
+  [false, 'secret_type', 'deploy_key'],
+  [true, 'secretName', 'h7Gf53kLmn0Q'],
+  [false, 'authorizations_url', 'https://a.test/authorizations{/id}'],
+  [false, 'secret_scanning', 'enabled'],
+  [false, 'password_changed', '2026-01-01T00:00:00Z'],
   [false, 'TokenRequestedType', 'urn:ietf:params:oauth:token-type:access_token'],
   [false, 'limit', 'h7Gf53kLmn0Q'],
 ])('%s: %s = %s', (isSecret, name, value) => {

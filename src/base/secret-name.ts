@@ -5,11 +5,18 @@ export const isSecretName = (name: string): boolean => secretName.test(name)
 
 const alwaysSecret = /password|passphrase|secret|api[_-]?key|authorization|cookie/i
 
-/** "pageToken" and "max_tokens" open no door. */
-const openToken = /(?:page|next|prev|previous|continuation|sync|cursor|max|min|total) tokens?$/
+/** "secret_type" and "cookieName" tell about a secret, not the secret itself. */
+const aboutSecret = / (?:type|name|url|uri|link|status|policy)$/
+
+/** "pageToken" opens no door. */
+const openToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
+
+/** "secret_scanning: enabled", "password_changed: 2026-01-01" */
+const openValue =
+  /^(?:enabled|disabled|active|inactive|not_set|none|required|optional|true|false|\d{4}-\d\d-\d\d(?:[T ][\d:.+Z-]*)?)$/i
 
 /** Letters and digits in no order that a person would choose. */
-const looksRandom = (value: unknown): boolean =>
+export const looksRandom = (value: unknown): boolean =>
   typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~-]{12,}$/i.test(value)
 
 /**
@@ -17,10 +24,13 @@ const looksRandom = (value: unknown): boolean =>
  * secret name, but tells nothing.
  */
 export function isSecretValue(name: string, value: unknown): boolean {
-  if (!isSecretName(name)) return false
-  if (alwaysSecret.test(name)) return true
+  const text = String(value)
+  if (!isSecretName(name) || openValue.test(text)) return false
   const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^a-z\d]+/gi, ' ')
   const spoken = words.trim().toLowerCase()
-  if (openToken.test(spoken)) return false
-  return /tokens?$/.test(spoken) ? typeof value !== 'boolean' : looksRandom(value)
+  if (aboutSecret.test(spoken)) return looksRandom(value)
+  if (alwaysSecret.test(name)) return true
+  // "prompt_tokens: 12" counts them.
+  if (openToken.test(spoken) || (/tokens$/.test(spoken) && /^\d{1,9}$/.test(text))) return false
+  return /tokens?$/.test(spoken) || looksRandom(value)
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretName, isSecretValue } from '../../base/secret-name'
 
 const keyName =
@@ -16,9 +16,12 @@ export const isApiKey = (name: string, value: string): boolean =>
 export const isCredential = (name: string, value: string): boolean =>
   isSecretName(name) ? isSecretValue(name, value) : keyName.test(name) && !harmless.test(name)
 
-/** Secrets that give themselves away: signed tokens, private keys, and the keys and bot addresses of large services. */
+/**
+ * Secrets that give themselves away: signed tokens, private keys, and the keys and bot addresses of large services. But
+ * "Basic authentication" and "Bearer YOUR_TOKEN" are words.
+ */
 const secretFormats =
-  /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?|-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?|\b(?:sk|rk|pk)_(?:live|test)_\w{8,}|\bsk-[\w-]{20,}|\bgh[pousr]_\w{20,}|\bgithub_pat_\w{20,}|\bglpat-[\w-]{16,}|\bxox[abeprs]-[\w-]{10,}|\bA(?:KIA|SIA)[A-Z\d]{16}\b|\bAIza[\w-]{30,}|\b(?:bot)?\d{6,}:[\w-]{30,}|\b(?:Bearer|Basic) [\w.~+/=-]{12,}/g
+  /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?|-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?|\b(?:sk|rk|pk)_(?:live|test)_\w{8,}|\bsk-[\w-]{20,}|\bgh[pousr]_\w{20,}|\bgithub_pat_\w{20,}|\bglpat-[\w-]{16,}|\bxox[abeprs]-[\w-]{10,}|\bA(?:KIA|SIA)[A-Z\d]{16}\b|\bAIza[\w-]{30,}|\b(?:bot)?\d{6,}:[\w-]{30,}|\bBasic (?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}|\bBearer (?!auth|your|YOUR|access|ACCESS)[\w.~+/=-]{12,}/g
 
 const removed = '[redacted]'
 const onlyReferences = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i
@@ -34,6 +37,20 @@ export const openText = (text: string): string =>
     .replace(secretFormats, removed)
     .replace(/\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'<>]+:[^\s/?#@"'<>]+@/gi, '$1')
 
+/** Changes each member by the name that tells what it is: "API_KEY" for the value in { name: "API_KEY", value: "…" }. */
+export function mapNamed(
+  record: JsonObject,
+  around: string,
+  change: (member: unknown, name: string) => unknown,
+): JsonObject {
+  const secret = [record.name, record.key, around].find(
+    (name): name is string => typeof name === 'string' && isSecretName(name),
+  )
+  return Object.fromEntries(
+    Object.entries(record).map(([key, member]) => [key, change(member, (key === 'value' && secret) || key)]),
+  )
+}
+
 /**
  * An example without secrets, at any depth.
  *
@@ -41,11 +58,7 @@ export const openText = (text: string): string =>
  */
 export function openExample(value: unknown, standIn: (name: string) => string, name = ''): unknown {
   if (Array.isArray(value)) return value.map((item) => openExample(item, standIn, name))
-  if (isRecord(value)) {
-    return Object.fromEntries(
-      Object.entries(value).map(([key, member]) => [key, openExample(member, standIn, key)]),
-    )
-  }
+  if (isRecord(value)) return mapNamed(value, name, (member, key) => openExample(member, standIn, key))
   if (typeof value === 'number') return isSecretValue(name, value) ? standIn(name) : value
   if (typeof value !== 'string') return value
   return isSecretValue(name, value) && value && !isReference(value) ? standIn(name) : openText(value)
@@ -63,8 +76,13 @@ export const openMarkup = (text: string): string =>
         isSecretValue(name, value) && !isReference(value) ? tag + removed : all,
       )
       .replace(
-        /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)/gi,
-        (all, name: string, sign: string, value: string) =>
-          isSecretValue(name, value) && !value.includes('{{') ? `${name}${sign}${removed}` : all,
+        /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)(?=([ \t]+\w)?)/gi,
+        (all, name: string, sign: string, value: string, more: string | undefined) => {
+          // "Password: must have 8 characters"
+          const isProse = more && sign.includes(':') && /^[a-z]+$/.test(value)
+          return isSecretValue(name, value) && !isProse && !value.includes('{{')
+            ? `${name}${sign}${removed}`
+            : all
+        },
       ),
   )

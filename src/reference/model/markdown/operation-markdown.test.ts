@@ -116,6 +116,35 @@ test.each<[string, Operation, kept: string]>([
     '"id": 7,\n  "access_token": "[redacted]"',
   ],
   [
+    'what stands under a name beside it',
+    {
+      'x-mcp': {
+        headers: [
+          { name: 'X-Api-Key', value: secret },
+          { name: 'Accept', value: 'text/plain' },
+        ],
+      },
+    },
+    '"value": "text/plain"',
+  ],
+  [
+    'the address of a server, and a key in a query',
+    {
+      servers: [{ url: `https://anna:${secret}@a.example/?token=${secret}` }],
+      parameters: [
+        { name: 'appid', in: 'query', example: secret },
+        { name: 'session', in: 'cookie', example: secret },
+        { name: 'code', in: 'query', example: 'DE' },
+      ],
+    },
+    'code=DE',
+  ],
+  [
+    'a description',
+    { description: `Try https://anna:${secret}@a.example with Basic authentication.` },
+    'Try https://a.example with Basic authentication.',
+  ],
+  [
     'an example in a schema',
     {
       responses: {

@@ -1,4 +1,5 @@
 import type { OpenApiDocument } from '../../../openapi/document'
+import { openText } from '../../../openapi/import/credentials'
 import type { ReferenceOperation } from '../operations'
 import { httpBlocks } from './http-blocks'
 import type { Translate } from './markdown-text'
@@ -27,5 +28,5 @@ export function buildOperationMarkdown(
   const blocks = protocol
     ? protocolBlocks(document, operation, protocol, translate)
     : httpBlocks(document, operation, { language, client, serverUrl }, translate)
-  return `${blocks.filter((block) => block !== undefined).join('\n\n')}\n`
+  return `${openText(blocks.filter((block) => block !== undefined).join('\n\n'))}\n`
 }

@@ -1,23 +1,24 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import { isSecretValue } from '../../../base/secret-name'
+import { isSecretValue, looksRandom } from '../../../base/secret-name'
 import { tryJson } from '../../../base/try-json'
 import {
   asReference,
   asRemoved,
+  isCredential,
   isReference,
+  mapNamed,
   openExample,
   openMarkup,
-  openText,
 } from '../../../openapi/import/credentials'
 import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
 import { textOf } from '../operations'
 
-// Markdown leaves the machine: for assistants, readers and files. Prose stays as its author wrote it.
+// Markdown leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
 
 /** An example under its name; JSON and other markup may hold secrets as well. */
 export function openValue(value: unknown, name = ''): unknown {
   if (Array.isArray(value)) return value.map((item, at) => openValue(item, optionName(value[at - 1]) ?? name))
-  if (isRecord(value)) return mapMembers(value, openValue)
+  if (isRecord(value)) return mapNamed(value, name, openValue)
   if (typeof value !== 'string') return openExample(value, asRemoved, name)
   const parsed = tryJson(value)
   if (typeof parsed !== 'object' || parsed === null) {
@@ -31,9 +32,13 @@ export function openValue(value: unknown, name = ''): unknown {
 const optionName = (before: unknown): string | undefined =>
   typeof before === 'string' ? before.match(/^--?([\w-]+)$/)?.[1] : undefined
 
+/** "key" and "appid" name many things, but in a request what nobody could remember lets its sender in. */
+const letsIn = (name: string, value: unknown): boolean =>
+  isSecretValue(name, value) || (looksRandom(value) && isCredential(name, String(value)))
+
 const openUrl = (text: string): string =>
   text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
-    isSecretValue(name, value) && !isReference(value) ? `${sign}${name}=${asRemoved()}` : all,
+    letsIn(name, value) && !isReference(value) ? `${sign}${name}=${asRemoved()}` : all,
   )
 
 const values = new Set(['example', 'default', 'const', 'value'])
@@ -72,7 +77,7 @@ export function openRequest(request: SnippetRequest): SnippetRequest {
   const { baseUrl, parameters, headers, body } = request
   return {
     ...request,
-    baseUrl: openText(baseUrl),
+    baseUrl: openUrl(baseUrl),
     parameters: parameters.map(openParameter),
     headers: headers.map(openParameter),
     body: body && {
@@ -82,10 +87,11 @@ export function openRequest(request: SnippetRequest): SnippetRequest {
   }
 }
 
-const openParameter = (parameter: SnippetParameter): SnippetParameter => ({
-  ...parameter,
-  value: openExample(parameter.value, asReference, parameter.name),
-})
+function openParameter(parameter: SnippetParameter): SnippetParameter {
+  const { name, value } = parameter
+  const isSecret = letsIn(name, value) || (parameter.in === 'cookie' && looksRandom(value))
+  return { ...parameter, value: isSecret ? asReference(name) : openExample(value, asReference, name) }
+}
 
 const mapMembers = (record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject =>
   Object.fromEntries(Object.entries(record).map(([name, member]) => [name, change(member, name)]))
