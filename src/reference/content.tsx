@@ -30,7 +30,7 @@ interface ContentProps extends OperationActions {
 }
 
 /** How wide the content must be, in pixels, to have room for programs beside the text. */
-const columnsWidth = 780
+export const columnsWidth = 780
 
 export function Content({
   ref,

@@ -19,7 +19,7 @@ import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useSteadyCallbacks } from '../ui-kit/use-steady-callbacks'
 import { CodePreferencesProvider } from './code/code-preferences'
-import { Content, type ContentHandle } from './content'
+import { Content, type ContentHandle, columnsWidth } from './content'
 import { ViewerDrawer } from './drawer'
 import { type HeaderConfig, ViewerHeader } from './header'
 import { useText } from './localization'
@@ -71,6 +71,8 @@ export interface SpecleafHandle {
 
 const tabletWidth = 1040
 const mobileWidth = 720
+/** Of the line between navigation and content, rounded up. */
+const handleWidth = 2
 
 /** The interactive reference of one API. */
 export const Specleaf = (props: SpecleafProps) => (
@@ -197,7 +199,13 @@ function Viewer(props: SpecleafProps) {
           {isTablet || !sidebar ? (
             main
           ) : (
-            <ResizableSidebar sidebar={sidebar} main={main} rootWidth={width} asked={props.treeWidth} />
+            <ResizableSidebar
+              sidebar={sidebar}
+              main={main}
+              mainWidth={showCodeExamples ? columnsWidth : 0}
+              rootWidth={width}
+              asked={props.treeWidth}
+            />
           )}
           {isTablet && sidebar && (
             <ViewerDrawer
@@ -254,13 +262,15 @@ function ViewerState({ reference, isLoading }: { reference: ApiReference | undef
 interface ResizableSidebarProps {
   sidebar: ReactNode
   main: ReactNode
+  /** What it needs, in pixels. */
+  mainWidth: number
   rootWidth: number
   asked: number | undefined
 }
 
-function ResizableSidebar({ sidebar, main, rootWidth, asked }: ResizableSidebarProps) {
+function ResizableSidebar({ sidebar, main, mainWidth, rootWidth, asked }: ResizableSidebarProps) {
   const text = useText()
-  const { width, setWidth, storeWidth } = useSidebarWidth(asked)
+  const { width, setWidth, storeWidth } = useSidebarWidth(asked, rootWidth - mainWidth - handleWidth)
   const share = (width / rootWidth) * 100
   const inPixels = ([percent]: [number, number]) => (percent * rootWidth) / 100
   return (
