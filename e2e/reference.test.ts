@@ -115,7 +115,7 @@ test('in a narrow pane the navigation is a drawer that gives the focus back', as
 
 test('programs stand beside the operations, in the language that the reader chose', async () => {
   const page = await open('shop')
-  await page.setViewport({ width: 1440, height: 900 })
+  await page.setViewport({ width: 1050, height: 900 })
   await page
     .browserContext()
     .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-write'])
