@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { clientCodeGroups, clientLabel, withContentType } from './client-code'
+import { clientCodeGroups, clientLabel, sendable } from './client-code'
+import { generate } from './generate'
 import type { SnippetRequest } from './request'
 
 test('clients stand under their language, in the order of the targets', () => {
@@ -26,5 +27,15 @@ test.each([
     ...{ method, baseUrl: 'http://a.b', path: '/', parameters: headers, headers, security: [] },
     body: { mediaType, value: {} },
   }
-  expect(withContentType(request).headers.map(({ value }) => value)).toEqual(sent)
+  expect(sendable(request).headers.map(({ value }) => value)).toEqual(sent)
+})
+
+test('a form that is documented as text goes out whole', () => {
+  const request: SnippetRequest = {
+    ...{ method: 'POST', baseUrl: 'http://a.b', path: '/', parameters: [], headers: [], security: [] },
+    body: { mediaType: 'application/x-www-form-urlencoded', value: 'grant=code&scope=a&scope=b%20c' },
+  }
+  expect(generate({ language: 'shell', client: 'curl', request: sendable(request) })).toContain(
+    "'grant=code&scope=a&scope=b%20c'",
+  )
 })

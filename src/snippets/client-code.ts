@@ -1,7 +1,7 @@
 import type { OpenApiDocument } from '../openapi/document'
 import { generate, listTargets } from './generate'
 import { normalize, type OperationToSample } from './normalize'
-import { headerKey, outgoing } from './outgoing'
+import { headerKey, isFormBody, outgoing } from './outgoing'
 import type { SnippetRequest } from './request'
 
 const languageLabels: Record<string, string> = {
@@ -63,13 +63,25 @@ export const generateClientCode = (
   operation: Pick<OperationToSample, 'path' | 'method' | 'serverUrl'>,
   language: string,
   client: string,
-): string => generate({ language, client, request: withContentType(normalize({ document, ...operation })) })
+): string => generate({ language, client, request: sendable(normalize({ document, ...operation })) })
+
+/** The request as servers take it, whatever its document left out. */
+export const sendable = (request: SnippetRequest): SnippetRequest => withContentType(withFormFields(request))
+
+/** Many documents show a form as the text that is sent; programs are written from its fields. */
+function withFormFields(request: SnippetRequest): SnippetRequest {
+  const { body } = request
+  if (typeof body?.value !== 'string' || !isFormBody(request)) return request
+  const form = new URLSearchParams(body.value)
+  const fields = Object.fromEntries([...form].map(([name]) => [name, form.getAll(name)]))
+  return { ...request, body: { ...body, value: fields } }
+}
 
 /**
  * The request with its body's media type as a header, unless it has one. Many clients else call every text plain or
  * a form, which servers refuse.
  */
-export function withContentType(request: SnippetRequest): SnippetRequest {
+function withContentType(request: SnippetRequest): SnippetRequest {
   const { headers, body } = outgoing(request)
   const isType = ([name, value]: readonly [string, string]) =>
     headerKey(name) === 'content-type' && value.includes('/')

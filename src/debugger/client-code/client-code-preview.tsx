@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { errorText } from '../../base/error-text'
 import { i18n } from '../../locales/i18n'
-import { withContentType } from '../../snippets/client-code'
+import { sendable } from '../../snippets/client-code'
 import { generate } from '../../snippets/generate'
 import { Notice } from '../../ui-kit/notice'
 import type { DebugSession } from '../session/debug-session'
@@ -10,7 +10,7 @@ import { snippetRequestFromSession } from './snippet-request-from-session'
 
 /** The request as it was when the dialog opened, in the language of choice. */
 export default function ClientCodePreview({ session }: { session: DebugSession }) {
-  const [built] = useState(() => attempt(() => withContentType(snippetRequestFromSession(session, i18n.t))))
+  const [built] = useState(() => attempt(() => sendable(snippetRequestFromSession(session, i18n.t))))
   const [target, setTarget] = useState({ language: 'shell', client: 'curl' })
   const code = useMemo(
     () => ('error' in built ? built : attempt(() => generate({ ...target, request: built.value }))),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Parameter } from '../../openapi/document'
-import { withContentType } from '../../snippets/client-code'
+import { sendable } from '../../snippets/client-code'
 import { generate } from '../../snippets/generate'
 import type { DebugSession } from '../session/debug-session'
 import { createDebugSessionStore } from '../session/debug-session-store'
@@ -22,7 +22,7 @@ function requestOf(state: Partial<RequestState>) {
   return snippetRequestFromSession(session, translate)
 }
 const curl = (state: Partial<RequestState>) =>
-  generate({ language: 'shell', client: 'curl', request: withContentType(requestOf(state)) })
+  generate({ language: 'shell', client: 'curl', request: sendable(requestOf(state)) })
 
 test('the program sends what the request would: address, values, credentials, and every digit', () => {
   const program = curl({

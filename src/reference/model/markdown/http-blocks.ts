@@ -1,6 +1,6 @@
 import type { OpenApiDocument, Response } from '../../../openapi/document'
 import { ownMember } from '../../../openapi/document'
-import { withContentType } from '../../../snippets/client-code'
+import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { followLocalRef } from '../local-reference'
@@ -48,7 +48,7 @@ function programText(document: OpenApiDocument, operation: ReferenceOperation, p
     (list) => list !== undefined,
   )
   const serverUrl = program.serverUrl || serverUrls(servers)[0]
-  const request = withContentType(normalize({ document, path, method, serverUrl }))
+  const request = sendable(normalize({ document, path, method, serverUrl }))
   const text = generate({ language, client, request: openRequest(request) })
   // What it needs to run is said once, not in each operation.
   return (language === 'shell' ? text.replace(/^(?:#.*\n|\s*\n)+/, '') : text).trim()
