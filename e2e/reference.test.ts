@@ -38,6 +38,9 @@ test('a long document builds only the sections in view, and its tree follows the
   await page.waitForSelector('[data-op-section="get:/things/60"]')
   await new Promise((done) => setTimeout(done, 1000))
   expect(await page.evaluate('seen')).toEqual(['GET Thing 60'])
+  await page.focus('.kre-oas-content')
+  await page.keyboard.press('Tab')
+  expect(await page.$$eval('[data-op-section="get:/things/60"] :focus', (all) => all.length)).toBe(1)
 
   // The section before comes to within 64 pixels of the top.
   await page.$eval('.kre-oas-content', (region) => {

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
+import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import type { OpenApiDocument } from '../openapi/document'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
@@ -6,7 +6,7 @@ import { type ReferenceOperation, textOf } from './model/operations'
 import { serverUrls } from './model/server-url'
 import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
-import { OperationList, type OperationListHandle } from './operation-list'
+import { OperationList, type OperationListHandle, reach } from './operation-list'
 import { ReadingBar } from './reading-bar'
 import { useElementWidth } from './use-element-width'
 import { useScrollReport } from './use-scroll-report'
@@ -75,11 +75,27 @@ export function Content({
     list.current?.scrollTo(operation)
   }, [region, operations, startJump])
 
+  /** From the region itself the next key leads into what is being read, not back to the first section that is built. */
+  function beginAtReached({ key, shiftKey, target }: KeyboardEvent) {
+    const id = list.current?.getReached()?.id
+    if (key !== 'Tab' || shiftKey || target !== region || id === undefined) return
+    const section = region.querySelector<HTMLElement>(`[data-op-section="${CSS.escape(id)}"]`)
+    if (!section || section.getBoundingClientRect().top > region.getBoundingClientRect().top + reach) return
+    section.tabIndex = -1
+    section.focus({ preventScroll: true })
+  }
+
   const title = textOf(document.info?.title)
   const description = textOf(document.info?.description)
   const content = (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
-    <section ref={setRegion} className="kre-oas-content" aria-label={text('API reference')} tabIndex={0}>
+    <section
+      ref={setRegion}
+      className="kre-oas-content"
+      aria-label={text('API reference')}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
+      tabIndex={0}
+      onKeyDown={beginAtReached}
+    >
       <header className="kre-oas-introduction">
         <p className="kre-oas-eyebrow">
           {text('API REFERENCE')} · {operations.length}{' '}

@@ -27,7 +27,7 @@ const sectionsAtOnce = 4
 /** Room between the top of the view and a section that was scrolled to. */
 const scrollPadding = 24
 /** A section counts as reached once its top is this near to the top of the view. */
-const reach = 64
+export const reach = 64
 
 interface OperationListProps {
   ref: Ref<OperationListHandle>

@@ -60,7 +60,13 @@ function highlighterFor(grammar: Grammar): Promise<HighlighterCore | null> {
 
 function toHtml(highlighter: HighlighterCore, code: string, lang: Grammar): string | null {
   try {
-    return highlighter.codeToHtml(code, { lang, ...colors, transformers: [{ pre: leavePlain }] })
+    // Where code scrolls, browsers let the keyboard reach it by themselves.
+    return highlighter.codeToHtml(code, {
+      lang,
+      ...colors,
+      tabindex: false,
+      transformers: [{ pre: leavePlain }],
+    })
   } catch {
     return null
   }
