@@ -280,6 +280,7 @@ function ResizableSidebar({ sidebar, main, mainWidth, rootWidth, asked }: Resiza
         { id: 'kre-oas-sidebar', minSize: `${sidebarLimits.min}px`, maxSize: `${sidebarLimits.max}px` },
         { id: 'kre-oas-content' },
       ]}
+      defaultSizes={[share, 100 - share]}
       sizes={[share, 100 - share]}
       onResize={(sizes) => setWidth(inPixels(sizes))}
       onResizeEnd={(sizes) => storeWidth(inPixels(sizes))}

@@ -140,6 +140,15 @@ test.each<[string, Operation, kept: string]>([
     'code=DE',
   ],
   [
+    'a message about one',
+    {
+      responses: {
+        422: { content: { 'text/plain': { example: `password: must be long\npassword: ${secret}` } } },
+      },
+    },
+    'password: must be long',
+  ],
+  [
     'a description',
     { description: `Try https://anna:${secret}@a.example with Basic authentication.` },
     'Try https://a.example with Basic authentication.',
