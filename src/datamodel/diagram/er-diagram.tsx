@@ -12,10 +12,10 @@ import type { DialectId } from '../core/dialects'
 import type { DataModelEntity } from '../core/entity'
 import { mostEntities } from '../core/extract-entities'
 import { reconcileDataModel } from '../core/reconcile'
-import { useLiveComparison } from '../live/use-live-comparison'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
 import { useErLayout } from './use-er-layout'
+import { useLiveComparison } from './use-live-comparison'
 
 interface ErDiagramProps {
   doc: unknown

@@ -1,15 +1,8 @@
 import { useEffect, useMemo } from 'react'
-import { useShallow } from 'zustand/react/shallow'
+import { useDatabaseConnectionStore } from '../connections/database-connection-store'
 import type { DataModelEntity } from '../core/entity'
 import { findLiveTable, type LiveTable, type LiveTableName, qualifiedTableName } from '../core/live-table'
 import { tableKey } from '../core/naming'
-import { useDatabaseConnectionStore } from './database-connection-store'
-
-/** The profile of the open connection, if there is one: the same object until something in it changes. */
-export const useConnectedProfile = () =>
-  useDatabaseConnectionStore(
-    useShallow(({ status, activeProfile }) => (status === 'connected' ? activeProfile() : undefined)),
-  )
 
 /** Where no name fits, the last part of one does, as in the diagram. */
 const matchingTable = (tables: readonly LiveTableName[], name: string): LiveTableName | undefined =>

@@ -2,7 +2,7 @@ import type { JsonObject } from '../../base/record'
 import { isSecretName } from '../../base/secret-name'
 import type { DatabaseProfile } from '../../bridge/services/database'
 import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live-table'
-import { cellText } from './cell-text'
+import { cellText } from '../live/cell-text'
 
 const mostColumns = 40
 export const mostContextRows = 5

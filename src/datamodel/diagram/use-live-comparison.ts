@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../base/error-text'
-import { type CatalogSnapshot, captureCatalogSnapshot } from './catalog-snapshot'
-import { useDatabaseConnectionStore } from './database-connection-store'
-import { useConnectedProfile } from './use-live-table'
+import { type CatalogSnapshot, captureCatalogSnapshot } from '../connections/catalog-snapshot'
+import { useDatabaseConnectionStore } from '../connections/database-connection-store'
+import { useConnectedProfile } from '../connections/use-connected-profile'
 
 interface Comparison {
   /** The catalogue that the model is compared with. */

@@ -4,7 +4,7 @@ import { Button } from '../../ui-kit/button'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { Switch } from '../../ui-kit/switch'
 import { useDatabaseConnectionStore } from './database-connection-store'
-import { useConnectedProfile } from './use-live-table'
+import { useConnectedProfile } from './use-connected-profile'
 
 interface ConnectionBarProps {
   /** The choice of a connection. */

@@ -1,11 +1,12 @@
 import { Database } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { AdaptiveSplit } from '../ui-kit/adaptive-split'
-import { EmptyState } from '../ui-kit/empty-state'
-import { SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
-import type { TableOverrides } from './core/entity'
+import { AdaptiveSplit } from '../../ui-kit/adaptive-split'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import type { TableOverrides } from '../core/entity'
 import { EntityDetail, type EntityDetailProps } from './entity-detail'
 import { EntityList, type EntityListProps } from './entity-list'
+import './entities.css'
 
 interface EntityBrowserProps extends EntityListProps, Pick<EntityDetailProps, 'dialect' | 'view' | 'onView'> {
   tableNames: TableOverrides

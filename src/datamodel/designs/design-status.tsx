@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
-import { fingerprint } from '../base/fingerprint'
-import { useDocumentStore } from '../documents/use-document-store'
-import { useDebouncedValue } from '../platform/files/use-debounced-value'
+import { fingerprint } from '../../base/fingerprint'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { useDebouncedValue } from '../../platform/files/use-debounced-value'
 import type { DesignRecord } from './design-history'
 
 /** Tells where the tables come from. */

@@ -1,5 +1,5 @@
-import type { DataModelEntity, EntityColumn } from './core/entity'
-import { type SampleGrid, sampleRows } from './core/sample-rows'
+import type { DataModelEntity, EntityColumn } from '../core/entity'
+import { type SampleGrid, sampleRows } from '../core/sample-rows'
 
 const rowCount = 8
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { extractEntities } from '../core/extract-entities'
 import { alignedSampleRows } from './aligned-sample-rows'
-import { extractEntities } from './core/extract-entities'
 
 test('sample rows of related tables join, through shared keys as well', () => {
   const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })

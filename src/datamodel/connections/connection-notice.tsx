@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { Notice } from '../../ui-kit/notice'
 import { useDatabaseConnectionStore } from './database-connection-store'
-import { useConnectedProfile } from './use-live-table'
+import { useConnectedProfile } from './use-connected-profile'
 
 /** How the connection went. */
 export function ConnectionNotice() {
