@@ -6,6 +6,8 @@ import { writeWhole } from './write-whole'
 
 /** Encrypts what must not lie on the disk in the clear. */
 export interface Vault {
+  /** The system's key store guards the key; else it lies in a file that only the user can read. */
+  isInKeyStore: boolean
   seal(text: string): string
   /** Throws when the text was sealed with another key or has been changed. */
   unseal(sealed: string): string
@@ -34,17 +36,17 @@ async function unlock(folder: string): Promise<Vault> {
   const stored = await readIfThere(path)
   if (stored === null) {
     const key = randomBytes(32)
-    const inKeyStore = keepInKeyStore(account, key)
+    const isInKeyStore = keepInKeyStore(account, key)
     await writeWhole(
       path,
-      JSON.stringify(inKeyStore ? { keyStore: account } : { key: key.toString('base64') }),
+      JSON.stringify(isInKeyStore ? { keyStore: account } : { key: key.toString('base64') }),
     )
-    return vaultWith(key)
+    return vaultWith(key, isInKeyStore)
   }
   const { key, keyStore } = JSON.parse(stored) as { key?: string; keyStore?: string }
   const text = key ?? (keyStore && new Entry('korrindal', keyStore).getPassword())
   if (!text) throw new Error("The system's key store is locked or has lost Korrindal's key.")
-  return vaultWith(Buffer.from(text, 'base64'))
+  return vaultWith(Buffer.from(text, 'base64'), key === undefined)
 }
 
 function keepInKeyStore(account: string, key: Buffer): boolean {
@@ -59,8 +61,9 @@ function keepInKeyStore(account: string, key: Buffer): boolean {
   }
 }
 
-function vaultWith(key: Buffer): Vault {
+function vaultWith(key: Buffer, isInKeyStore: boolean): Vault {
   return {
+    isInKeyStore,
     seal(text) {
       const nonce = randomBytes(12)
       const cipher = createCipheriv('aes-256-gcm', key, nonce)

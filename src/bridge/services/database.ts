@@ -35,6 +35,8 @@ export interface ProfileWithPassword extends Omit<DatabaseProfile, 'id'> {
 export interface DatabaseRequests {
   'database:drivers': () => Answer<{ drivers: DialectId[] }>
   'database:test': (ask: { profile: ProfileWithPassword }) => Answer<{ serverVersion?: string }>
+  /** Whether the system's key store protects the passwords; else it is the rights of a file. */
+  'database:vault': () => Answer<{ isInKeyStore: boolean }>
   'database:profiles:list': () => Answer<{ profiles: DatabaseProfile[] }>
   'database:profiles:save': (ask: { profile: ProfileWithPassword }) => Answer<{ profile: DatabaseProfile }>
   'database:profiles:delete': (ask: { id: string }) => Answer
@@ -61,6 +63,7 @@ export function databaseApi(line: Line) {
   return {
     drivers: invoker('database:drivers'),
     testConnection: invoker('database:test', field('profile')<ProfileWithPassword>),
+    vault: invoker('database:vault'),
     listProfiles: invoker('database:profiles:list'),
     saveProfile: invoker('database:profiles:save', field('profile')<ProfileWithPassword>),
     deleteProfile: invoker('database:profiles:delete', field('id')<string>),

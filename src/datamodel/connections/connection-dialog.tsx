@@ -1,13 +1,10 @@
-import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
-import { NativeSelect } from '../../ui-kit/native-select'
 import { Notice } from '../../ui-kit/notice'
-import { Switch } from '../../ui-kit/switch'
-import { TextInput } from '../../ui-kit/text-input'
-import { type DialectId, defaultDatabasePort } from '../core/dialects'
+import { ConnectionFields } from './connection-fields'
 import { type ConnectionForm, formProblem, formToProfile } from './connection-form'
 import { getDatabaseApi } from './database-api'
 import { useDatabaseConnectionStore } from './database-connection-store'
@@ -41,11 +38,11 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
       isGone.current = true
     }
   }, [])
-  const id = useId()
+  const formId = useId()
   const result = lastResult?.form === form ? lastResult : undefined
-  const isOracle = form.dialect === 'oracle'
-
-  const set = (change: Partial<ConnectionForm>) => setForm({ ...form, ...change })
+  // One that another window has deleted is a new one.
+  const isSaved = useDatabaseConnectionStore(({ profiles }) => profiles.some(({ id }) => id === initial.id))
+  const profile = () => ({ ...formToProfile(form), id: isSaved ? initial.id : undefined })
 
   async function attempt(kind: 'test' | 'save', work: () => Promise<string | undefined>) {
     const show = (ok: boolean, message: string) => setResult({ form, ok, message })
@@ -67,7 +64,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
 
   const test = () =>
     attempt('test', async () => {
-      const answer = await getDatabaseApi()?.testConnection(formToProfile(form))
+      const answer = await getDatabaseApi()?.testConnection(profile())
       if (!answer?.success) throw new Error(answer?.error || t('database.conn.connectionFailed'))
       const version = answer.serverVersion
       return version ? t('database.conn.connectedVersion', { version }) : t('database.conn.connected')
@@ -78,7 +75,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
     if (busyWith) return
     void attempt('save', async () => {
       const { saveProfile } = useDatabaseConnectionStore.getState()
-      const saved = await saveProfile(formToProfile(form))
+      const saved = await saveProfile(profile())
       if (!saved.ok) throw new Error(saved.error || t('database.conn.saveFailed'))
       // Who has cancelled meanwhile wants no connection.
       if (isGone.current) return undefined
@@ -88,17 +85,12 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
     })
   }
 
-  const text = (name: 'name' | 'host' | 'user' | 'database' | 'caPath' | 'walletLocation') => ({
-    value: form[name] ?? '',
-    onChange: (event: { target: { value: string } }) => set({ [name]: event.target.value }),
-  })
-
   return (
     <Modal
       open
       onClose={onClose}
-      title={t(form.id ? 'database.conn.editTitle' : 'database.conn.newTitle')}
-      description={t('database.conn.securityDesc')}
+      title={t(isSaved ? 'database.conn.editTitle' : 'database.conn.newTitle')}
+      description={useProtection()}
       // What is typed here is nowhere else.
       closeOnInteractOutside={false}
       footer={
@@ -110,7 +102,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
           <Button
             variant="primary"
             type="submit"
-            form={id}
+            form={formId}
             loading={busyWith === 'save'}
             disabled={busyWith !== undefined}
           >
@@ -119,85 +111,8 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
         </>
       }
     >
-      <form id={id} className="kr-connection-form" autoComplete="off" onSubmit={save}>
-        <Field label={t('database.conn.name')}>
-          <TextInput placeholder={t('database.conn.namePlaceholder')} {...text('name')} />
-        </Field>
-        <Field label={t('database.conn.dialect')}>
-          <NativeSelect
-            fluid
-            value={form.dialect}
-            onChange={({ target }) => {
-              const dialect = target.value as DialectId
-              set({
-                dialect,
-                port: `${defaultDatabasePort(dialect)}`,
-                trustServerCertificate: false,
-                caPath: '',
-                walletLocation: '',
-              })
-            }}
-          >
-            <option value="mysql">MySQL / MariaDB / TiDB</option>
-            <option value="sqlserver">SQL Server</option>
-            <option value="oracle">Oracle</option>
-          </NativeSelect>
-        </Field>
-        <Field label={t('database.conn.host')}>
-          <TextInput {...text('host')} />
-        </Field>
-        <Field label={t('database.conn.port')}>
-          <TextInput
-            inputMode="numeric"
-            value={form.port}
-            onChange={({ target }) => set({ port: target.value })}
-          />
-        </Field>
-        <Field label={t('database.conn.user')}>
-          <TextInput autoComplete="off" {...text('user')} />
-        </Field>
-        <Field label={t('database.conn.password')}>
-          <TextInput
-            type="password"
-            autoComplete="new-password"
-            placeholder={t(`database.conn.${form.id ? 'passwordKeepPlaceholder' : 'passwordPlaceholder'}`)}
-            value={form.password}
-            onChange={({ target }) => set({ password: target.value })}
-          />
-        </Field>
-        <Field label={t('database.conn.databaseService')}>
-          <TextInput
-            placeholder={isOracle ? 'ORCLPDB1' : t('database.conn.databasePlaceholder')}
-            {...text('database')}
-          />
-        </Field>
-        <Field label="TLS">
-          <NativeSelect
-            fluid
-            value={form.tls ?? 'auto'}
-            onChange={({ target }) => set({ tls: target.value as ConnectionForm['tls'] })}
-          >
-            <option value="auto">{t('database.conn.tlsAuto')}</option>
-            <option value="required">{t('database.conn.tlsRequired')}</option>
-          </NativeSelect>
-        </Field>
-        <Field label={t(isOracle ? 'database.conn.wallet' : 'database.conn.caPath')} isWide>
-          <TextInput {...text(isOracle ? 'walletLocation' : 'caPath')} />
-        </Field>
-        {isOracle ? (
-          <p>{t('database.conn.oracleTlsHint')}</p>
-        ) : (
-          <label className="kr-connection-switch" htmlFor={`${id}-trust`}>
-            <Switch
-              id={`${id}-trust`}
-              label={t('database.conn.trustCertificate')}
-              checked={form.trustServerCertificate ?? false}
-              onChange={(trustServerCertificate) => set({ trustServerCertificate })}
-            />
-            {t('database.conn.trustCertificate')}
-          </label>
-        )}
-        {form.trustServerCertificate && <Notice variant="warning">{t('database.conn.trustWarning')}</Notice>}
+      <form id={formId} className="kr-connection-form" autoComplete="off" onSubmit={save}>
+        <ConnectionFields form={form} isSaved={isSaved} onChange={setForm} />
         {result && (
           <div ref={bringIntoView}>
             <Notice variant={result.ok ? 'success' : 'danger'}>{result.message}</Notice>
@@ -211,10 +126,17 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
 /** In a low window it would appear below what can be seen. */
 const bringIntoView = (element: Element | null) => element?.scrollIntoView({ block: 'nearest' })
 
-const Field = ({ label, isWide, children }: { label: string; isWide?: boolean; children: ReactNode }) => (
-  // biome-ignore lint/a11y/noLabelWithoutControl: the control is the child
-  <label data-wide={isWide}>
-    {label}
-    {children}
-  </label>
-)
+/** What protects the password that is entered here; a blank while that is asked. */
+function useProtection(): string {
+  const { t } = useTranslation()
+  const [isInKeyStore, setInKeyStore] = useState<boolean>()
+  useEffect(() => {
+    // A key store that can't be opened is there.
+    void getDatabaseApi()
+      ?.vault()
+      .then(({ isInKeyStore = true }) => setInKeyStore(isInKeyStore))
+      .catch(() => {})
+  }, [])
+  if (isInKeyStore === undefined) return '\u00a0'
+  return t(isInKeyStore ? 'database.conn.securityDesc' : 'database.conn.keyFileDesc')
+}

@@ -5,11 +5,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '../../bridge/services'
 import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
 import '../../locales/i18n'
+import { ConnectionDialog } from './connection-dialog'
+import { connectionFormDefaults } from './connection-form'
 import { ConnectionsManagerDialog } from './connections-manager-dialog'
 import { useDatabaseConnectionStore } from './database-connection-store'
 
 const old: DatabaseProfile = { id: 'old', name: 'Shop', dialect: 'mysql', host: 'old.example', port: 3306 }
 let profiles: DatabaseProfile[]
+let isInKeyStore: boolean
 const saved = vi.fn<(profile: ProfileWithPassword) => void>()
 const connectedTo = vi.fn<(id: string) => void>()
 
@@ -17,10 +20,14 @@ beforeEach(() => {
   // Of no use without a layout, and missing there.
   Element.prototype.scrollIntoView = () => {}
   profiles = [old]
+  isInKeyStore = true
   const host: Partial<Services['databaseApi']> = {
+    vault: async () => ({ success: true, isInKeyStore }),
     listProfiles: async () => ({ success: true, profiles }),
     saveProfile: async (given) => {
       saved(given)
+      if (given.id && !profiles.some(({ id }) => id === given.id))
+        return { success: false, error: 'Deleted.' }
       const profile = { ...given, id: given.id ?? 'new' }
       profiles = [...profiles.filter(({ id }) => id !== profile.id), profile]
       return { success: true, profile }
@@ -92,6 +99,29 @@ test('another dialect brings its port and takes what only the first one has', as
       trustServerCertificate: false,
     }),
   )
+})
+
+test('a connection that was deleted while it is edited is saved as a new one, and the user knows', async () => {
+  const user = userEvent.setup()
+  render(<ConnectionsManagerDialog onClose={() => {}} />)
+  await user.click(await button('Edit Shop'))
+  profiles = []
+  await user.click(await button('Save & connect'))
+  await screen.findByText('Deleted.')
+  await screen.findByText('New database connection')
+  await user.type(screen.getByPlaceholderText('Password'), 's3cret')
+  await user.click(await button('Save & connect'))
+  await screen.findByText('connected')
+  expect(profiles).toMatchObject([{ id: 'new', name: 'Shop', host: 'old.example' }])
+})
+
+test.each([
+  [true, 'Database credentials are protected using your operating system’s secure storage.'],
+  [false, /their key lies in a file that only you can read/],
+])('the form says what protects a password (in a key store: %s)', async (isThere, text) => {
+  isInKeyStore = isThere
+  render(<ConnectionDialog initial={connectionFormDefaults} onClose={() => {}} onSaved={() => {}} />)
+  await screen.findByText(text)
 })
 
 test('a second press deletes', async () => {

@@ -12,6 +12,7 @@ const rows = [{ id: 1, note: null, text: 'x'.repeat(61), user_pass: '$2b$10$abc'
 const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
   drivers: async () => ({ success: true, drivers: ['mysql'] }),
   testConnection: async () => ({ success: true }),
+  vault: async () => ({ success: true, isInKeyStore: true }),
   listProfiles: async () => ({ success: true, profiles: [shop] }),
   saveProfile: async ({ id = 'new', ...profile }) => ({ success: true, profile: { ...profile, id } }),
   deleteProfile: async () => ({ success: true }),

@@ -141,9 +141,8 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
       if (!api) return { ok: false, error: unavailable }
       const port = given.port || defaultDatabasePort(given.dialect)
       const { profile, error } = await answerOf(api.saveProfile({ ...given, port }))
-      if (!profile) return { ok: false, error: error || 'Failed to save the connection.' }
       await get().hydrate()
-      return { ok: true, profile }
+      return profile ? { ok: true, profile } : { ok: false, error: error || 'Failed to save the connection.' }
     },
 
     async deleteProfile(id) {

@@ -32,6 +32,8 @@ export class Profiles {
   save({ password, ...profile }: ProfileWithPassword): Promise<DatabaseProfile> {
     return this.#change(async (profiles) => {
       const known = profiles.findIndex(({ id }) => id === profile.id)
+      if (profile.id && known < 0)
+        throw new Error('It has been deleted meanwhile. Enter its password and save again to create it anew.')
       const saved: StoredProfile = { ...profile, id: profile.id || newId() }
       if (password) saved.password = { sealed: (await openVault(this.#folder)).seal(password) }
       else if (profiles[known]?.password) saved.password = profiles[known].password

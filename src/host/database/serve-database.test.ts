@@ -189,7 +189,13 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(answers[2]).toMatchObject({ profiles: [{ id: profileId, name: 'Our shop' }] })
     const files = readdirSync(home).map((name) => readFileSync(join(home, name), 'utf8'))
     expect(JSON.stringify([answers, files])).not.toContain(password)
+    const keyFile = readFileSync(join(home, 'key.json'), 'utf8')
+    const isInKeyStore = 'keyStore' in JSON.parse(keyFile)
+    expect(await ask('database:vault')).toEqual({ success: true, isInKeyStore })
     await ask('database:profiles:delete', { id: profileId })
+    // It would come back without its password.
+    const { error } = await ask('database:profiles:save', { profile: changed })
+    expect(error).toMatch(/It has been deleted meanwhile/)
     expect(await ask('database:profiles:list')).toEqual({ success: true, profiles: [] })
     expect(await ask('database:tables:list', { profileId })).toMatchObject({ success: false })
   })

@@ -1,6 +1,7 @@
 import { type DialectId, sqlDialects } from '../../datamodel/core/dialects'
 import { answering } from '../answering'
 import type { Host } from '../host'
+import { openVault } from '../vault'
 import { failureText } from './failure-text'
 import { LiveDatabase, openSession, rowCap } from './live-database'
 import { loginFor } from './login-for'
@@ -49,6 +50,10 @@ export function serveDatabase(host: Host): void {
       session.close()
       return { serverVersion: session.version }
     }),
+  )
+
+  host.handle('database:vault', () =>
+    answering(async () => ({ isInKeyStore: (await openVault(host.folder)).isInKeyStore })),
   )
 
   host.handle('database:profiles:list', () =>
