@@ -31,6 +31,8 @@ export interface EntityColumn {
   unique: boolean
   /** The entity that the column points to. */
   refEntityId?: string
+  /** The type that the key there has in a live database, as `integerSize` knows it. */
+  liveKeyType?: string
   enumValues?: (string | number | boolean)[]
   /** The schema allows more values than `enumValues` holds. */
   hasMoreValues?: true

@@ -1,10 +1,12 @@
 import { compareWithLive, type LiveComparison } from './compare-with-live'
-import { type DataModelEntity, keyColumnName, tableNameOf } from './entity'
+import type { DialectId } from './dialects'
+import { type DataModelEntity, keyColumnName, type TableOverrides, tableNameOf } from './entity'
 import { referencingColumns } from './foreign-keys'
 import { type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
 import { tableKey } from './naming'
 import type { Relationship } from './reconciliation'
-import type { TablePlan } from './table-plan'
+import { alignWithLiveKeys } from './reference-keys'
+import { planTables, type TablePlan } from './table-plan'
 
 /** The planned tables beside those of a live database. */
 export interface ComparedTables {
@@ -18,7 +20,9 @@ export interface ComparedTables {
 }
 
 export function compareTables(
-  plan: TablePlan,
+  dialectId: DialectId,
+  entities: readonly DataModelEntity[],
+  overrides?: TableOverrides,
   liveTables?: readonly LiveTable[],
   liveForeignKeys: readonly LiveForeignKey[] = [],
 ): ComparedTables {
@@ -28,14 +32,16 @@ export function compareTables(
     if (!live.has(key)) live.set(key, table)
   }
   const liveTable = (name: string) => live.get(tableKey(name))
+  const aligned = alignWithLiveKeys(entities, (entity) => liveTable(tableNameOf(entity, overrides)))
+  const plan = planTables(dialectId, aligned, overrides)
   const compared = new Map(
     plan.entities.map((entity) => {
       const owner = plan.twinOf(entity) ?? entity
-      const live = liveTable(tableNameOf(owner, plan.overrides))
-      return [entity, compareWithLive(plan.dialectId, owner, live, plan.overrides)]
+      const live = liveTable(tableNameOf(owner, overrides))
+      return [entity, compareWithLive(dialectId, owner, live, overrides)]
     }),
   )
-  const modeled = new Set(plan.entities.map((entity) => tableKey(tableNameOf(entity, plan.overrides))))
+  const modeled = new Set(plan.entities.map((entity) => tableKey(tableNameOf(entity, overrides))))
   return {
     plan,
     isConnected: liveTables !== undefined,

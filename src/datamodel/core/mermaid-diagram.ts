@@ -112,8 +112,8 @@ function modeledType({ jsonType, format = '' }: Pick<EntityColumn, 'jsonType' | 
 /** The first that matches, on the type without white space. */
 const liveTypes: [RegExp, string][] = [
   [/^(?:bit|bool|boolean|tinyint\(1\))$/, 'boolean'],
-  [/^(?:bigint|serial|bigserial)$/, 'bigint'],
-  [/^(?:tinyint|smallint|mediumint|int|integer)$/, 'int'],
+  [/^(?:bigint|serial$|bigserial$)/, 'bigint'],
+  [/^(?:tinyint|smallint|mediumint|int(?!erval))/, 'int'],
   [/^(?:number|real|money)$|^(?:decimal|numeric|float|double)/, 'decimal'],
   [/^(?:datetime|timestamp|smalldatetime)/, 'datetime'],
   [/^date/, 'date'],

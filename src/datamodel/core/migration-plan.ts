@@ -7,11 +7,11 @@ import { qualifiedTableName } from './live-table'
 import { tableKey } from './naming'
 import type { MigrationStep } from './reconciliation'
 import { planIndexes } from './secondary-indexes'
-import { forReview, planSync } from './sync-statements'
+import { fitReference, forReview, planSync } from './sync-statements'
 
 /** The additive way from the live database to the model, in the order in which it can be gone. */
 export function migrationPlan(tables: ComparedTables): MigrationStep[] {
-  const { plan, compare, liveTable, relationships, isConnected } = tables
+  const { plan, compare, liveTable, relationships } = tables
   const steps: MigrationStep[] = []
   const add = (step: Pick<MigrationStep, 'kind' | 'target' | 'description'> & Partial<MigrationStep>) =>
     steps.push({ order: steps.length + 1, sql: [], blockedBy: [], requiresReview: false, ...step })
@@ -61,15 +61,21 @@ export function migrationPlan(tables: ComparedTables): MigrationStep[] {
     const live = liveTable(name)
     return live?.schema ? quoteLiveTable(plan.dialectId, live) : plan.quote(name)
   }
-  for (const { fromTable, fromColumn, toTable, toColumn, origin } of relationships) {
-    if (!isConnected || origin !== 'model' || !liveTable(fromTable)) continue
+  const byId = new Map(plan.entities.map((entity) => [entity.id, entity]))
+  for (const { fromTable, fromColumn, toTable, toColumn, origin, childEntityId } of relationships) {
+    const entity = byId.get(childEntityId ?? '')
+    const live = liveTable(fromTable)
+    if (!entity || origin !== 'model' || !live) continue
     const child = `ALTER TABLE ${quoteTable(fromTable)} ADD FOREIGN KEY (${plan.quote(fromColumn)})`
     const parent = `REFERENCES ${quoteTable(toTable)} (${plan.quote(toColumn)})`
     add({
       kind: 'alter_table',
       target: fromTable,
       description: 'Review orphan rows and key compatibility before adding this foreign key.',
-      sql: [forReview('validate existing rows before enforcing the relationship.', `${child} ${parent}`)],
+      sql: [
+        ...fitReference(plan, entity, live, fromColumn),
+        forReview('validate existing rows before enforcing the relationship.', `${child} ${parent}`),
+      ],
       requiresReview: true,
     })
   }

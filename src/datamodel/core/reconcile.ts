@@ -15,7 +15,6 @@ import type {
 } from './reconciliation'
 import { type SchemaUsage, schemaUsage } from './schema-usage'
 import { planSync } from './sync-statements'
-import { planTables } from './table-plan'
 
 interface ReconciliationOptions {
   doc: unknown
@@ -50,10 +49,9 @@ export function reconcileDataModel({
   specDigest,
   now = () => new Date(),
 }: ReconciliationOptions): Reconciliation {
-  const plan = planTables(dialectId, entities, overrides)
-  const compared = compareTables(plan, liveTables, liveForeignKeys)
+  const compared = compareTables(dialectId, entities, overrides, liveTables, liveForeignKeys)
   const usage = schemaUsage(doc)
-  const tables = entities.map((entity) => reconciledTable(compared, entity, usage))
+  const tables = compared.plan.entities.map((entity) => reconciledTable(compared, entity, usage))
   const info = ownMember(doc, 'info')
   const title = ownMember(info, 'title')
   const version = ownMember(info, 'version')

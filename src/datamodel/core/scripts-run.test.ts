@@ -54,6 +54,37 @@ test.skipIf(!hasMariaDb)(
   },
 )
 
+const key = { type: 'integer', format: 'int64' }
+const customer = { $ref: '#/components/schemas/Customer' }
+const shop = {
+  components: {
+    schemas: {
+      Customer: { properties: { id: key } },
+      Order: { properties: { id: key, customer } },
+      Visit: { properties: { id: key, customer } },
+      Note: { properties: { id: key, customer } },
+    },
+  },
+}
+const smallerKeys = `
+CREATE TABLE customers (id INT UNSIGNED AUTO_INCREMENT PRIMARY KEY);
+CREATE TABLE orders (id BIGINT PRIMARY KEY, customer BIGINT);
+CREATE TABLE visits (id BIGINT PRIMARY KEY);
+`
+
+test.skipIf(!hasMariaDb)('MariaDB joins old and new tables to a live key that is smaller than ours', () => {
+  const reconciled = (script: string) =>
+    reconcileDataModel({ doc: shop, ...readCatalogue(runOnMariaDb<CatalogueRow>(script, catalogue)) })
+  const { migrationPlan } = reconciled(smallerKeys)
+  const reviewed = migrationPlan.flatMap(({ sql }) => sql.map((text) => text.replace(/^-- (?!REVIEW)/gm, '')))
+  const { relationships } = reconciled(`${smallerKeys}${reviewed.join(';\n')};`)
+  expect(relationships.map(({ id, enforced }) => [id, enforced])).toEqual([
+    ['notes::customer->customers', true],
+    ['orders::customer->customers', true],
+    ['visits::customer->customers', true],
+  ])
+})
+
 test.each(['sqlserver', 'oracle'] as const)(
   'a parser of %s accepts the scripts',
   { timeout: 60_000 },

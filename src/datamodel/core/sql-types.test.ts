@@ -21,6 +21,7 @@ test.each<[DialectId, TypedColumn, string]>([
 
 test.each([
   ['BIGINT', 'int', true],
+  ['BIGINT', 'bigint(20) unsigned', true],
   ['VARCHAR(255)', 'varchar(100)', false],
   ['VARCHAR(255)', 'varchar', true],
   ['TINYINT(1)', 'tinyint(4)', false],
@@ -35,7 +36,7 @@ const int32 = { type: 'integer', format: 'int32' }
 const int64 = { type: 'integer', format: 'int64' }
 
 test.each([
-  ['tinyint(1)', { type: 'boolean' }],
+  ['tinyint(1) unsigned', { type: 'boolean' }],
   ['tinyint(4)', int32],
   ['bigint(20)', int64],
   ['NUMBER(19)', int64],

@@ -11,8 +11,10 @@ const typeGroups = [
   ['BLOB', 'VARBINARY', 'BINARY'],
 ]
 
+const withoutSign = (type: string): string => type.replace(/ (?:unsigned|zerofill)\b/gi, '')
+
 function splitType(type: string): { group: string; length?: string } {
-  const text = type.trim().toUpperCase().replace(/\s+/g, ' ')
+  const text = withoutSign(type).trim().toUpperCase().replace(/\s+/g, ' ')
   const [, base = text, length] = /^([A-Z0-9 ]+)(?:\((.*)\))?$/s.exec(text) ?? []
   const name = base.trim()
   const group = typeGroups.find((members) => members.includes(name))?.[0] ?? name
@@ -25,6 +27,12 @@ export function sqlTypesCompatible(modelType: string, liveType: string): boolean
   const live = splitType(liveType)
   if (model.group !== live.group) return false
   return model.length === undefined || live.length === undefined || model.length === live.length
+}
+
+/** "INT UNSIGNED": what two whole numbers must have in common to be joined by a foreign key. None for other types. */
+export function integerSize(type: string): string | undefined {
+  const [, size, sign = ''] = /^((?:tiny|small|medium|big)?int)\b(?:\(\d+\))?( unsigned)?/i.exec(type) ?? []
+  return size && `${size}${sign}`.toUpperCase()
 }
 
 const integers = /^(?:tinyint|smallint|mediumint|integer|int(?!erval)|bigint|(?:big|small)?serial)/
@@ -40,7 +48,7 @@ export function jsonSchemaForSqlType(dataType = ''): JsonObject {
   const list = /^\s*enum\s*\((.*)\)\s*$/is.exec(dataType)?.[1]
   if (list !== undefined) return { type: 'string', enum: enumValues(list) }
 
-  const type = dataType.toLowerCase().replace(/\s/g, '')
+  const type = withoutSign(dataType).toLowerCase().replace(/\s/g, '')
   if (/^(?:bit|tinyint\(1\)|bool|boolean)$/.test(type)) return { type: 'boolean' }
   if (/^(?:uniqueidentifier|uuid)$/.test(type)) return { type: 'string', format: 'uuid' }
   if (type.startsWith('json')) return { type: 'object' }

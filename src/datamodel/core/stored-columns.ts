@@ -37,7 +37,8 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
     const isKey = key.includes(column.columnName)
     const isIdentity =
       isKey && key.length === 1 && column.jsonType === 'integer' && column.refEntityId === undefined
-    const type = dialect.columnType(isIdentity ? { ...column, format: 'int64' } : column)
+    const type =
+      column.liveKeyType ?? dialect.columnType(isIdentity ? { ...column, format: 'int64' } : column)
     const room = roomFor(column)
     const isIndexable =
       room === undefined || (!isUnbounded(type) && (!/CHAR/.test(type) || lengthOf(type) <= room))

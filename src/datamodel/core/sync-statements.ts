@@ -3,8 +3,8 @@ import { type DialectId, quoteLiveTable } from './dialects'
 import type { DataModelEntity, TableOverrides } from './entity'
 import { findLiveColumn, type LiveTable } from './live-table'
 import { sqlComment } from './sql-comment'
-import { sqlTypesCompatible } from './sql-types'
-import { storedColumns } from './stored-columns'
+import { integerSize, sqlTypesCompatible } from './sql-types'
+import { type StoredColumn, storedColumns } from './stored-columns'
 import { planTables, type TablePlan } from './table-plan'
 
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
@@ -22,20 +22,45 @@ export function syncStatements(
 export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: LiveTable): string[] {
   if (!liveTable) return [createTableText(plan, entity)]
   const { dialectId } = plan
-  const table = liveTable.schema ? quoteLiveTable(dialectId, liveTable) : plan.quoteTable(entity)
   return storedColumns(dialectId, entity).flatMap((stored) => {
     const { column, type, isNullable } = stored
     const live = findLiveColumn(liveTable, column.columnName)
-    const definition = columnDefinition(dialectId, stored)
     if (!live) {
-      const statement = `ALTER TABLE ${table} ${addColumn[dialectId](definition)}`
+      const definition = columnDefinition(dialectId, stored)
+      const statement = `ALTER TABLE ${quoteTable(plan, entity, liveTable)} ${addColumn[dialectId](definition)}`
       if (isNullable && !column.unique) return [statement]
       return [forReview('existing rows require a backfill and constraint review.', statement)]
     }
     if (!live.dataType || sqlTypesCompatible(type, live.dataType)) return []
-    const statement = `ALTER TABLE ${table} ${changeColumn[dialectId](definition)}`
-    return [forReview('type change may truncate data or alter constraints.', statement)]
+    return [changeType(plan, entity, liveTable, stored)]
   })
+}
+
+/** Whole numbers of any size do for the model, but not for a foreign key. */
+export function fitReference(
+  plan: TablePlan,
+  entity: DataModelEntity,
+  liveTable: LiveTable,
+  columnName: string,
+): string[] {
+  const size = integerSize(findLiveColumn(liveTable, columnName)?.dataType ?? '')
+  return storedColumns(plan.dialectId, entity)
+    .filter(({ column, type }) => column.columnName === columnName && size && integerSize(type) !== size)
+    .map((stored) => changeType(plan, entity, liveTable, stored))
+}
+
+const quoteTable = (plan: TablePlan, entity: DataModelEntity, liveTable: LiveTable): string =>
+  liveTable.schema ? quoteLiveTable(plan.dialectId, liveTable) : plan.quoteTable(entity)
+
+function changeType(
+  plan: TablePlan,
+  entity: DataModelEntity,
+  liveTable: LiveTable,
+  stored: StoredColumn,
+): string {
+  const change = changeColumn[plan.dialectId](columnDefinition(plan.dialectId, stored))
+  const statement = `ALTER TABLE ${quoteTable(plan, entity, liveTable)} ${change}`
+  return forReview('type change may truncate data or alter constraints.', statement)
 }
 
 /** A statement that a person has to look at before it can run. */

@@ -75,7 +75,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(await ask('database:tables:columns', { profileId, table: 'customers' })).toEqual({
       success: true,
       columns: [
-        { name: 'id', dataType: 'bigint(20)', nullable: false, isPrimaryKey: true },
+        { name: 'id', dataType: 'bigint(20) unsigned', nullable: false, isPrimaryKey: true },
         { name: 'settings', dataType: 'json', nullable: true, isPrimaryKey: false },
         { name: 'mood', dataType: "enum('glad','so; so')", nullable: false, isPrimaryKey: false },
       ],

@@ -119,7 +119,7 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
       ORDER BY ordinal_position`,
     toColumn: ([name, type, nullable, key, isJson]) => ({
       name: String(name),
-      dataType: isJson ? 'json' : String(type).replace(/ (?:unsigned|zerofill)\b/gi, ''),
+      dataType: isJson ? 'json' : String(type),
       nullable: nullable === 'YES',
       isPrimaryKey: key === 'PRI',
     }),
