@@ -66,6 +66,8 @@ test.each<[DialectId[], string]>([
   [['sqlserver'], 'SELECT $1DELETE FROM a'],
   [['sqlserver'], 'SELECT 1 x RECEIVE * FROM a'],
   [['sqlserver'], 'SELECT 1 SELECT 2'],
+  [['sqlserver'], '(SELECT 1) SELECT 2'],
+  [['sqlserver'], 'SELECT 1 USE planning'],
   [['sqlserver'], 'SELECT TOP 5 WITH TIES b FROM a ORDER BY b SELECT 2'],
   [['sqlserver'], 'SELECT 1 small SELECT 2'],
   [['sqlserver'], "SELECT 1 FROM a EXEC xp_cmdshell 'dir'"],

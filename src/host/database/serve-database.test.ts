@@ -1,5 +1,6 @@
 import { copyFileSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createConnection } from 'mysql2/promise'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { ProfileWithPassword } from '../../bridge/services/database'
 import { databaseErrorMessage } from '../../datamodel/connections/database-error-message'
@@ -9,6 +10,7 @@ import { reconcileDataModel } from '../../datamodel/core/reconcile'
 import { hardDocument } from '../../datamodel/core/test/hard-document'
 import { fixture } from '../protocol/test/servers'
 import { hostForTests } from '../test/host-for-tests'
+import { onlySelect } from './only-select'
 import { serveDatabase } from './serve-database'
 import { hasMariaDb, startMariaDb } from './test/maria-db-server'
 
@@ -174,6 +176,32 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     ).toMatchObject({
       rows: [{ left_over: 1 }],
     })
+  })
+
+  test('whatever is hidden between quotes and comments stays hidden from the server, too', async () => {
+    const signs = ["'", '"', '\\', '--', '#', '/*', '*/', '/**/', '\n', ' ']
+    const ends = ['', "'", '"', '*/', "#'", '#"', "-- '"]
+    const runsOf = (count: number): string[] =>
+      count === 0 ? [''] : runsOf(count - 1).flatMap((run) => signs.map((sign) => run + sign))
+    const statements = new Set<string>()
+    for (const run of runsOf(4))
+      for (const end of ends)
+        try {
+          statements.add(onlySelect(`SELECT 1 ${run} INTO @x ${end}`, 'mysql'))
+        } catch {}
+
+    const login = { host: '127.0.0.1', port: server.port, user: 'owner', password }
+    const database = await createConnection(login)
+    await database.query("SET sql_mode = ''")
+    let understood = 0
+    for (const statement of statements) {
+      if (!(await database.query(statement).catch(() => null))) continue
+      understood++
+      const [rows] = await database.query('SELECT @x AS x')
+      expect(rows, statement).toEqual([{ x: null }])
+    }
+    expect(understood).toBeGreaterThan(100)
+    await database.end()
   })
 
   test('a password is stored sealed, stays when none is given, and comes back nowhere', async () => {
