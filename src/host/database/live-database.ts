@@ -8,15 +8,9 @@ import {
   qualifiedTableName,
 } from '../../datamodel/core/live-table'
 import type { Login, Rows, Session } from './drivers/driver'
+import { openSession } from './drivers/open-session'
 import { onlySelect } from './only-select'
 import { plainValue } from './plain-value'
-
-/** A driver is read when somebody connects with it first: most people have one kind of database, or none. */
-export async function openSession(dialect: DialectId, login: Login): Promise<Session> {
-  if (dialect === 'mysql') return (await import('./drivers/mysql')).openMySql(login)
-  if (dialect === 'sqlserver') return (await import('./drivers/sql-server')).openSqlServer(login)
-  return (await import('./drivers/oracle')).openOracle(login)
-}
 
 /** The most rows that a query answers. */
 export const rowCap = 200
@@ -54,7 +48,7 @@ export class LiveDatabase {
   async columns(qualifiedName: string): Promise<LiveColumn[]> {
     const { schema = null, name } = await this.#find(qualifiedName)
     return this.#use(async ({ read, catalogue }) =>
-      (await read(catalogue.columns, { schema, name })).rows.map(catalogue.toColumn),
+      (await read(catalogue.columns, { names: { schema, name } })).rows.map(catalogue.toColumn),
     )
   }
 
@@ -83,7 +77,7 @@ export class LiveDatabase {
     const statement = onlySelect(sql, this.#dialect)
     const session = await openSession(this.#dialect, this.#login)
     try {
-      return records(await session.read(statement, undefined, rowCap))
+      return records(await session.read(statement, { limit: rowCap }))
     } finally {
       session.close()
     }

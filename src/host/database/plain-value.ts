@@ -1,13 +1,12 @@
-/** Nobody reads further, and a page that shows it must not stand still. */
-const longest = 10_000
+import { longestValue } from './drivers/driver'
 
 /** A value of a database as JSON knows it, for people and models to read. */
 export function plainValue(value: unknown): string | number | boolean | null {
   if (value === null || value === undefined) return null
   if (typeof value === 'boolean' || (typeof value === 'number' && Number.isFinite(value))) return value
-  if (Buffer.isBuffer(value)) return cut(`0x${value.toString('hex', 0, longest)}`)
+  if (Buffer.isBuffer(value)) return cut(`0x${value.toString('hex', 0, longestValue)}`)
   if (value instanceof Date) return value.toISOString()
   return cut(typeof value === 'object' ? JSON.stringify(value) : String(value))
 }
 
-const cut = (text: string): string => (text.length > longest ? `${text.slice(0, longest)}…` : text)
+const cut = (text: string): string => (text.length > longestValue ? `${text.slice(0, longestValue)}…` : text)

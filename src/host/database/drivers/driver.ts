@@ -19,8 +19,12 @@ export interface Rows {
   rows: unknown[][]
 }
 
-/** What a driver puts into the statements of its catalogue. */
-export type Names = Record<'schema' | 'name', string | null>
+export interface ReadOptions {
+  /** For the statements of the catalogue that ask about one table. */
+  names?: { schema?: string | null; name?: string }
+  /** Ends a SELECT of any length after so many rows. Nothing else may be asked of the session then. */
+  limit?: number
+}
 
 /** One connection, which can only read and lets no statement run for ever. */
 export interface Session {
@@ -29,8 +33,7 @@ export interface Session {
   /** False once the connection is gone. */
   isAlive: boolean
   catalogue: Catalogue
-  /** `limit` ends a SELECT of any length after so many rows; nothing else may be asked of the session then. */
-  read(sql: string, names?: Names, limit?: number): Promise<Rows>
+  read(sql: string, options?: ReadOptions): Promise<Rows>
   close(): void
 }
 
@@ -48,12 +51,12 @@ export interface Catalogue {
 export const connectMs = 15_000
 export const statementSeconds = 30
 
-/** Of a value, what is taken: nobody reads further, and a table of files would fill the memory. */
-export const longestValue = 20_000
+/** Of a value, what is shown: nobody reads further, and a table of files would fill the memory. */
+export const longestValue = 10_000
 
-/** A copy: a part of a text or buffer keeps the whole. */
+/** One character or byte more than that tells that there is more. A copy: a part of a text or buffer keeps the whole. */
 export function shortened(value: unknown): unknown {
-  if (Buffer.isBuffer(value)) return Buffer.from(value.subarray(0, longestValue))
+  if (Buffer.isBuffer(value)) return Buffer.from(value.subarray(0, longestValue + 1))
   if (typeof value !== 'string' || value.length <= longestValue) return value
-  return Buffer.from(value.slice(0, longestValue), 'utf16le').toString('utf16le')
+  return Buffer.from(value.slice(0, longestValue + 1), 'utf16le').toString('utf16le')
 }

@@ -4,7 +4,7 @@ import {
   type Catalogue,
   connectMs,
   type Login,
-  type Names,
+  type ReadOptions,
   type Rows,
   type Session,
   shortened,
@@ -35,7 +35,7 @@ export async function openMySql(login: Login): Promise<Session> {
     version: '',
     isAlive: true,
     catalogue: catalogue(false, database),
-    read: (sql, names, limit) => read(connection, sql, names, limit),
+    read: (sql, options) => read(connection, sql, options),
     close: () => connection.destroy(),
   }
   connection.on('end', () => {
@@ -68,12 +68,7 @@ export async function openMySql(login: Login): Promise<Session> {
   }
 }
 
-async function read(
-  connection: Connection,
-  sql: string,
-  names?: Names,
-  limit = Number.POSITIVE_INFINITY,
-): Promise<Rows> {
+async function read(connection: Connection, sql: string, { names, limit }: ReadOptions = {}): Promise<Rows> {
   const found: Rows = { columns: [], rows: [] }
   let fail = (_: Error) => {}
   // The server keeps the time itself, unless it no longer answers.
@@ -92,7 +87,7 @@ async function read(
         .on('result', (row) => {
           if (!Array.isArray(row) || found.rows.length === limit) return
           found.rows.push(row.map(shortened))
-          if (found.rows.length < limit) return
+          if (found.rows.length !== limit) return
           // There may be millions more on their way.
           connection.destroy()
           done()

@@ -3,7 +3,7 @@ import {
   type Catalogue,
   connectMs,
   type Login,
-  type Names,
+  type ReadOptions,
   type Rows,
   type Session,
   shortened,
@@ -26,7 +26,7 @@ export async function openOracle(login: Login): Promise<Session> {
       return connection.isHealthy()
     },
     catalogue,
-    read: (sql, names, limit) => read(connection, sql, names, limit),
+    read: (sql, options) => read(connection, sql, options),
     close: () => void connection.close().catch(() => {}),
   }
 }
@@ -43,12 +43,11 @@ export function connectString({ host, port, database, isEncrypted }: Login): str
 async function read(
   connection: oracledb.Connection,
   sql: string,
-  names: Names | undefined,
-  limit = 0,
+  { names = {}, limit = 0 }: ReadOptions = {},
 ): Promise<Rows> {
   await connection.execute('SET TRANSACTION READ ONLY')
   try {
-    const { metaData, rows } = await connection.execute<unknown[]>(sql, names ?? {}, {
+    const { metaData, rows } = await connection.execute<unknown[]>(sql, names, {
       outFormat: oracledb.OUT_FORMAT_ARRAY,
       maxRows: limit,
       fetchTypeHandler: ({ dbType }) => fetched.get(dbType!),

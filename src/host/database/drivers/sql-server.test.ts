@@ -21,7 +21,7 @@ test('SQL Server is asked in a transaction that leaves nothing, and answers rows
   ])
   const session = await openSqlServer({ ...login, ...address, isEncrypted: false })
   expect(session.version).toBe('SQL Server 16.0')
-  expect(await session.read('SELECT note FROM notes', undefined, 200)).toEqual({
+  expect(await session.read('SELECT note FROM notes', { limit: 200 })).toEqual({
     columns: ['note'],
     rows: [['Grüße']],
   })

@@ -4,7 +4,7 @@ import {
   connectMs,
   type Login,
   longestValue,
-  type Names,
+  type ReadOptions,
   type Rows,
   type Session,
   statementSeconds,
@@ -28,25 +28,23 @@ export async function openSqlServer(login: Login): Promise<Session> {
       maxRetriesOnTransientErrors: 0,
       requestTimeout: 0,
       readOnlyIntent: true,
-      // The server cuts what is longer.
-      textsize: longestValue,
+      // The server cuts what is longer, and counts bytes.
+      textsize: 2 * (longestValue + 1),
     },
   })
   connection.needsEncryption = isEncrypted
+  // Whoever waits for an answer hears of it, too.
+  connection.on('error', () => {})
+  await connect(connection)
   const session: Session = {
     version: '',
-    isAlive: true,
+    get isAlive() {
+      return !connection.closed
+    },
     catalogue,
-    read: (sql, names, limit) => read(connection, sql, names, limit),
+    read: (sql, options) => read(connection, sql, options),
     close: () => connection.close(),
   }
-  connection.on('error', () => {
-    session.isAlive = false
-  })
-  connection.on('end', () => {
-    session.isAlive = false
-  })
-  await connect(connection)
   try {
     const { rows } = await session.read("SELECT CONCAT('SQL Server ', SERVERPROPERTY('ProductVersion'))")
     session.version = String(rows[0]?.[0])
@@ -97,7 +95,7 @@ const connect = (connection: Connection) =>
 export const readingOnly = (sql: string, limit: number): string =>
   `SET XACT_ABORT ON; SET ROWCOUNT ${limit}; BEGIN TRANSACTION;\n${sql};\nROLLBACK TRANSACTION; SET ROWCOUNT 0;`
 
-const read = (connection: Connection, sql: string, names?: Names, limit = 0) =>
+const read = (connection: Connection, sql: string, { names = {}, limit = 0 }: ReadOptions = {}) =>
   new Promise<Rows>((resolve, reject) => {
     const found: Rows = { columns: [], rows: [] }
     const request = new Request(readingOnly(sql, limit), (error) => {
@@ -107,7 +105,7 @@ const read = (connection: Connection, sql: string, names?: Names, limit = 0) =>
     })
     // The driver's own limit ends with the first bytes of an answer.
     const patience = setTimeout(() => connection.cancel(), statementSeconds * 1000)
-    for (const [name, value] of Object.entries(names ?? {})) request.addParameter(name, TYPES.NVarChar, value)
+    for (const [name, value] of Object.entries(names)) request.addParameter(name, TYPES.NVarChar, value)
     request.on('columnMetadata', (columns) => {
       found.columns = Object.values(columns).map(({ colName }) => colName)
     })
