@@ -1,4 +1,3 @@
-import type { JsonObject } from '../../base/record'
 import type { DialectId } from '../../datamodel/core/dialects'
 import type { LiveColumn, LiveForeignKey, LiveTableName } from '../../datamodel/core/live-table'
 import type { Answer } from '../answers'
@@ -32,9 +31,12 @@ export interface ProfileWithPassword extends Omit<DatabaseProfile, 'id'> {
   password?: string
 }
 
+/** The values of a row by column, as people and models read them. */
+export type LiveRow = Record<string, string | number | boolean | null>
+
 export interface DatabaseRequests {
   'database:drivers': () => Answer<{ drivers: DialectId[] }>
-  'database:test': (ask: { profile: ProfileWithPassword }) => Answer<{ serverVersion?: string }>
+  'database:test': (ask: { profile: ProfileWithPassword }) => Answer<{ serverVersion: string }>
   /** Whether the system's key store protects the passwords; else it is the rights of a file. */
   'database:vault': () => Answer<{ isInKeyStore: boolean }>
   'database:profiles:list': () => Answer<{ profiles: DatabaseProfile[] }>
@@ -45,16 +47,16 @@ export interface DatabaseRequests {
   'database:tables:columns': (ask: { profileId: string; table: string }) => Answer<{ columns: LiveColumn[] }>
   'database:tables:foreign-keys': (ask: { profileId: string }) => Answer<{ foreignKeys: LiveForeignKey[] }>
   'database:tables:sample': (ask: { profileId: string; table: string; limit?: number }) => Answer<{
-    rows: JsonObject[]
+    rows: LiveRow[]
   }>
   /** One SELECT. */
   'database:query': (ask: { profileId: string; sql: string }) => Answer<{
-    rows: JsonObject[]
+    rows: LiveRow[]
     /** In the order of the SELECT. */
-    columnsOut?: string[]
-    rowCount?: number
+    columnsOut: string[]
+    rowCount: number
     /** The most rows that an answer holds. */
-    capped?: number
+    capped: number
   }>
 }
 

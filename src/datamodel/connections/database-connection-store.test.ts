@@ -11,7 +11,7 @@ const rows = [{ id: 1, note: null, text: 'x'.repeat(61), user_pass: '$2b$10$abc'
 
 const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
   drivers: async () => ({ success: true, drivers: ['mysql'] }),
-  testConnection: async () => ({ success: true }),
+  testConnection: async () => ({ success: true, serverVersion: '8' }),
   vault: async () => ({ success: true, isInKeyStore: true }),
   listProfiles: async () => ({ success: true, profiles: [shop] }),
   saveProfile: async ({ id = 'new', ...profile }) => ({ success: true, profile: { ...profile, id } }),
@@ -20,7 +20,7 @@ const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
   tableColumns: vi.fn<Host['tableColumns']>(async () => ({ success: true, columns })),
   listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
   tableSample: vi.fn<Host['tableSample']>(async () => ({ success: true, rows })),
-  query: async () => ({ success: true, rows }),
+  query: async () => ({ success: true, rows, columnsOut: Object.keys(rows[0]!), rowCount: 1, capped: 200 }),
   ...more,
 })
 

@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import type { JsonObject } from '../../base/record'
-import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
+import type { DatabaseProfile, LiveRow, ProfileWithPassword } from '../../bridge/services/database'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import { defaultDatabasePort } from '../core/dialects'
 import {
@@ -22,7 +21,7 @@ interface Catalogue {
   columnsByTable: ReadonlyMap<string, LiveColumn[]>
   columnErrors: ReadonlyMap<string, string>
   remoteForeignKeys: LiveForeignKey[]
-  samplesByTable: ReadonlyMap<string, JsonObject[]>
+  samplesByTable: ReadonlyMap<string, LiveRow[]>
   /** Empty after a success. */
   sampleErrors: ReadonlyMap<string, string>
   /** What the assistant is told; built once for each connection. */
@@ -48,7 +47,7 @@ interface DatabaseConnectionStore extends Catalogue {
   setAiContextEnabled: (on: boolean) => void
   ensureColumns: (table: LiveTableName) => Promise<LiveColumn[] | undefined>
   ensureForeignKeys: () => Promise<LiveForeignKey[]>
-  loadSample: (table: LiveTableName, limit?: number, force?: boolean) => Promise<JsonObject[] | undefined>
+  loadSample: (table: LiveTableName, limit?: number, force?: boolean) => Promise<LiveRow[] | undefined>
   /** The tables named come first. */
   ensureAiContext: (preferredTables?: readonly string[]) => Promise<string>
 }
@@ -71,13 +70,6 @@ const nothingRead: Catalogue = {
 
 const withEntry = <Value>(map: ReadonlyMap<string, Value>, key: string, value: Value) =>
   new Map(map).set(key, value)
-
-/** A host that knows nothing of databases answers nothing. */
-async function answerOf<Reply>(request: Promise<Reply>): Promise<Reply> {
-  const answer: Reply | undefined = await request
-  if (!answer) throw new Error(unavailable)
-  return answer
-}
 
 export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set, get) => {
   /** Another object with each connection: what an older one asked for comes too late. */
@@ -104,7 +96,7 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
   ): Promise<LiveColumn[] | undefined> {
     const mine = connection
     try {
-      const { columns, error } = await answerOf(api.tableColumns(activeProfileId, key))
+      const { columns, error } = await api.tableColumns(activeProfileId, key)
       if (mine !== connection) return
       if (!columns) throw new Error(error || 'Failed to read live columns.')
       set(({ columnsByTable }) => ({ columnsByTable: withEntry(columnsByTable, key, columns) }))
@@ -131,7 +123,7 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
     async hydrate() {
       const api = getDatabaseApi()
       if (!api) return
-      const { success, profiles = [], error } = await answerOf(api.listProfiles())
+      const { success, profiles = [], error } = await api.listProfiles()
       // Connections that could not be read are not gone.
       set(success ? { profiles } : { error: databaseErrorMessage(error) })
     },
@@ -140,7 +132,7 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
       const api = getDatabaseApi()
       if (!api) return { ok: false, error: unavailable }
       const port = given.port || defaultDatabasePort(given.dialect)
-      const { profile, error } = await answerOf(api.saveProfile({ ...given, port }))
+      const { profile, error } = await api.saveProfile({ ...given, port })
       await get().hydrate()
       return profile ? { ok: true, profile } : { ok: false, error: error || 'Failed to save the connection.' }
     },
@@ -148,7 +140,7 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
     async deleteProfile(id) {
       const api = getDatabaseApi()
       if (!api) return { ok: false, error: 'Database bridge is unavailable.' }
-      const { success, error } = await answerOf(api.deleteProfile(id))
+      const { success, error } = await api.deleteProfile(id)
       if (!success) return { ok: false, error: error || 'Failed to delete.' }
       if (get().activeProfileId === id) get().disconnect()
       await get().hydrate()
@@ -162,7 +154,7 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
       const mine = startOver()
       set({ ...nothingRead, status: 'connecting', activeProfileId: profileId, error: '' })
       try {
-        const { success, tables, error } = await answerOf(api.listTables(profileId))
+        const { success, tables, error } = await api.listTables(profileId)
         if (mine !== connection) return { ok: false, error: 'Connection changed.' }
         if (!success) throw new Error(error || 'Failed to list tables.')
         forgivingStorage.setItem(activeProfileKey, profileId)
@@ -222,8 +214,8 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
         .tableSample(source.activeProfileId, key, limit)
         .catch((error: unknown) => ({ rows: undefined, error }))
       if (mine !== connection) return
-      const rows = answer?.rows
-      const error = rows ? '' : databaseErrorMessage(answer?.error || 'Failed to read sample rows.')
+      const { rows } = answer
+      const error = rows ? '' : databaseErrorMessage(answer.error || 'Failed to read sample rows.')
       set(({ samplesByTable, sampleErrors }) => ({
         samplesByTable: rows ? withEntry(samplesByTable, key, rows) : samplesByTable,
         sampleErrors: withEntry(sampleErrors, key, error),

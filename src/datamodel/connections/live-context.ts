@@ -1,8 +1,6 @@
-import type { JsonObject } from '../../base/record'
 import { isSecretName } from '../../base/secret-name'
-import type { DatabaseProfile } from '../../bridge/services/database'
+import type { DatabaseProfile, LiveRow } from '../../bridge/services/database'
 import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live-table'
-import { cellText } from '../live/cell-text'
 
 const mostColumns = 40
 export const mostContextRows = 5
@@ -22,7 +20,7 @@ export const liveContextText = (
 export function liveContextBlock(
   table: LiveTableName,
   columns: readonly LiveColumn[] = [],
-  rows: readonly JsonObject[] = [],
+  rows: readonly LiveRow[] = [],
 ): string {
   const name = qualifiedTableName(table)
   const described = columns.slice(0, mostColumns).map(describeColumn).join(', ')
@@ -46,9 +44,9 @@ const secretColumn = /pass(?:wd|hash|_|$)|pwd|hash|salt|credential|(?:private|ac
 
 const isSecretColumn = (name: string): boolean => isSecretName(name) || secretColumn.test(name)
 
-function sampleValue(column: string, value: unknown): string {
-  if (value === null || value === undefined) return 'NULL'
+function sampleValue(column: string, value: LiveRow[string] = null): string {
+  if (value === null) return 'NULL'
   if (isSecretColumn(column)) return '[redacted]'
-  const text = cellText(value)
-  return typeof value === 'string' && text.length > longestCell ? `${text.slice(0, longestCell)}…` : text
+  const text = String(value)
+  return text.length > longestCell ? `${text.slice(0, longestCell)}…` : text
 }

@@ -1,10 +1,10 @@
-import type { JsonObject } from '../../base/record'
+import type { LiveRow } from '../../bridge/services/database'
 import { getDatabaseApi } from './database-api'
 import { databaseErrorMessage } from './database-error-message'
 
 interface QueryResult {
   columns: string[]
-  rows: JsonObject[]
+  rows: LiveRow[]
   rowCount: number
   /** The most rows that an answer holds. */
   capped: number
@@ -14,12 +14,8 @@ interface QueryResult {
 export async function runReadOnlyQuery(profileId: string, sql: string): Promise<QueryResult> {
   const api = getDatabaseApi()
   if (!api) throw new Error('Database connections are available in the desktop app only.')
-  const { rows, columnsOut, rowCount, capped = 200, error } = await api.query(profileId, sql)
-  if (!rows) throw new Error(databaseErrorMessage(error || 'Query failed.'))
-  return {
-    columns: columnsOut ?? Object.keys(rows[0] ?? {}),
-    rows,
-    rowCount: rowCount ?? rows.length,
-    capped,
-  }
+  const answer = await api.query(profileId, sql)
+  if (!answer.success) throw new Error(databaseErrorMessage(answer.error || 'Query failed.'))
+  const { columnsOut: columns, rows, rowCount, capped } = answer
+  return { columns, rows, rowCount, capped }
 }

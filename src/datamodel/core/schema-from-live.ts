@@ -4,7 +4,7 @@ import type { PatchOperation } from '../../openapi/patch-text'
 import { type LiveTable, qualifiedTableName } from './live-table'
 import { jsonSchemaForSqlType } from './sql-types'
 
-interface TableSchema extends JsonObject {
+export interface TableSchema extends JsonObject {
   type: 'object'
   properties: JsonObject
   required?: string[]
@@ -33,7 +33,7 @@ export function componentSchemaFromLive(liveTable: LiveTable, columnNames: reado
 }
 
 /** How a schema gets into the document's components without changing what is there. */
-interface MergePlan {
+export interface MergePlan {
   name: string
   exists: boolean
   addedProperties: string[]

@@ -6,12 +6,10 @@ import { ownMember } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { patchText } from '../../openapi/patch-text'
 import { readNotation } from '../../openapi/text/notation'
-import { mergeIntoComponents } from '../core/schema-from-live'
-
-type TableSchema = Parameters<typeof mergeIntoComponents>[2]
+import { type MergePlan, mergeIntoComponents, type TableSchema } from '../core/schema-from-live'
 
 export interface ComponentPatch {
-  plan: ReturnType<typeof mergeIntoComponents>
+  plan: MergePlan
   before: string
   after: string
 }

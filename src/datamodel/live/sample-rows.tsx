@@ -1,11 +1,10 @@
 import { useTranslation } from 'react-i18next'
-import type { JsonObject } from '../../base/record'
-import { cellText } from './cell-text'
+import type { LiveRow } from '../../bridge/services/database'
 
 /** A cell may hold a whole file. */
 const longestCell = 500
 
-export function SampleRows({ rows: [first, ...others] }: { rows: readonly JsonObject[] }) {
+export function SampleRows({ rows: [first, ...others] }: { rows: readonly LiveRow[] }) {
   const { t } = useTranslation()
   if (!first) return <p>{t('database.live.noSampleRows')}</p>
   const names = Object.keys(first)
@@ -23,7 +22,7 @@ export function SampleRows({ rows: [first, ...others] }: { rows: readonly JsonOb
           {[first, ...others].map((row, number) => (
             <tr key={number}>
               {names.map((name) => (
-                <td key={name}>{row[name] == null ? <i>NULL</i> : shortened(cellText(row[name]))}</td>
+                <td key={name}>{row[name] === null ? <i>NULL</i> : shortened(String(row[name]))}</td>
               ))}
             </tr>
           ))}

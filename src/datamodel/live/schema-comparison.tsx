@@ -21,18 +21,12 @@ export function SchemaComparison({ comparison: { table, status, items } }: { com
             : t(`database.live.coveredColumnsInternal${count === 1 ? 'One' : 'Other'}`, { count })}
         </Notice>
       )}
-      {changes.length > 0 && (
-        <>
-          <h4>{t('database.live.changesTitle', { count: changes.length })}</h4>
-          <Differences items={changes} table={table} />
-        </>
-      )}
-      {warnings.length > 0 && (
-        <>
-          <h4>{t('database.live.warnings')}</h4>
-          <Differences items={warnings} table={table} />
-        </>
-      )}
+      <Differences
+        title={t('database.live.changesTitle', { count: changes.length })}
+        items={changes}
+        table={table}
+      />
+      <Differences title={t('database.live.warnings')} items={warnings} table={table} />
       {count > 0 && (
         <details>
           <summary>{t(`database.live.infoSummary${count === 1 ? 'One' : 'Other'}`, { count })}</summary>
@@ -45,21 +39,33 @@ export function SchemaComparison({ comparison: { table, status, items } }: { com
 
 const icons = { actionable: PenLine, warning: TriangleAlert, info: Info }
 
-const Differences = ({ items, table }: { items: ComparisonItem[]; table: string }) => (
-  <ul className="kr-live-differences">
-    {items.map((item, index) => {
-      const Icon = icons[item.severity]
-      return (
-        <li key={index} data-severity={item.severity}>
-          <Icon aria-hidden="true" />
-          <span>{liveDiffMessage(item, table)}</span>
-          {item.kind === 'type_mismatch' && (
-            <code>
-              {item.modelType} vs {item.liveType}
-            </code>
-          )}
-        </li>
-      )
-    })}
-  </ul>
-)
+interface DifferencesProps {
+  title?: string
+  items: ComparisonItem[]
+  table: string
+}
+
+function Differences({ title, items, table }: DifferencesProps) {
+  if (items.length === 0) return null
+  return (
+    <>
+      {title && <h4>{title}</h4>}
+      <ul className="kr-live-differences">
+        {items.map((item, index) => {
+          const Icon = icons[item.severity]
+          return (
+            <li key={index} data-severity={item.severity}>
+              <Icon aria-hidden="true" />
+              <span>{liveDiffMessage(item, table)}</span>
+              {item.kind === 'type_mismatch' && (
+                <code>
+                  {item.modelType} vs {item.liveType}
+                </code>
+              )}
+            </li>
+          )
+        })}
+      </ul>
+    </>
+  )
+}

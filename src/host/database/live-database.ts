@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
+import type { LiveRow } from '../../bridge/services/database'
 import { type DialectId, quoteLiveTable } from '../../datamodel/core/dialects'
 import {
   type LiveColumn,
@@ -66,14 +66,14 @@ export class LiveDatabase {
       .filter(({ table }) => listed.has(table))
   }
 
-  async sample(qualifiedName: string, count: number): Promise<JsonObject[]> {
+  async sample(qualifiedName: string, count: number): Promise<LiveRow[]> {
     const table = quoteLiveTable(this.#dialect, await this.#find(qualifiedName))
     const found = await this.#use((session) => session.read(session.catalogue.firstRows(table, count)))
     return records(found).rows
   }
 
   /** Runs one SELECT on a connection of its own, which leaves nothing behind. */
-  async query(sql: string): Promise<{ columns: string[]; rows: JsonObject[] }> {
+  async query(sql: string): Promise<{ columns: string[]; rows: LiveRow[] }> {
     const statement = onlySelect(sql, this.#dialect)
     const session = await openSession(this.#dialect, this.#login)
     try {
@@ -120,7 +120,7 @@ const tableName = (schema: unknown, name: unknown): LiveTableName => ({
 })
 
 /** Two columns of one name both stay. */
-function records({ columns, rows }: Rows): { columns: string[]; rows: JsonObject[] } {
+function records({ columns, rows }: Rows): { columns: string[]; rows: LiveRow[] } {
   const names: string[] = []
   for (const column of columns) names.push(uniqueName(column, (name) => names.includes(name)))
   return {

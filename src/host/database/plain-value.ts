@@ -1,7 +1,8 @@
+import type { LiveRow } from '../../bridge/services/database'
 import { longestValue } from './drivers/driver'
 
-/** A value of a database as JSON knows it, for people and models to read. */
-export function plainValue(value: unknown): string | number | boolean | null {
+/** A value of a database as JSON knows it. */
+export function plainValue(value: unknown): LiveRow[string] {
   if (value === null || value === undefined) return null
   if (typeof value === 'boolean' || (typeof value === 'number' && Number.isFinite(value))) return value
   if (Buffer.isBuffer(value)) return cut(`0x${value.toString('hex', 0, longestValue)}`)

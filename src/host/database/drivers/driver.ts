@@ -31,7 +31,7 @@ export interface Session {
   /** What the server says that it is. */
   version: string
   /** False once the connection is gone. */
-  isAlive: boolean
+  readonly isAlive: boolean
   catalogue: Catalogue
   read(sql: string, options?: ReadOptions): Promise<Rows>
   close(): void

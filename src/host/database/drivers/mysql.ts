@@ -31,39 +31,39 @@ export async function openMySql(login: Login): Promise<Session> {
       stream: () => Object.assign(connect(port, host).setNoDelay(), { _host: host }),
     }),
   })
-  const session: Session = {
-    version: '',
-    isAlive: true,
-    catalogue: catalogue(false, database),
-    read: (sql, options) => read(connection, sql, options),
-    close: () => connection.destroy(),
-  }
+  let isAlive = true
   connection.on('end', () => {
-    session.isAlive = false
+    isAlive = false
   })
   await new Promise<void>((connected, failed) => {
     connection.on('error', (error) => {
-      session.isAlive = false
+      isAlive = false
       failed(error)
     })
     connection.on('connect', () => connected())
   })
   try {
-    const { rows } = await session.read('SELECT VERSION()')
-    session.version = String(rows[0]?.[0])
-    const isMariaDb = session.version.includes('MariaDB')
-    session.catalogue = catalogue(isMariaDb, database)
+    const { rows } = await read(connection, 'SELECT VERSION()')
+    const version = String(rows[0]?.[0])
+    const isMariaDb = version.includes('MariaDB')
+    const patience = isMariaDb
+      ? `max_statement_time = ${statementSeconds}`
+      : `max_execution_time = ${statementSeconds * 1000}`
     // The mode decides how texts and names are quoted, which has to be as it was understood here.
-    await session.read(
-      isMariaDb
-        ? `SET SESSION sql_mode = '', max_statement_time = ${statementSeconds}`
-        : `SET SESSION sql_mode = '', max_execution_time = ${statementSeconds * 1000}`,
-    )
+    await read(connection, `SET SESSION sql_mode = '', ${patience}`)
     // TiDB refuses this, and has no functions that could write.
-    if (!session.version.includes('TiDB')) await session.read('SET SESSION TRANSACTION READ ONLY')
-    return session
+    if (!version.includes('TiDB')) await read(connection, 'SET SESSION TRANSACTION READ ONLY')
+    return {
+      version,
+      get isAlive() {
+        return isAlive
+      },
+      catalogue: catalogue(isMariaDb, database),
+      read: (sql, options) => read(connection, sql, options),
+      close: () => connection.destroy(),
+    }
   } catch (error) {
-    session.close()
+    connection.destroy()
     throw error
   }
 }

@@ -36,21 +36,19 @@ export async function openSqlServer(login: Login): Promise<Session> {
   // Whoever waits for an answer hears of it, too.
   connection.on('error', () => {})
   await connect(connection)
-  const session: Session = {
-    version: '',
-    get isAlive() {
-      return !connection.closed
-    },
-    catalogue,
-    read: (sql, options) => read(connection, sql, options),
-    close: () => connection.close(),
-  }
   try {
-    const { rows } = await session.read("SELECT CONCAT('SQL Server ', SERVERPROPERTY('ProductVersion'))")
-    session.version = String(rows[0]?.[0])
-    return session
+    const { rows } = await read(connection, "SELECT CONCAT('SQL Server ', SERVERPROPERTY('ProductVersion'))")
+    return {
+      version: String(rows[0]?.[0]),
+      get isAlive() {
+        return !connection.closed
+      },
+      catalogue,
+      read: (sql, options) => read(connection, sql, options),
+      close: () => connection.close(),
+    }
   } catch (error) {
-    session.close()
+    connection.close()
     throw error
   }
 }
