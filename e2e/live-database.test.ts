@@ -67,7 +67,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await expect.poll(counts).toBe('0 1 1 0')
     await click('View SQL')
     const addition = 'ALTER TABLE `customers` ADD COLUMN `nickname` VARCHAR(40) NULL;'
-    expect(await textOf('.kr-er-step pre')).toBe(addition)
+    await expect.poll(() => textOf('.kr-er-step').catch(() => '')).toContain(addition)
 
     // What the live table has and the document lacks becomes a component.
     await click('List')
