@@ -1,5 +1,5 @@
-import { extractEntities } from '../src/datamodel/core/extract-entities'
-import { reconcileDataModel } from '../src/datamodel/core/reconcile'
+import { extractEntities } from '../src/datamodel/core/entities/extract-entities'
+import { reconcileDataModel } from '../src/datamodel/core/reconciliation/reconcile'
 import { buildErViewModel } from '../src/datamodel/diagram/er-view-model'
 import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'

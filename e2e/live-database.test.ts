@@ -1,6 +1,6 @@
 import { createConnection } from 'mysql2/promise'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { extractEntities } from '../src/datamodel/core/extract-entities'
+import { extractEntities } from '../src/datamodel/core/entities/extract-entities'
 import { modelSql } from '../src/datamodel/model-sql'
 import { hasMariaDb, startMariaDb } from '../src/host/database/test/maria-db-server'
 import { parseSpec } from '../src/openapi/parse-spec'

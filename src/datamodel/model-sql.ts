@@ -1,8 +1,8 @@
-import { createTable } from './core/create-tables'
-import { deploymentScript } from './core/deployment-script'
-import type { DialectId } from './core/dialects'
-import type { DataModelEntity } from './core/entity'
-import { secondaryIndexes } from './core/secondary-indexes'
+import type { DataModelEntity } from './core/entities/entity'
+import { createTable } from './core/sql/create-tables'
+import { deploymentScript } from './core/sql/deployment-script'
+import type { DialectId } from './core/sql/dialects'
+import { secondaryIndexes } from './core/sql/secondary-indexes'
 
 /** All that creates one table. */
 export function entitySql(

@@ -1,8 +1,8 @@
 import { useDeferredValue, useMemo } from 'react'
 import { type ActiveSpec, useActiveSpec } from '../documents/active-document/active-spec'
 import { type DatabaseDesign, designToEntities } from './core/database-design'
-import { type DataModelEntity, type TableOverrides, tableNameOf } from './core/entity'
-import { extractEntities } from './core/extract-entities'
+import { type DataModelEntity, type TableOverrides, tableNameOf } from './core/entities/entity'
+import { extractEntities } from './core/entities/extract-entities'
 
 const nothing: ActiveSpec = { documentId: null, document: null, isBroken: false, isReading: true }
 

@@ -1,5 +1,5 @@
-import type { DialectId } from '../../datamodel/core/dialects'
-import type { LiveColumn, LiveForeignKey, LiveTableName } from '../../datamodel/core/live-table'
+import type { LiveColumn, LiveForeignKey, LiveTableName } from '../../datamodel/core/live/live-table'
+import type { DialectId } from '../../datamodel/core/sql/dialects'
 import type { Answer } from '../answers'
 import { field, operationsOver } from '../invoker'
 import type { Line } from '../line'

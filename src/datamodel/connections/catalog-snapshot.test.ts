@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
 import type { Services } from '../../bridge/services'
-import type { LiveTableName } from '../core/live-table'
+import type { LiveTableName } from '../core/live/live-table'
 import { captureCatalogSnapshot } from './catalog-snapshot'
 
 const columns = [{ name: 'id', isPrimaryKey: true }]

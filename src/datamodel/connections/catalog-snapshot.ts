@@ -1,4 +1,4 @@
-import { type LiveForeignKey, type LiveTable, qualifiedTableName } from '../core/live-table'
+import { type LiveForeignKey, type LiveTable, qualifiedTableName } from '../core/live/live-table'
 import { getDatabaseApi } from './database-api'
 
 /** All tables of a database as they were at one moment. */

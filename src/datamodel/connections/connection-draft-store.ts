@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { DatabaseProfile } from '../../bridge/services/database'
-import { defaultDatabasePort } from '../core/dialects'
+import { defaultDatabasePort } from '../core/sql/dialects'
 import type { ConnectionForm } from './connection-form'
 
 interface ConnectionDraftStore {

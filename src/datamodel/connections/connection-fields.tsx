@@ -4,7 +4,7 @@ import { NativeSelect } from '../../ui-kit/native-select'
 import { Notice } from '../../ui-kit/notice'
 import { Switch } from '../../ui-kit/switch'
 import { TextInput } from '../../ui-kit/text-input'
-import { type DialectId, defaultDatabasePort } from '../core/dialects'
+import { type DialectId, defaultDatabasePort } from '../core/sql/dialects'
 import type { ConnectionForm } from './connection-form'
 
 interface ConnectionFieldsProps {

@@ -1,5 +1,5 @@
 import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
-import { defaultDatabasePort } from '../core/dialects'
+import { defaultDatabasePort } from '../core/sql/dialects'
 
 /** A connection as the user edits it. */
 export interface ConnectionForm

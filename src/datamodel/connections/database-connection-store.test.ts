@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '../../bridge/services'
-import type { LiveTableName } from '../core/live-table'
+import type { LiveTableName } from '../core/live/live-table'
 
 type Host = Services['databaseApi']
 

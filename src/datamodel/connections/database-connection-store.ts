@@ -1,14 +1,14 @@
 import { create } from 'zustand'
 import type { DatabaseProfile, LiveRow, ProfileWithPassword } from '../../bridge/services/database'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
-import { defaultDatabasePort } from '../core/dialects'
 import {
   findLiveTable,
   type LiveColumn,
   type LiveForeignKey,
   type LiveTableName,
   qualifiedTableName,
-} from '../core/live-table'
+} from '../core/live/live-table'
+import { defaultDatabasePort } from '../core/sql/dialects'
 import { getDatabaseApi } from './database-api'
 import { databaseErrorMessage } from './database-error-message'
 import { liveContextBlock, liveContextText, mostContextRows } from './live-context'

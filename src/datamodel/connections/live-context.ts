@@ -1,6 +1,6 @@
 import { isSecretName } from '../../base/secret-name'
 import type { DatabaseProfile, LiveRow } from '../../bridge/services/database'
-import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live-table'
+import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live/live-table'
 
 const mostColumns = 40
 export const mostContextRows = 5

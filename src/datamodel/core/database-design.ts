@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import type { CompositeIndex, DataModelEntity, JsonType } from './entity'
+import type { CompositeIndex, DataModelEntity, JsonType } from './entities/entity'
 
 /** A relational design as the assistant proposes it and people edit it. */
 export interface DatabaseDesign {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { deploymentScript } from './deployment-script'
-import type { EntityColumn } from './entity'
-import { extractEntities } from './extract-entities'
+import type { EntityColumn } from './entities/entity'
+import { extractEntities } from './entities/extract-entities'
 import { sampleRows } from './sample-rows'
+import { deploymentScript } from './sql/deployment-script'
 
 const column = (columnName: string, more: Partial<EntityColumn> = {}): EntityColumn => ({
   name: columnName,

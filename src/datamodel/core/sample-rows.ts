@@ -1,4 +1,4 @@
-import type { DataModelEntity, EntityColumn } from './entity'
+import type { DataModelEntity, EntityColumn } from './entities/entity'
 
 type SampleValue = string | number | boolean | null
 

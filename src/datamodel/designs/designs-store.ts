@@ -4,7 +4,7 @@ import { fingerprint } from '../../base/fingerprint'
 import { newId } from '../../base/id'
 import { documentStorage } from '../../documents/document-storage'
 import type { DatabaseDesign } from '../core/database-design'
-import type { DialectId } from '../core/dialects'
+import type { DialectId } from '../core/sql/dialects'
 import { type DesignRecord, designRevisions, trimDesignHistory } from './design-history'
 import { normalizeDesign, readDesigns, type SavedDesigns, withoutAutomatic } from './saved-designs'
 

@@ -1,5 +1,5 @@
 import { errorText } from '../../base/error-text'
-import type { Reconciliation } from '../core/reconciliation'
+import type { Reconciliation } from '../core/reconciliation/reconciliation'
 import { buildErViewModel, type ErViewModel } from './er-view-model'
 
 export interface ErLayoutRequest {

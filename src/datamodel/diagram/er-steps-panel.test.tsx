@@ -3,7 +3,7 @@ import { cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
-import { reconcileDataModel } from '../core/reconcile'
+import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import { ErStepsPanel, type ErStepsPanelProps } from './er-steps-panel'
 
 afterEach(cleanup)

@@ -4,8 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { VirtualList, type VirtualListProps } from '../../ui-kit/virtual-list'
-import { tableKey } from '../core/naming'
-import type { MigrationStep, OrphanTable, ReconciledTable, Reconciliation } from '../core/reconciliation'
+import { tableKey } from '../core/entities/naming'
+import type {
+  MigrationStep,
+  OrphanTable,
+  ReconciledTable,
+  Reconciliation,
+} from '../core/reconciliation/reconciliation'
 import { liveDiffMessage } from '../live/live-diff-message'
 import { TitledSection } from '../titled-section'
 import { migrationStepText, openQuestionText, safeguardText } from './step-texts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { LiveTable } from '../core/live-table'
-import { reconcileDataModel } from '../core/reconcile'
+import type { LiveTable } from '../core/live/live-table'
+import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import { buildErViewModel, erNodeHeight } from './er-view-model'
 
 const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })

@@ -1,5 +1,10 @@
-import { tableKey } from '../core/naming'
-import type { OrphanTable, ReconciledTable, Reconciliation, Relationship } from '../core/reconciliation'
+import { tableKey } from '../core/entities/naming'
+import type {
+  OrphanTable,
+  ReconciledTable,
+  Reconciliation,
+  Relationship,
+} from '../core/reconciliation/reconciliation'
 import { cardWidth, placeTables } from './place-tables'
 
 /** What the diagram shows, laid out: plain data that travels between page and worker. */

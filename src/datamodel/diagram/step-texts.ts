@@ -1,6 +1,6 @@
 import { i18n } from '../../locales/i18n'
-import { reconciliationSafeguards } from '../core/reconcile'
-import type { MigrationStep, OpenQuestion, Reconciliation } from '../core/reconciliation'
+import { reconciliationSafeguards } from '../core/reconciliation/reconcile'
+import type { MigrationStep, OpenQuestion, Reconciliation } from '../core/reconciliation/reconciliation'
 
 // The reconciliation speaks English. Its known sentences are shown in the user's language, others as they are.
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { reconcileDataModel } from '../core/reconcile'
+import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import type { ErLayoutRequest } from './er-graph-layout.worker'
 import { buildErViewModel } from './er-view-model'
 import { useErLayout } from './use-er-layout'

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { Reconciliation } from '../core/reconciliation'
+import type { Reconciliation } from '../core/reconciliation/reconciliation'
 import type { ErLayoutRequest, ErLayoutResult } from './er-graph-layout.worker'
 import { buildErViewModel, type ErViewModel } from './er-view-model'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { extractEntities } from '../core/extract-entities'
+import { extractEntities } from '../core/entities/extract-entities'
 import { alignedSampleRows } from './aligned-sample-rows'
 
 test('sample rows of related tables join, through shared keys as well', () => {

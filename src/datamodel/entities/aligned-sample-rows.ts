@@ -1,4 +1,4 @@
-import type { DataModelEntity, EntityColumn } from '../core/entity'
+import type { DataModelEntity, EntityColumn } from '../core/entities/entity'
 import { type SampleGrid, sampleRows } from '../core/sample-rows'
 
 const rowCount = 8

@@ -1,7 +1,7 @@
 import { useDeferredValue, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { TextInput } from '../../ui-kit/text-input'
-import type { DataModelEntity } from '../core/entity'
+import type { DataModelEntity } from '../core/entities/entity'
 
 export interface EntityListProps {
   entities: readonly DataModelEntity[]

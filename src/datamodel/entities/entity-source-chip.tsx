@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { DataModelEntity } from '../core/entity'
+import type { DataModelEntity } from '../core/entities/entity'
 
 const sourceKeys = {
   schema: 'database.source.schema',

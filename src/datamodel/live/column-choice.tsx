@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { Checkbox } from '../../ui-kit/checkbox'
-import type { LiveColumn } from '../core/live-table'
+import type { LiveColumn } from '../core/live/live-table'
 
 interface ColumnChoiceProps {
   columns: readonly LiveColumn[]

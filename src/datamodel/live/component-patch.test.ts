@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseSpec } from '../../openapi/parse-spec'
-import { componentSchemaFromLive } from '../core/schema-from-live'
+import { componentSchemaFromLive } from '../core/live/schema-from-live'
 import { componentNameIn, patchComponent } from './component-patch'
 
 const table = {

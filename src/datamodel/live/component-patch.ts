@@ -6,7 +6,7 @@ import { ownMember } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { patchText } from '../../openapi/patch-text'
 import { readNotation } from '../../openapi/text/notation'
-import { type MergePlan, mergeIntoComponents, type TableSchema } from '../core/schema-from-live'
+import { type MergePlan, mergeIntoComponents, type TableSchema } from '../core/live/schema-from-live'
 
 export interface ComponentPatch {
   plan: MergePlan

@@ -1,5 +1,5 @@
 import { i18n } from '../../locales/i18n'
-import type { ComparisonItem } from '../core/compare-with-live'
+import type { ComparisonItem } from '../core/live/compare-with-live'
 
 /** What a difference between the model and a live table says to the user. */
 export const liveDiffMessage = (item: ComparisonItem, table: string): string =>

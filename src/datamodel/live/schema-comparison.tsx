@@ -1,7 +1,7 @@
 import { Info, PenLine, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Notice } from '../../ui-kit/notice'
-import type { ComparisonItem, LiveComparison } from '../core/compare-with-live'
+import type { ComparisonItem, LiveComparison } from '../core/live/compare-with-live'
 import { liveDiffMessage } from './live-diff-message'
 
 /** How a live table differs from its entity. */

@@ -1,8 +1,13 @@
 import { useEffect, useMemo } from 'react'
 import { useDatabaseConnectionStore } from '../connections/database-connection-store'
-import type { DataModelEntity } from '../core/entity'
-import { findLiveTable, type LiveTable, type LiveTableName, qualifiedTableName } from '../core/live-table'
-import { tableKey } from '../core/naming'
+import type { DataModelEntity } from '../core/entities/entity'
+import { tableKey } from '../core/entities/naming'
+import {
+  findLiveTable,
+  type LiveTable,
+  type LiveTableName,
+  qualifiedTableName,
+} from '../core/live/live-table'
 
 /** Where no name fits, the last part of one does, as in the diagram. */
 const matchingTable = (tables: readonly LiveTableName[], name: string): LiveTableName | undefined =>

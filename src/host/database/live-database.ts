@@ -1,12 +1,12 @@
 import { uniqueName } from '../../base/unique-name'
 import type { LiveRow } from '../../bridge/services/database'
-import { type DialectId, quoteLiveTable } from '../../datamodel/core/dialects'
 import {
   type LiveColumn,
   type LiveForeignKey,
   type LiveTableName,
   qualifiedTableName,
-} from '../../datamodel/core/live-table'
+} from '../../datamodel/core/live/live-table'
+import { type DialectId, quoteLiveTable } from '../../datamodel/core/sql/dialects'
 import type { Login, Rows, Session } from './drivers/driver'
 import { openSession } from './drivers/open-session'
 import { onlySelect } from './only-select'

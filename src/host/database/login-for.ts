@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { isIP } from 'node:net'
 import { errorText } from '../../base/error-text'
 import type { ProfileWithPassword } from '../../bridge/services/database'
-import { defaultDatabasePort } from '../../datamodel/core/dialects'
+import { defaultDatabasePort } from '../../datamodel/core/sql/dialects'
 import type { Login } from './drivers/driver'
 
 export async function loginFor(profile: ProfileWithPassword): Promise<Login> {

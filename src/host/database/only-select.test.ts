@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DialectId } from '../../datamodel/core/dialects'
+import type { DialectId } from '../../datamodel/core/sql/dialects'
 import { onlySelect } from './only-select'
 
 const every: DialectId[] = ['mysql', 'sqlserver', 'oracle']

@@ -1,4 +1,4 @@
-import type { DialectId } from '../../datamodel/core/dialects'
+import type { DialectId } from '../../datamodel/core/sql/dialects'
 import { takeApart } from './sql-tokens'
 
 /**

@@ -1,4 +1,4 @@
-import { type DialectId, sqlDialects } from '../../datamodel/core/dialects'
+import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import { openVault } from '../vault'

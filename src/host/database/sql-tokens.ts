@@ -1,4 +1,4 @@
-import type { DialectId } from '../../datamodel/core/dialects'
+import type { DialectId } from '../../datamodel/core/sql/dialects'
 
 export interface SqlToken {
   /** Space or a comment, something in quotes, or a word, number or sign. */

@@ -1,4 +1,4 @@
-import type { LiveColumn } from '../../../datamodel/core/live-table'
+import type { LiveColumn } from '../../../datamodel/core/live/live-table'
 
 /** All that a driver needs to log in. */
 export interface Login {

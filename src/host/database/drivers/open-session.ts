@@ -1,4 +1,4 @@
-import type { DialectId } from '../../../datamodel/core/dialects'
+import type { DialectId } from '../../../datamodel/core/sql/dialects'
 import type { Login, Session } from './driver'
 
 /** A driver is read when somebody connects with it first: most people have one kind of database, or none. */

@@ -1,10 +1,10 @@
 import type { JsonObject } from '../../../base/record'
-import { deploymentScript } from '../../../datamodel/core/deployment-script'
-import type { DialectId } from '../../../datamodel/core/dialects'
-import { extractEntities } from '../../../datamodel/core/extract-entities'
-import type { LiveForeignKey, LiveTable } from '../../../datamodel/core/live-table'
-import { markdownReport } from '../../../datamodel/core/markdown-report'
-import { reconcileDataModel } from '../../../datamodel/core/reconcile'
+import { extractEntities } from '../../../datamodel/core/entities/extract-entities'
+import type { LiveForeignKey, LiveTable } from '../../../datamodel/core/live/live-table'
+import { markdownReport } from '../../../datamodel/core/reconciliation/markdown-report'
+import { reconcileDataModel } from '../../../datamodel/core/reconciliation/reconcile'
+import { deploymentScript } from '../../../datamodel/core/sql/deployment-script'
+import type { DialectId } from '../../../datamodel/core/sql/dialects'
 import type { Tool, ToolContext } from '../tool'
 
 const dialect = {

@@ -1,0 +1,65 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import type { EntityColumn, JsonType } from './entity'
+import { type FlattenSchema, typesOf } from './flatten-schema'
+import { physicalName } from './naming'
+
+const jsonTypes: ReadonlySet<unknown> = new Set(['string', 'integer', 'number', 'boolean', 'object', 'array'])
+const mostEnumValues = 100
+
+export function columnFromProperty(
+  name: string,
+  property: unknown,
+  isRequired: boolean,
+  flatten: FlattenSchema,
+): EntityColumn {
+  const { schema, refId } = flatten(property)
+  const primaryKey = name.toLowerCase() === 'id' || schema['x-primary-key'] === true
+  const isReference = refId !== undefined && (typeOf(schema) === 'object' || isRecord(schema.properties))
+  const { format, maxLength, example } = schema
+  const description = textOf(schema.description)
+  return {
+    name,
+    columnName: physicalName(name) || name,
+    jsonType: isReference ? 'integer' : typeOf(schema),
+    ...(isReference && { format: 'int64' }),
+    ...(typeof format === 'string' && { format }),
+    ...(typeof maxLength === 'number' && maxLength >= 1 && { maxLength: Math.floor(maxLength) }),
+    primaryKey,
+    nullable: !primaryKey && !(isRequired && !acceptsNull(property) && !acceptsNull(schema)),
+    unique: schema.unique === true || schema['x-unique'] === true,
+    ...(isReference && { refEntityId: `schema:${refId}` }),
+    ...enumOf(schema),
+    ...(description && { description }),
+    ...(example !== undefined && { example }),
+    ...(schema.default !== undefined && { defaultValue: schema.default }),
+  }
+}
+
+export const textOf = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value.trim() || undefined : undefined
+
+function typeOf(schema: JsonObject): JsonType {
+  const type = typesOf(schema).find((type) => type !== 'null')
+  if (jsonTypes.has(type)) return type as JsonType
+  if (isRecord(schema.properties)) return 'object'
+  if (Array.isArray(schema.enum)) return typeof schema.enum[0] === 'number' ? 'number' : 'string'
+  return 'unknown'
+}
+
+function acceptsNull(schema: unknown): boolean {
+  if (!isRecord(schema)) return false
+  const choices = [schema.oneOf, schema.anyOf].flatMap((members) => (Array.isArray(members) ? members : []))
+  return (
+    schema.nullable === true ||
+    [schema, ...choices.filter(isRecord)].some((part) => typesOf(part).includes('null'))
+  )
+}
+
+function enumOf({ enum: values }: JsonObject): Pick<EntityColumn, 'enumValues' | 'hasMoreValues'> {
+  const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value)
+  if (!Array.isArray(values) || !values.every(isPlain)) return {}
+  return {
+    enumValues: values.slice(0, mostEnumValues),
+    ...(values.length > mostEnumValues && { hasMoreValues: true }),
+  }
+}

@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest'
+import { schemaUsage } from '../reconciliation/schema-usage'
+import type { DataModelEntity } from './entity'
+import { extractEntities } from './extract-entities'
+
+const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+const listOf = (name: string) => ({ type: 'array', items: ref(name) })
+const id = { type: 'integer' }
+const text = { type: 'string' }
+const json = (schema: object) => ({ content: { 'application/json': { schema } } })
+
+const isWhole = (schema: object) => '$ref' in schema || 'enum' in schema
+
+const entitiesOf = (schemas: Record<string, object>, more: object = {}) =>
+  extractEntities({
+    components: {
+      schemas: Object.fromEntries(
+        Object.entries(schemas).map(([name, schema]) => [
+          name,
+          isWhole(schema) ? schema : { properties: schema },
+        ]),
+      ),
+    },
+    ...more,
+  })
+
+/** "users: id integer key, author integer -> schema:User" */
+const outline = ({ tableName, columns }: DataModelEntity) =>
+  `${tableName}: ${columns
+    .map(({ columnName, jsonType, format, primaryKey, refEntityId }) =>
+      [
+        columnName,
+        [jsonType, format].filter(Boolean).join('/'),
+        ...(primaryKey ? ['key'] : []),
+        ...(refEntityId ? ['->', refEntityId] : []),
+      ].join(' '),
+    )
+    .join(', ')}`
+
+test.each<[string, Record<string, object>, string[]]>([
+  [
+    'a reference becomes a foreign key with the type of the key',
+    {
+      Post: { id, author: ref('User'), tenant: ref('Tenant') },
+      Tenant: { id: { type: 'string', format: 'uuid' } },
+      User: { id },
+    },
+    [
+      'posts: id integer key, author integer/int64 -> schema:User, tenant string/uuid -> schema:Tenant',
+      'tenants: id string/uuid key',
+      'users: id integer key',
+    ],
+  ],
+  [
+    'a table that others point to gets the key that its schema lacks',
+    { User: { home: ref('Address') }, Address: { street: text } },
+    ['addresses: id integer/int64 key, street string', 'users: home integer/int64 -> schema:Address'],
+  ],
+  [
+    'a reference to an enum is a plain column, also by way of allOf',
+    {
+      Order: { state: ref('State'), kind: { allOf: [ref('State')] } },
+      State: ref('States'),
+      States: { type: 'string', enum: ['on'] },
+    },
+    ['orders: state string, kind string'],
+  ],
+  [
+    'lists that name the other table make a link table, from both sides one',
+    { User: { id, roles: listOf('Role') }, Role: { id, users: listOf('User') } },
+    [
+      'roles: id integer key, users array',
+      'users: id integer key, roles array',
+      'roles_users: role_id integer/int64 -> schema:Role, user_id integer/int64 -> schema:User',
+    ],
+  ],
+  [
+    "a child's key to its parent makes none",
+    { User: { id, roles: listOf('Role') }, Role: { id, user: ref('User') } },
+    ['roles: id integer key, user integer/int64 -> schema:User', 'users: id integer key, roles array'],
+  ],
+  [
+    'two spellings of one column are one',
+    { User: { userId: id, user_id: text } },
+    ['users: user_id integer'],
+  ],
+  ['a circle of references is nothing', { A: ref('B'), B: ref('A') }, []],
+])('%s', (_, schemas, expected) => {
+  expect(entitiesOf(schemas).map(outline)).toEqual(expected)
+})
+
+test('what only joins two tables has the pair as its key, or as a unique index beside its own', () => {
+  const line = { order: ref('Order'), product: ref('Product'), created_at: text }
+  const both = { Order: { id }, Product: { id } }
+  const find = (line: object) =>
+    entitiesOf({ ...both, OrderLine: line }).find(({ name }) => name === 'OrderLine')!
+  const pair = ['order', 'product']
+  expect(find(line).compositePrimaryKey).toEqual(pair)
+  expect(find({ id, ...line }).compositeIndexes).toEqual([
+    { columns: pair, unique: true, reason: 'junction' },
+  ])
+  expect(find({ ...line, amount: id }).compositePrimaryKey).toBeUndefined()
+})
+
+test('a column may be empty unless it is a key, or required and not nullable', () => {
+  const properties = {
+    id,
+    plain: text,
+    nullable: { type: 'string', nullable: true },
+    listed: { type: ['string', 'null'] },
+    chosen: { anyOf: [{ type: 'integer' }, { type: 'null' }] },
+    optional: text,
+  }
+  const required = ['id', 'plain', 'nullable', 'listed', 'chosen']
+  const [entity] = extractEntities({ components: { schemas: { T: { properties, required } } } })
+  expect(entity!.columns.filter(({ nullable }) => nullable).map(({ name }) => name)).toEqual([
+    'nullable',
+    'listed',
+    'chosen',
+    'optional',
+  ])
+  expect(entity!.columns.map(({ jsonType }) => jsonType)).toEqual([
+    'integer',
+    'string',
+    'string',
+    'string',
+    'integer',
+    'string',
+  ])
+})
+
+test('bodies that operations describe inline are tables, pages of lists are none', () => {
+  const item = { properties: { id } }
+  const paths = {
+    '/pets': {
+      get: {
+        responses: {
+          200: json({ properties: { data: { type: 'array', items: item }, total: id } }),
+          206: json({ type: 'array', items: item }),
+          404: json({ properties: { message: text } }),
+        },
+      },
+      post: { requestBody: json(item), responses: { 201: json({ ...item }), 200: json(ref('Pet')) } },
+    },
+  }
+  expect(extractEntities({ paths }).map(({ id }) => id)).toEqual([
+    'response:GET /pets:206:item',
+    'request:POST /pets',
+    'response:POST /pets:201',
+  ])
+})
+
+test('a document of version 2.0 has tables, too', () => {
+  const schema = { $ref: '#/definitions/Pet' }
+  const doc = {
+    swagger: '2.0',
+    paths: { '/pets': { get: { responses: { 200: { schema: { type: 'array', items: schema } } } } } },
+    definitions: { Pet: { properties: { id, mother: schema } } },
+  }
+  expect(extractEntities(doc).map(outline)).toEqual([
+    'pets: id integer key, mother integer/int64 -> schema:Pet',
+  ])
+  expect([...schemaUsage(doc).operationsOf('Pet')]).toEqual(['GET /pets'])
+})
+
+test('a few lines that ask for billions of schemas are read in no time', () => {
+  const wide = (name: string) => ({ allOf: Array(30).fill(ref(name)) })
+  const levels = Object.fromEntries(
+    Array.from({ length: 9 }, (_, level) => [`L${level}`, wide(`L${level + 1}`)]),
+  )
+  const begin = performance.now()
+  extractEntities({ components: { schemas: { ...levels, L9: { properties: { id } } } } })
+  expect(performance.now() - begin).toBeLessThan(5000)
+})

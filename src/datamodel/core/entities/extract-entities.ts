@@ -1,0 +1,132 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import { ownMember } from '../../../openapi/document'
+import { listOperations } from '../../../openapi/path-item'
+import type { DataModelEntity, EntityColumn } from './entity'
+import { columnFromProperty, textOf } from './entity-column'
+import { type FlattenSchema, namedSchemas, schemaFlattener, typesOf } from './flatten-schema'
+import { detectJunctions } from './junctions'
+import { defaultTableName, inlineEntityName } from './naming'
+import { alignReferences, withReferencedKeys } from './reference-keys'
+
+/** A document may describe more; link tables come on top. */
+export const mostEntities = 200
+const mostColumns = 200
+
+/** The tables of a document: its component schemas, the bodies that operations describe inline, and link tables. */
+export function extractEntities(doc: unknown): DataModelEntity[] {
+  const entities = new Map<string, DataModelEntity>()
+  const flatten = schemaFlattener(doc)
+  for (const candidate of candidates(doc, flatten)) {
+    if (entities.size >= mostEntities) break
+    if (entities.has(candidate.id)) continue
+    const entity = entityFromSchema(candidate, flatten)
+    if (entity) entities.set(entity.id, entity)
+  }
+  return alignReferences(detectJunctions(doc, withReferencedKeys([...entities.values()])))
+}
+
+interface Candidate extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 'ref'> {
+  schema: unknown
+}
+
+function* candidates(doc: unknown, flatten: FlattenSchema): Generator<Candidate> {
+  for (const [name, schema] of sortedMembers(namedSchemas(doc))) {
+    yield { id: `schema:${name}`, name, source: 'schema', schema }
+  }
+  for (const [path, pathItem] of sortedMembers(ownMember(doc, 'paths'))) {
+    for (const [method, operation] of listOperations(pathItem)) {
+      const ref = `${method.toUpperCase()} ${path}`
+      const body = inlineJsonSchema(operation.requestBody)
+      if (body) {
+        const name = inlineEntityName(method, path, 'Request')
+        yield { id: `request:${ref}`, name, source: 'request', ref, schema: body }
+      }
+      const { responses } = operation
+      // Whole numbers come first among the keys of an object.
+      for (const status of isRecord(responses) ? Object.keys(responses) : []) {
+        const schema = status.startsWith('2') && inlineJsonSchema(responses![status])
+        if (!schema) continue
+        const flat = flatten(schema).schema
+        const id = `response:${ref}:${status}`
+        if (isRecord(flat.properties)) {
+          if (isListEnvelope(flat.properties)) continue
+          const name = inlineEntityName(method, path, 'Response')
+          yield { id, name, source: 'response', ref, schema: flat }
+        } else if (typesOf(flat).includes('array') && isRecord(flat.items) && !hasReference(flat.items)) {
+          const name = inlineEntityName(method, path, 'Item')
+          yield { id: `${id}:item`, name, source: 'response', ref, schema: flat.items }
+        }
+      }
+    }
+  }
+}
+
+const sortedMembers = (value: unknown): [string, unknown][] =>
+  isRecord(value)
+    ? Object.keys(value)
+        .sort()
+        .map((key) => [key, value[key]])
+    : []
+
+const hasReference = (schema: JsonObject): boolean => '$ref' in schema
+
+function inlineJsonSchema(body: unknown): JsonObject | undefined {
+  const schema = ['content', 'application/json', 'schema'].reduce<unknown>(ownMember, body)
+  return isRecord(schema) && !hasReference(schema) ? schema : undefined
+}
+
+const envelopeKeys: ReadonlySet<string> = new Set([
+  'data',
+  'results',
+  'items',
+  'list',
+  'total',
+  'count',
+  'page',
+  'pages',
+  'limit',
+  'offset',
+  'size',
+  'meta',
+  'pagination',
+])
+
+/** A page of a list, as in { data: […], total: 3 }: no table of its own. */
+function isListEnvelope(properties: JsonObject): boolean {
+  const names = Object.keys(properties)
+  if (names.length === 0 || !names.every((name) => envelopeKeys.has(name))) return false
+  const list = ['data', 'results', 'items'].find((name) => Object.hasOwn(properties, name))
+  const member = list && properties[list]
+  return isRecord(member) && (typesOf(member).includes('array') || hasReference(member))
+}
+
+function entityFromSchema(
+  { schema: given, ...candidate }: Candidate,
+  flatten: FlattenSchema,
+): DataModelEntity | undefined {
+  const { schema } = flatten(given)
+  if (!isRecord(schema.properties)) return
+  const required = new Set(Array.isArray(schema.required) ? schema.required : [])
+  const columns = new Map<string, EntityColumn>()
+  for (const [name, property] of Object.entries(schema.properties)) {
+    if (columns.size >= mostColumns) break
+    if (!name.trim()) continue
+    const column = columnFromProperty(name, property, required.has(name), flatten)
+    if (!columns.has(column.columnName)) columns.set(column.columnName, column)
+  }
+  if (columns.size === 0) return
+
+  const { id, name, source, ref } = candidate
+  const tableName = textOf(schema['x-table-name'])
+  const description = textOf(schema.description)
+  return {
+    id,
+    name,
+    tableName: tableName ?? defaultTableName(name),
+    ...(tableName?.includes('.') && { isQualified: true }),
+    source,
+    ...(ref && { ref }),
+    ...(description && { description }),
+    columns: [...columns.values()],
+  }
+}

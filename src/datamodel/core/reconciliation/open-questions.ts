@@ -1,0 +1,63 @@
+import { tableNameOf } from '../entities/entity'
+import { qualifiedTableName } from '../live/live-table'
+import type { ComparedTables } from './compare-tables'
+import type { OpenQuestion } from './reconciliation'
+
+/** What only a person can decide. */
+export function openQuestions({
+  plan,
+  isConnected,
+  relationships,
+  liveTable,
+  orphans,
+}: ComparedTables): OpenQuestion[] {
+  const questions: OpenQuestion[] = []
+  const ask = (code: string, severity: OpenQuestion['severity'], message: string, table?: string) =>
+    questions.push({ code, severity, ...(table && { table }), message })
+
+  if (!isConnected) {
+    ask(
+      'no_live_database',
+      'info',
+      'No live database was provided. This is a forward-only plan: every modeled table is reported as missing. Connect a read-only database to reconcile against real tables, columns and foreign keys.',
+    )
+  }
+  for (const entity of plan.entities) {
+    if (!entity.junction) continue
+    const table = tableNameOf(entity, plan.overrides)
+    const { leftTable, rightTable, derivedFrom } = entity.junction
+    ask(
+      'junction_table_inferred',
+      'info',
+      `Link table ${table} between ${leftTable} and ${rightTable} was derived from many-to-many array reference(s) ${derivedFrom.join(', ')}. It uses a composite primary key and two foreign keys; confirm the table name and, if a pair can repeat, model an explicit associative schema with a payload instead.`,
+      table,
+    )
+  }
+  for (const edge of plan.unenforceable) {
+    // The code is older than the case that it stands for.
+    ask(
+      'cyclic_foreign_key_skipped',
+      'warning',
+      `${edge} references a table that is not in the model or has no key of one column; it is written without a constraint.`,
+    )
+  }
+  for (const { fromTable, fromColumn, toTable, toColumn, origin } of relationships) {
+    if (!isConnected || origin !== 'model' || !liveTable(fromTable) || !liveTable(toTable)) continue
+    ask(
+      'relationship_not_enforced',
+      'warning',
+      `Modeled relationship ${fromTable}.${fromColumn} -> ${toTable}.${toColumn} is not enforced by a foreign-key constraint in the live database. Confirm whether the constraint should be added.`,
+      fromTable,
+    )
+  }
+  for (const orphan of orphans) {
+    const table = qualifiedTableName(orphan)
+    ask(
+      'table_not_in_model',
+      'info',
+      `Live table ${table} has no counterpart in the OpenAPI model. It is preserved untouched; reverse-engineer a component schema if the API should expose it.`,
+      table,
+    )
+  }
+  return questions
+}

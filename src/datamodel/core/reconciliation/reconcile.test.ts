@@ -1,0 +1,145 @@
+import mermaid from 'mermaid'
+import { expect, test } from 'vitest'
+import type { LiveTable } from '../live/live-table'
+import { documents, largeDocument } from '../test/documents'
+import { markdownReport } from './markdown-report'
+import { mermaidErDiagram } from './mermaid-diagram'
+import { reconcileDataModel } from './reconcile'
+
+const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+const id = { type: 'integer', format: 'int64' }
+const use = (name: string) => ({
+  content: { 'application/json': { schema: { type: 'array', items: ref(name) } } },
+})
+
+const doc = {
+  info: { title: 'Shop', version: '2' },
+  paths: {
+    '/orders': {
+      get: { responses: { 200: use('Order') } },
+      post: { requestBody: use('Order'), responses: { 201: use('Order') } },
+    },
+  },
+  components: {
+    schemas: {
+      Customer: { properties: { id, name: { type: 'string' } } },
+      Order: { properties: { id, customer: ref('Customer'), note: { type: 'string' } } },
+    },
+  },
+}
+const now = () => new Date(0)
+
+const table = (name: string, types: Record<string, string>, schema?: string): LiveTable => ({
+  schema,
+  name,
+  columns: Object.entries(types).map(([column, dataType]) => ({
+    name: column,
+    dataType,
+    nullable: column !== 'id',
+    isPrimaryKey: column === 'id',
+  })),
+})
+
+const stepsOf = (reconciliation: ReturnType<typeof reconcileDataModel>) =>
+  reconciliation.migrationPlan.map(({ kind, target, blockedBy, requiresReview }) =>
+    [kind, target, ...blockedBy, ...(requiresReview ? ['review'] : [])].join(' '),
+  )
+
+test('without a database everything is to be created, parents first', () => {
+  const report = reconcileDataModel({ doc, now })
+  expect(stepsOf(report)).toEqual(['create_table customers', 'create_table orders 1'])
+  expect(report.openQuestions.map(({ code }) => code)).toEqual(['no_live_database'])
+  expect(report.tables.map(({ impactedOperations }) => impactedOperations)).toEqual([
+    ['GET /orders', 'POST /orders'],
+    ['GET /orders', 'POST /orders'],
+  ])
+  expect(report.generatedAt).toBe('1970-01-01T00:00:00.000Z')
+  expect(report.source).toEqual({
+    spec: { title: 'Shop', version: '2', operationCount: 2 },
+    database: { dialect: 'mysql', connected: false, tableCount: 0 },
+  })
+})
+
+test('a live database is brought towards the model, and nothing of it is dropped', () => {
+  const liveTables = [
+    table('customers', { id: 'bigint(20)', name: 'varchar(255)', vip: 'tinyint(1)' }),
+    table('orders', { id: 'bigint', customer: 'bigint' }, 'sales'),
+    table('audit', { id: 'int' }),
+  ]
+  const report = reconcileDataModel({ doc, liveTables })
+  expect(report.summary).toMatchObject({
+    matched: 1,
+    drift: 1,
+    missing: 0,
+    extra: 1,
+    unenforcedRelationships: 1,
+  })
+  expect(stepsOf(report)).toEqual([
+    'alter_table orders review',
+    'review_orphan_table audit review',
+    'alter_table orders review',
+    'alter_table orders review',
+  ])
+  expect(report.migrationPlan.flatMap(({ sql }) => sql)).toEqual([
+    'ALTER TABLE `sales`.`orders` ADD COLUMN `note` VARCHAR(255) NULL',
+    '-- REVIEW ONLY: validate existing rows before enforcing the relationship.\n-- ALTER TABLE `sales`.`orders` ADD FOREIGN KEY (`customer`) REFERENCES `customers` (`id`)',
+    '-- REVIEW ONLY: verify existing indexes and duplicates.\n-- CREATE INDEX `idx_orders_customer` ON `orders` (`customer`)',
+  ])
+  expect(report.openQuestions.map(({ code }) => code)).toEqual([
+    'relationship_not_enforced',
+    'table_not_in_model',
+  ])
+
+  const liveForeignKeys = [
+    { table: 'sales.orders', column: 'Customer', refTable: 'customers', refColumn: 'id' },
+  ]
+  const enforced = reconcileDataModel({ doc, liveTables, liveForeignKeys })
+  expect(enforced.relationships).toMatchObject([{ origin: 'both', enforced: true, confidence: 'high' }])
+  expect(stepsOf(enforced)).toHaveLength(3)
+})
+
+test('the report reads like one', () => {
+  const report = markdownReport(reconcileDataModel({ doc: { ...doc, info: {} }, now }))
+  const headings = report.split('\n').filter((line) => /^##? /.test(line))
+  expect(headings).toEqual([
+    '# Data Model Reconciliation — Untitled API',
+    '## Summary',
+    '## Entity-relationship overview',
+    '## New tables (missing from the database)',
+    '## Migration plan',
+    '## Open questions',
+    '## Safeguards',
+  ])
+  expect(report).toContain(
+    '### Step 2 — create_table · `orders`\n\nCreate table orders (modeled as Order). · blocked by step(s) 1\n\n```sql',
+  )
+})
+
+test('the diagram shows forty tables of twenty columns, and says what it leaves out', () => {
+  const columns = Object.fromEntries(
+    Array.from({ length: 25 }, (_, index) => [`c${index}`, { type: 'string' }]),
+  )
+  const schemas = Object.fromEntries(
+    Array.from({ length: 45 }, (_, index) => [`T${index}`, { properties: columns }]),
+  )
+  const lines = mermaidErDiagram(reconcileDataModel({ doc: { components: { schemas } } })).split('\n')
+  expect(lines.filter((line) => line.endsWith('{'))).toHaveLength(40)
+  expect(lines.slice(20, 24)).toEqual([
+    '    varchar c18',
+    '    varchar c19',
+    '    %% 5 more columns omitted',
+    '  }',
+  ])
+  expect(lines.at(-1)).toBe('  %% 5 tables omitted; see reconciliation.json for the full graph')
+})
+
+test('the parser of Mermaid accepts the diagram of every document', { timeout: 60_000 }, async () => {
+  const failures: Record<string, string> = {}
+  for (const [name, document] of [...documents(), ['large', largeDocument()] as const]) {
+    const text = mermaidErDiagram(reconcileDataModel({ doc: document }))
+    await mermaid.parse(text).catch((error) => {
+      failures[name] = error.message
+    })
+  }
+  expect(failures).toEqual({})
+})

@@ -1,0 +1,63 @@
+import { isRecord, type JsonObject } from '../../../base/record'
+import { ownMember } from '../../../openapi/document'
+import { listOperations } from '../../../openapi/path-item'
+import { componentName, namedSchemas } from '../entities/flatten-schema'
+
+export interface SchemaUsage {
+  operationCount: number
+  /** The operations, as "GET /pets", that use a component schema, also by way of others. */
+  operationsOf(component: string): Iterable<string>
+}
+
+export function schemaUsage(doc: unknown): SchemaUsage {
+  const components = namedSchemas(doc)
+  const users = new Map<string, Set<string>>()
+  const paths = ownMember(doc, 'paths')
+  let operationCount = 0
+  for (const [path, pathItem] of Object.entries(isRecord(paths) ? paths : {})) {
+    for (const [method, operation] of listOperations(pathItem)) {
+      operationCount++
+      const ref = `${method.toUpperCase()} ${path}`
+      // Grows while it is walked.
+      const used = new Set(schemasOf(operation).flatMap(referencedComponents))
+      for (const component of used) {
+        const known = users.get(component) ?? new Set()
+        users.set(component, known.add(ref))
+        for (const next of referencedComponents(ownMember(components, component))) used.add(next)
+      }
+    }
+  }
+  return { operationCount, operationsOf: (component) => users.get(component) ?? [] }
+}
+
+function schemasOf({ requestBody, responses, parameters }: JsonObject): unknown[] {
+  const bodies = [requestBody, ...members(responses)]
+  const mediaTypes = bodies.flatMap((body) => members(ownMember(body, 'content')))
+  // In version 2.0 a body holds its schema itself.
+  return [...mediaTypes, ...bodies, ...(Array.isArray(parameters) ? parameters : [])].map((holder) =>
+    ownMember(holder, 'schema'),
+  )
+}
+
+const members = (value: unknown): unknown[] => (isRecord(value) ? Object.values(value) : [])
+
+/** An edited document keeps the objects that did not change, so most are read only once. */
+const references = new WeakMap<object, readonly string[]>()
+
+/** The component schemas that a schema names itself. */
+function referencedComponents(schema: unknown): readonly string[] {
+  if (!isRecord(schema)) return []
+  const known = references.get(schema)
+  if (known) return known
+  const found = new Set<string>()
+  const walk = (value: unknown) => {
+    if (Array.isArray(value)) return value.forEach(walk)
+    if (!isRecord(value)) return
+    const name = componentName(value)
+    if (name === undefined) Object.values(value).forEach(walk)
+    else found.add(name)
+  }
+  walk(schema)
+  references.set(schema, [...found])
+  return [...found]
+}

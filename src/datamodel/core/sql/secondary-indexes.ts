@@ -1,0 +1,69 @@
+import {
+  type CompositeIndex,
+  type DataModelEntity,
+  type TableOverrides,
+  tableNameOf,
+} from '../entities/entity'
+import type { SqlStatements } from './create-tables'
+import type { DialectId } from './dialects'
+import { primaryKeyNames } from './stored-columns'
+import { constraintNames, planTables, type TablePlan } from './table-plan'
+
+interface IndexDefinition {
+  table: string
+  name: string
+  columns: string[]
+  unique: boolean
+  reason: string
+}
+
+interface SecondaryIndexes extends SqlStatements {
+  indexes: IndexDefinition[]
+}
+
+export const secondaryIndexes = (
+  dialectId: DialectId,
+  entities: readonly DataModelEntity[],
+  overrides?: TableOverrides,
+): SecondaryIndexes => planIndexes(planTables(dialectId, entities, overrides))
+
+export function planIndexes(plan: TablePlan): SecondaryIndexes {
+  const nameFor = constraintNames()
+  const indexes: IndexDefinition[] = []
+  const statements: string[] = []
+  for (const entity of plan.order) {
+    if (plan.twinOf(entity)) continue
+    const table = tableNameOf(entity, plan.overrides)
+    for (const { columns, unique, reason, name: given } of wantedIndexes(plan.dialectId, entity)) {
+      const name = given ?? nameFor(`${unique ? 'uq' : 'idx'}_${table}_${columns.join('_')}`)
+      indexes.push({ table, name, columns, unique, reason })
+      const place = `${plan.quoteTable(entity)} (${columns.map(plan.quote).join(', ')})`
+      statements.push(`CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${plan.quote(name)} ON ${place}`)
+    }
+  }
+  return { indexes, statements, sql: statements.map((statement) => `${statement};`).join('\n') }
+}
+
+function wantedIndexes(dialectId: DialectId, entity: DataModelEntity): CompositeIndex[] {
+  const wanted = new Map<string, CompositeIndex>()
+  for (const { columnName, primaryKey, unique, refEntityId } of entity.columns) {
+    if (primaryKey || wanted.has(columnName) || (!unique && refEntityId === undefined)) continue
+    wanted.set(columnName, { columns: [columnName], unique, reason: unique ? 'unique' : 'foreign-key' })
+  }
+  const all = [...wanted.values(), ...(entity.compositeIndexes ?? [])]
+  return dialectId === 'oracle' ? withoutRepeats(entity, all) : all
+}
+
+/** Oracle refuses a second index on the same columns, and each key and unique column has one. */
+function withoutRepeats(entity: DataModelEntity, indexes: CompositeIndex[]): CompositeIndex[] {
+  const listOf = (columns: string[]) => JSON.stringify(columns)
+  const taken = new Set([listOf(primaryKeyNames(entity))])
+  for (const { columnName, unique } of entity.columns) if (unique) taken.add(listOf([columnName]))
+  const kept = new Set<CompositeIndex>()
+  for (const index of indexes.toSorted((a, b) => Number(b.unique) - Number(a.unique))) {
+    const list = listOf(index.columns)
+    if (!taken.has(list)) kept.add(index)
+    taken.add(list)
+  }
+  return indexes.filter((index) => kept.has(index))
+}
