@@ -1,18 +1,14 @@
-import { ArrowUpRight, Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
-import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react'
+import { Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
+import { type Ref, useImperativeHandle, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { VirtualList, type VirtualListProps } from '../../ui-kit/virtual-list'
 import { tableKey } from '../core/entities/naming'
-import type {
-  MigrationStep,
-  OrphanTable,
-  ReconciledTable,
-  Reconciliation,
-} from '../core/reconciliation/reconciliation'
-import { liveDiffMessage } from '../live/live-diff-message'
+import type { MigrationStep, Reconciliation } from '../core/reconciliation/reconciliation'
 import { TitledSection } from '../titled-section'
+import { SelectedTable } from './selected-table'
+import { SqlBlock } from './sql-block'
 import { migrationStepText, openQuestionText, safeguardText } from './step-texts'
 import './er-steps-panel.css'
 
@@ -49,8 +45,7 @@ export function ErStepsPanel({
   const { t } = useTranslation()
   const { summary, tables, orphanTables, migrationPlan, openQuestions, safeguards } = reconciliation
   const isSelected = ({ table }: { table: string }) => tableKey(table) === selectedTableKey
-  const selected = tables.find(isSelected)
-  const orphan = selected ? undefined : orphanTables.find(isSelected)
+  const selected = tables.find(isSelected) ?? orphanTables.find(isSelected)
   const [region, setRegion] = useState<HTMLDivElement | null>(null)
   useImperativeHandle(ref, () => region!, [region])
   return (
@@ -98,8 +93,7 @@ export function ErStepsPanel({
           <Notice>{t('database.er.connectHint')}</Notice>
         )}
       </TitledSection>
-      {selected && <ModeledTable table={selected} onOpenEntity={onOpenEntity} />}
-      {orphan && <DatabaseTable table={orphan} />}
+      {selected && <SelectedTable table={selected} onOpenEntity={onOpenEntity} />}
       <TitledSection title={t('database.er.migrationTitle')}>
         {migrationPlan.length === 0 ? (
           <Notice variant="success">{t('database.er.noChanges')}</Notice>
@@ -160,76 +154,6 @@ function LongList<Item>(props: VirtualListProps<Item>) {
   )
 }
 
-function ModeledTable({
-  table,
-  onOpenEntity,
-}: {
-  table: ReconciledTable
-  onOpenEntity: (entityId: string) => void
-}) {
-  const { t } = useTranslation()
-  const { createStatements, alterStatements } = table.proposedSql
-  const changes = table.diffs.filter(({ severity }) => severity === 'actionable')
-  return (
-    <TitledSection title={t('database.er.tableDetailTitle')}>
-      <TableCard status={table.status} name={table.logicalName} table={table.table}>
-        {changes.length > 0 && (
-          <>
-            <h4>{t('database.er.changesTitle')}</h4>
-            <ul>
-              {changes.map((change, index) => (
-                <li key={index}>{liveDiffMessage(change, table.table)}</li>
-              ))}
-            </ul>
-          </>
-        )}
-        {table.impactedOperations.length > 0 && (
-          <>
-            <h4>{t('database.er.impactedTitle')}</h4>
-            <ul>
-              {table.impactedOperations.map((operation) => (
-                <li key={operation}>
-                  <code>{operation}</code>
-                </li>
-              ))}
-            </ul>
-          </>
-        )}
-        <SqlBlock statements={[...createStatements, ...alterStatements]} />
-        <Button size="xs" leadingIcon={<ArrowUpRight />} onClick={() => onOpenEntity(table.entityId)}>
-          {t('database.er.openInList')}
-        </Button>
-      </TableCard>
-    </TitledSection>
-  )
-}
-
-function DatabaseTable({ table: { table } }: { table: OrphanTable }) {
-  const { t } = useTranslation()
-  return (
-    <TitledSection title={t('database.er.tableDetailTitle')}>
-      <TableCard status="extra" name={table} table={table}>
-        <p>{t('database.er.orphanHint')}</p>
-      </TableCard>
-    </TitledSection>
-  )
-}
-
-interface TableCardProps {
-  status: string
-  name: string
-  table: string
-  children: ReactNode
-}
-
-const TableCard = ({ status, name, table, children }: TableCardProps) => (
-  <div className="kr-er-detail" data-status={status}>
-    <strong>{name}</strong>
-    <code>{table}</code>
-    {children}
-  </div>
-)
-
 const stepIcons: Record<MigrationStep['kind'], typeof Plus> = {
   create_table: Plus,
   alter_table: PenLine,
@@ -262,18 +186,5 @@ function Step({
       {blockedBy.length > 0 && <p>{t('database.er.blockedBy', { orders: blockedBy.join(', ') })}</p>}
       <SqlBlock statements={step.sql} />
     </div>
-  )
-}
-
-/** The text is written when somebody opens it. */
-function SqlBlock({ statements }: { statements: string[] }) {
-  const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
-  if (statements.length === 0) return null
-  return (
-    <details onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
-      <summary>{t('database.er.viewSql')}</summary>
-      {isOpen && <pre dir="ltr">{`${statements.join(';\n')};`}</pre>}
-    </details>
   )
 }
