@@ -1,6 +1,6 @@
 import type { DialectId } from '../../datamodel/core/sql/dialects'
 
-export interface SqlToken {
+interface SqlToken {
   /** Space or a comment, something in quotes, or a word, number or sign. */
   kind: 'blank' | 'quoted' | 'code'
   text: string
