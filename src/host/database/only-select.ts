@@ -43,7 +43,8 @@ const everywhere = 'INTO|DELETE|UPDATE|PROCEDURE|NEXT VALUE|NEXTVAL|SETVAL'
 const refused: Record<DialectId, RegExp> = {
   mysql: anyOf(everywhere, 'FOR SHARE|LOCK IN'),
   // A package's function may write even while the transaction only reads: in one of its own. `a.b(+)` is a join, and
-  // `a.b()` can't be told from a column anyway, as it may go without its brackets.
+  // `a.b()` can't be told from a column anyway, as it may go without its brackets. Nor can a function that the user's
+  // own schema holds be told from a built-in one: it runs, and may do the same.
   oracle: anyOf(everywhere, String.raw`FUNCTION|(?<! DBMS_LOB )\. [^ ]+ \((?! (?:\+ )?\))`),
   sqlserver: anyOf(
     everywhere,
