@@ -250,6 +250,26 @@ test('a reload ends the requests of the old page', async () => {
   await app.quit()
 })
 
+test('a page may be loaded anew while the program still starts', async () => {
+  const home = temporaryHome()
+  const ready = join(home, 'ready')
+  // The code of the host's services takes until that file is there.
+  const hook = `import { existsSync } from 'node:fs'
+    export async function load(url, context, next) {
+      while (url.includes('/services') && !existsSync('${ready}')) await new Promise((done) => setTimeout(done, 20))
+      return next(url, context)
+    }`
+  const asModule = (code: string) => `data:text/javascript,${encodeURIComponent(code)}`
+  const register = `import { register } from 'node:module'; register(${JSON.stringify(asModule(hook))})`
+  const app = await openApp({ home, env: { NODE_OPTIONS: `--import=${asModule(register)}` } })
+  for (let times = 0; times < 2; times++) await app.page.reload()
+  writeFileSync(ready, '')
+  await expect
+    .poll(() => app.page.evaluate(async () => (await window.workspaceApi?.listDocuments())?.success))
+    .toBe(true)
+  expect(await app.quit()).toBe(0)
+})
+
 test('a page that crashes starts again where it was', async () => {
   const app = await openApp()
   await app.page.evaluate(() => {

@@ -11,17 +11,22 @@ const storageKey = 'korrindal.session'
 export function openSocket(): WebSocket {
   const key = /^#enter=([\w-]+)$/.exec(location.hash)?.[1]
   if (key) history.replaceState(null, '', location.pathname)
-  const secret = key ? newSecret() : (localStorage.getItem(storageKey) ?? 'none')
+  const known = () => localStorage.getItem(storageKey) ?? 'none'
+  const secret = key ? newSecret() : (sessionStorage.getItem(storageKey) ?? known())
+  // Until the host answers: a page that is loaded anew meanwhile has no key any more.
+  sessionStorage.setItem(storageKey, secret)
   const protocols = ['korrindal', secret, ...(key ? [key] : [])]
   const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/bridge`, protocols)
   const refused = () => {
+    sessionStorage.removeItem(storageKey)
     // A link that was used may have been used by this browser.
-    if (key) location.reload()
+    if (secret !== known()) location.reload()
     else location.replace('/enter')
   }
   socket.addEventListener('close', refused)
   socket.addEventListener('open', () => {
     socket.removeEventListener('close', refused)
+    sessionStorage.removeItem(storageKey)
     localStorage.setItem(storageKey, secret)
   })
   return socket
