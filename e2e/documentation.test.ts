@@ -82,6 +82,20 @@ test('documentation leaves as a file that reads by itself, without scripts and s
   await browser.close()
 })
 
+test('a document of OpenAPI 2.0 reads like any other, and a wrong one says what is wrong', async () => {
+  const old = (paths: string) => `swagger: '2.0'\ninfo: {title: Pets, version: '1'}\n${paths}`
+  const get = (name: string) => `{get: {summary: ${name}, responses: {'200': {description: OK}}}}`
+  await open('old.yaml', old(`paths: {/2: ${get('Second')}, /__proto__: ${get('Odd')}}\n`))
+  const titles = await app.page.$$eval('.kr-docs-tool [data-op-section] h2', (all) =>
+    all.map(({ textContent }) => textContent),
+  )
+  expect(titles).toEqual(['Second', 'Odd'])
+
+  writeFileSync(join(app.home, 'wrong.yaml'), old(''))
+  await (await documentStoreOf(app.page)).call('openPaths', [join(app.home, 'wrong.yaml')])
+  await app.page.waitForSelector(`.kr-docs-tool ::-p-text(must have required property 'paths')`)
+})
+
 test('the export of a long document can be canceled, and leaves no trace', async () => {
   const { page } = app
   await open('large.json', largeDocument())

@@ -1,11 +1,18 @@
-import { inSteps } from '../base/steps'
-import { readJson } from '../openapi/read-json'
+import { isRecord, type JsonObject } from '../base/record'
+import { inSteps, type Steps } from '../base/steps'
+import { addPart, cutDocument } from '../openapi/document-parts'
 import { type ApiReference, failedReference, loadApiReference } from './model/load-api-reference'
 import type { UpgradeAnswer, UpgradeRequest } from './upgrade.worker'
 
+interface Upgrade {
+  /** As far as it has arrived. */
+  document?: JsonObject
+  end(error?: string): void
+}
+
 let worker: Worker | undefined
 let lastId = 0
-const waiting = new Map<number, (answer: UpgradeAnswer) => void>()
+const running = new Map<number, Upgrade>()
 
 function startWorker(): Worker {
   const started = new Worker(new URL('./upgrade.worker.ts', import.meta.url), {
@@ -13,14 +20,18 @@ function startWorker(): Worker {
     name: 'api-reference',
   })
   started.addEventListener('message', ({ data }: MessageEvent<UpgradeAnswer>) => {
-    waiting.get(data.id)?.(data)
-    waiting.delete(data.id)
+    const upgrade = running.get(data.id)
+    if (!upgrade) return
+    if ('part' in data) upgrade.document = addPart(upgrade.document, data.part)
+    else {
+      running.delete(data.id)
+      upgrade.end(data.error)
+    }
   })
   started.addEventListener('error', ({ message }) => {
     worker = undefined
-    for (const [id, answer] of waiting)
-      answer({ id, error: message || 'The API document could not be read.' })
-    waiting.clear()
+    for (const { end } of running.values()) end(message || 'The API document could not be read.')
+    running.clear()
   })
   return started
 }
@@ -28,13 +39,25 @@ function startWorker(): Worker {
 /** Reads, checks and upgrades a document away from the interface. */
 function upgradeInWorker(input: unknown): Promise<unknown> {
   worker ??= startWorker()
-  const request: UpgradeRequest = { id: ++lastId, input }
-  worker.postMessage(request)
+  const sending = inSteps(send(worker, ++lastId, input))
   return new Promise((resolve, reject) => {
-    waiting.set(request.id, (answer) =>
-      'json' in answer ? resolve(inSteps(readJson(answer.json))) : reject(new Error(answer.error)),
-    )
+    const upgrade: Upgrade = {
+      end: (error) => (error === undefined ? resolve(upgrade.document) : reject(new Error(error))),
+    }
+    running.set(lastId, upgrade)
+    sending.catch(reject)
   })
+}
+
+/** To hand over a large document at once would hold up the page. */
+function* send(target: Worker, id: number, input: unknown): Steps<void> {
+  const post = (request: UpgradeRequest) => target.postMessage(request)
+  if (!isRecord(input)) return post({ id, input })
+  for (const part of cutDocument(input)) {
+    post({ id, part })
+    yield
+  }
+  post({ id })
 }
 
 async function load(input: unknown, autoUpgrade: boolean): Promise<ApiReference> {

@@ -1,17 +1,24 @@
+import type { JsonObject } from '../base/record'
+import { addPart, cutDocument } from '../openapi/document-parts'
 import { upgradeToOpenApi32 } from '../openapi/upgrade/upgrade-to-32'
 
-export interface UpgradeRequest {
-  id: number
-  input: unknown
-}
+/** A parsed document comes in parts before its request, which then has no input. */
+export type UpgradeRequest = { id: number } & ({ part: string } | { input?: unknown })
 
-/** As JSON text: the page reads that faster than a copied object. */
-export type UpgradeAnswer = { id: number } & ({ json: string } | { error: string })
+/** The upgraded document in parts, then the end. */
+export type UpgradeAnswer = { id: number } & ({ part: string } | { error?: string })
+
+const arriving = new Map<number, JsonObject>()
 
 addEventListener('message', async ({ data }: MessageEvent<UpgradeRequest>) => {
-  const answer = (outcome: { json: string } | { error: string }) => postMessage({ id: data.id, ...outcome })
+  const { id } = data
+  if ('part' in data) return void arriving.set(id, addPart(arriving.get(id), data.part))
+  const input = arriving.get(id) ?? data.input
+  arriving.delete(id)
+  const answer = (outcome: { part: string } | { error?: string }) => postMessage({ id, ...outcome })
   try {
-    answer({ json: JSON.stringify(await upgradeToOpenApi32(data.input)) })
+    for (const part of cutDocument(await upgradeToOpenApi32(input))) answer({ part })
+    answer({})
   } catch (error) {
     answer({ error: error instanceof Error ? error.message : String(error) })
   }
