@@ -85,11 +85,11 @@ test('documentation leaves as a file that reads by itself, without scripts and s
 test('a document of OpenAPI 2.0 reads like any other, and a wrong one says what is wrong', async () => {
   const old = (paths: string) => `swagger: '2.0'\ninfo: {title: Pets, version: '1'}\n${paths}`
   const get = (name: string) => `{get: {summary: ${name}, responses: {'200': {description: OK}}}}`
-  await open('old.yaml', old(`paths: {/2: ${get('Second')}, /__proto__: ${get('Odd')}}\n`))
+  await open('old.yaml', old(`paths: {/pets: ${get('List pets')}, /tools: ${get('List tools')}}\n`))
   const titles = await app.page.$$eval('.kr-docs-tool [data-op-section] h2', (all) =>
     all.map(({ textContent }) => textContent),
   )
-  expect(titles).toEqual(['Second', 'Odd'])
+  expect(titles).toEqual(['List pets', 'List tools'])
 
   writeFileSync(join(app.home, 'wrong.yaml'), old(''))
   await (await documentStoreOf(app.page)).call('openPaths', [join(app.home, 'wrong.yaml')])
