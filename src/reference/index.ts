@@ -1,3 +1,3 @@
-export { SpecleafLocalization, type ViewerMessages } from './localization'
+export { SpecleafLocalization } from './localization'
 export type { ReferenceOperation } from './model/operations'
 export { Specleaf, type SpecleafHandle, type SpecleafProps } from './specleaf'

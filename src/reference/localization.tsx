@@ -1,7 +1,5 @@
-import { createContext, type ReactNode, useCallback, useContext } from 'react'
-
-/** From the viewer's English texts to those that are shown. */
-export type ViewerMessages = Record<string, string | null | undefined>
+import { createContext, type ReactNode, useContext, useMemo } from 'react'
+import { type Translate, translatorOf, type ViewerMessages } from './model/viewer-messages'
 
 const Messages = createContext<ViewerMessages>({})
 
@@ -18,7 +16,7 @@ export function SpecleafLocalization({
 export const useMessages = (): ViewerMessages => useContext(Messages)
 
 /** Looks up one of the viewer's English texts. */
-export function useText(): (english: string) => string {
+export function useText(): Translate {
   const messages = useMessages()
-  return useCallback((english) => messages[english] ?? english, [messages])
+  return useMemo(() => translatorOf(messages), [messages])
 }

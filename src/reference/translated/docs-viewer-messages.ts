@@ -1,4 +1,4 @@
-import type { ViewerMessages } from '..'
+import type { ViewerMessages } from '../model/viewer-messages'
 
 /** From the texts of the reference viewer to the keys of those that the rest of the interface uses. */
 const textKeys: Record<string, string> = {

@@ -5,15 +5,16 @@ import { readNotation } from '../../../openapi/text/notation'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import { linkedOperation, type ReferenceOperation } from '../operations'
+import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import { asProse, shiftMarkdownHeadings, withClosedCode, withHeadingsBelow } from './foreign-markdown'
-import { singleLine } from './markdown-text'
-import { buildOperationMarkdown, type OperationMarkdownOptions } from './operation-markdown'
+import { codeSpan, escaped, singleLine } from './markdown-text'
+import { buildOperationMarkdown } from './operation-markdown'
 
 /** What an exported document says in its own words. */
 export interface DocsExportLabels {
   /** Of these texts, as HTML names it. */
   language: string
-  operationMessages: OperationMarkdownOptions['messages']
+  operationMessages: ViewerMessages
   version: string
   baseUrl: string
   tableOfContents: string
@@ -114,17 +115,6 @@ async function loadAsShown(input: unknown): Promise<ApiReference & { document: O
 const textIn = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim() || undefined : undefined
 
-const oneLine = (text: string) => text.replace(/[\r\n]+/g, ' ')
-
-/** Text that means nothing to Markdown. */
-const escaped = (text: string) => oneLine(text).replace(/[\\`*_[\]{}()#+|<>]/g, '\\$&')
-
-function codeSpan(text: string): string {
-  const longest = Math.max(0, ...Array.from(text.matchAll(/`+/g), ([run]) => run.length))
-  const fence = '`'.repeat(longest + 1)
-  return `${fence} ${oneLine(text)} ${fence}`
-}
-
 function serverLine(server: unknown): string[] {
   const url = isRecord(server) && textIn(server.url)
   if (!url) return []
@@ -141,19 +131,18 @@ function contentsEntry({ method, path, summary }: ReferenceOperation): string {
 function operationText(
   document: OpenApiDocument,
   operation: ReferenceOperation,
-  { operationMessages: messages = {} }: DocsExportLabels,
+  { operationMessages: messages }: DocsExportLabels,
 ): string {
   const description = operation.description && withHeadingsBelow(1, withClosedCode(operation.description))
   try {
     return buildOperationMarkdown(document, { ...operation, description }, undefined, { messages })
   } catch (error) {
     const { summary, method, path } = operation
-    const failure = messages['Unable to export this operation.'] ?? 'Unable to export this operation.'
     return [
       `# ${singleLine(summary)}`,
       `${method.toUpperCase()} ${path}`,
       description,
-      `${failure} ${escaped(errorText(error))}`,
+      `${translatorOf(messages)('Unable to export this operation.')} ${escaped(errorText(error))}`,
     ]
       .filter(Boolean)
       .join('\n\n')

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../base/record'
 import { isReference, localTarget } from '../local-reference'
-import type { Translate } from './markdown-text'
+import type { Translate } from '../viewer-messages'
 
 const deepest = 20
 /** What a reader may still take in. Schemas that refer to each other can grow into millions. */

@@ -8,8 +8,9 @@ import { preferredMediaEntry } from '../media-type'
 import { type ReferenceOperation, textOf } from '../operations'
 import { namedExamples } from '../response-examples'
 import { serverUrls } from '../server-url'
+import type { Translate } from '../viewer-messages'
 import { expandSchema } from './expand-schema'
-import { fenced, fencedJson, singleLine, type Translate } from './markdown-text'
+import { fenced, fencedJson, singleLine } from './markdown-text'
 import { openDescription, openRequest, openValue } from './without-secrets'
 
 interface Program {

@@ -1,16 +1,15 @@
 import type { OpenApiDocument } from '../../../openapi/document'
 import { openText } from '../../../openapi/import/credentials'
 import type { ReferenceOperation } from '../operations'
+import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import { httpBlocks } from './http-blocks'
-import type { Translate } from './markdown-text'
 import { protocolBlocks } from './protocol-blocks'
 
 export interface OperationMarkdownOptions {
   /** Of the program that sends the request. */
   language?: string
   client?: string
-  /** By their English text. */
-  messages?: Readonly<Record<string, string | null | undefined>>
+  messages?: ViewerMessages
 }
 
 const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'sse', 'a2a'] as const
@@ -22,7 +21,7 @@ export function buildOperationMarkdown(
   serverUrl?: string,
   { language = 'shell', client = 'curl', messages = {} }: OperationMarkdownOptions = {},
 ): string {
-  const translate: Translate = (english) => messages[english] ?? english
+  const translate = translatorOf(messages)
   const { raw } = operation
   const protocol = protocols.find((name) => raw['x-protocol'] === name || raw[`x-${name}`])
   const blocks = protocol

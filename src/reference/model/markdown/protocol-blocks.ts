@@ -1,10 +1,12 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
+import { displayValue } from '../display-value'
 import { type ReferenceOperation, textOf } from '../operations'
+import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
 import { expandSchema } from './expand-schema'
-import { fenced, fencedJson, shownValue, singleLine, type Translate } from './markdown-text'
+import { fenced, fencedJson, singleLine } from './markdown-text'
 import { openDescription, openSettings } from './without-secrets'
 
 const mostMessages = 100
@@ -59,10 +61,10 @@ function messageBlocks(message: JsonObject, at: number, translate: Translate): s
     `## ${singleLine(String(message.name || `${translate('Message')} ${at + 1}`))}`,
     `${translate('Type')}: ${type}`,
     `### ${translate('Message')}`,
-    fenced(shownValue(message.body), type === 'json' ? 'json' : 'text'),
+    fenced(displayValue(message.body ?? ''), type === 'json' ? 'json' : 'text'),
     `### ${translate('Response example')}`,
     message.response === undefined
       ? translate('No response example saved.')
-      : fenced(shownValue(message.response), 'text'),
+      : fenced(displayValue(message.response), 'text'),
   ]
 }
