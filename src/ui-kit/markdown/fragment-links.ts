@@ -1,10 +1,10 @@
 import { createContext } from 'react'
-import { asFragment, headingFragment } from './as-fragment'
+import { asFragment, headingFragment, withLinksTo } from './fragments'
 
 /**
  * Where a link to "#…" leads beyond its own text. Answers what follows it; nothing for a place that is not there.
  */
-export type FindFragment = (fragment: string) => (() => void) | undefined
+type FindFragment = (fragment: string) => (() => void) | undefined
 
 export const FragmentLinks = createContext<FindFragment>(() => undefined)
 
@@ -12,11 +12,7 @@ export const FragmentLinks = createContext<FindFragment>(() => undefined)
 export function withoutDeadFragments(html: string, find: FindFragment): string {
   if (!html.includes('href="#')) return html
   const page = new DOMParser().parseFromString(html, 'text/html')
-  // In the text, because what was cleaned must not be written anew.
-  return html.replace(/(<a(?: [\w-]+="[^"]*")*?) href="(#[^"]*)"/g, (link, rest: string, address: string) => {
-    const fragment = address.replaceAll('&amp;', '&')
-    return find(fragment) || headingAt(page, fragment) ? link : rest
-  })
+  return withLinksTo(html, (link) => (find(link) || headingAt(page, link) ? link : undefined))
 }
 
 /** The heading that a fragment such as "#error-codes" or "#section/Error-codes" names. */
