@@ -10,5 +10,8 @@ export const officialSiteDomain = homepage ? new URL(homepage).hostname : undefi
 export const onOfficialSite = (path: string): string | undefined =>
   officialSiteDomain && `https://${officialSiteDomain}${path}`
 
+/** Where the interactive reference is offered for one's own server. */
+export const selfHostPageUrl = onOfficialSite('/self-host')
+
 /** The service that publishes documentation, where package.json names one. */
 export const builtInCloud: string = config.cloud

@@ -50,5 +50,11 @@ export function mergeOpenedDocuments(
   return merged
 }
 
+/** The one that the user works on. */
+export const activeDocument = (state: {
+  documents: WorkspaceDocument[]
+  activeId: string | null
+}): WorkspaceDocument | undefined => state.documents.find(({ id }) => id === state.activeId)
+
 export const firstOpen = (documents: WorkspaceDocument[]): string | null =>
   documents.find(({ closed }) => !closed)?.id ?? null

@@ -2,11 +2,11 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
-import { useDocumentStore } from '../../documents/use-document-store'
 import { flushEdits } from '../../editor/pending-edits'
 import { downloadFile } from '../../platform/files/download'
 import { type DocsFormat, runDocsExport } from '../export/run-docs-export'
 import { docsExportLabels } from '../translated/docs-export-labels'
+import { activeText } from './active-text'
 
 /** Downloads the documentation of the active document, one at a time. */
 export function useDocsExport() {
@@ -25,10 +25,14 @@ export function useDocsExport() {
     setPercent(0)
     try {
       flushEdits()
-      const { documents, activeId } = useDocumentStore.getState()
-      const text = documents.find(({ id }) => id === activeId)?.value ?? ''
       const labels = docsExportLabels(t, i18n.resolvedLanguage ?? i18n.language)
-      const { filename, content, mimeType } = await runDocsExport(text, format, labels, signal, setPercent)
+      const { filename, content, mimeType } = await runDocsExport(
+        activeText(),
+        format,
+        labels,
+        signal,
+        setPercent,
+      )
       downloadFile(filename, [content], mimeType)
     } catch (reason) {
       if (!signal.aborted) setError(failureText(errorText(reason)))

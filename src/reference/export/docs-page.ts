@@ -1,10 +1,8 @@
 import { escapeHtml } from '../../base/escape-html'
-import { onOfficialSite } from '../../base/web-addresses'
+import { onOfficialSite, selfHostPageUrl } from '../../base/web-addresses'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import style from './docs-page.css?raw'
 
-/** Where the interactive reference is offered for one's own server. */
-export const selfHostPageUrl = onOfficialSite('/self-host')
 const website = onOfficialSite('/')
 
 /** A page that needs nothing beside it. `body` is HTML that was cleaned. */

@@ -5,6 +5,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { DocumentStore } from '../../documents/document-store'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { activeDocument } from '../../documents/workspace-document'
 import { isDesktop } from '../../platform/is-desktop'
 import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
@@ -66,8 +67,8 @@ export function Footer() {
   )
 }
 
-function activePlace({ documents, activeId }: DocumentStore) {
-  const { id, path, dirty } = documents.find((document) => document.id === activeId) ?? {}
+function activePlace(state: DocumentStore) {
+  const { id, path, dirty } = activeDocument(state) ?? {}
   return { id, path, dirty }
 }
 

@@ -5,6 +5,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { DocumentStore } from '../../documents/document-store'
 import { EnvironmentDialogHost } from '../../documents/environment/environment-dialog-host'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { activeDocument } from '../../documents/workspace-document'
 import { openSettings as openSettingsDialog } from '../../platform/open-settings'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
@@ -109,7 +110,7 @@ function DocumentTitleBar() {
   return <DesktopTitleBar title={name ?? t('shell.sidebar.apiWorkspace')} dirty={dirty} />
 }
 
-function activeTitle({ documents, activeId }: DocumentStore) {
-  const { name, dirty } = documents.find(({ id }) => id === activeId) ?? {}
+function activeTitle(state: DocumentStore) {
+  const { name, dirty } = activeDocument(state) ?? {}
   return { name, dirty }
 }

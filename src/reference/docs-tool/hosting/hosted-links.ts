@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { isRecord } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
 import { useDocumentStore } from '../../../documents/use-document-store'
 import { forgivingStorage } from '../../../ui-kit/forgiving-storage'
@@ -35,12 +36,8 @@ function withLink(links: HostedLinks, id: string, link?: HostedDocumentLink): Ho
 }
 
 function load(): HostedLinks {
-  try {
-    const stored: unknown = JSON.parse(forgivingStorage.getItem(storageKey) ?? '{}')
-    return isRecord(stored) ? withoutTokens(stored) : {}
-  } catch {
-    return {}
-  }
+  const stored = tryJson(forgivingStorage.getItem(storageKey) ?? '')
+  return isRecord(stored) ? withoutTokens(stored) : {}
 }
 
 /** Whoever has its token reads the document: none is stored. */

@@ -5,6 +5,7 @@ import type { HostedDocumentLink } from '../../../bridge/cloud/hosted-document-l
 import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
 import { getActiveSpec } from '../../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../../documents/use-document-store'
+import { activeDocument } from '../../../documents/workspace-document'
 import { flushEdits } from '../../../editor/pending-edits'
 import { publishedText } from '../../export/run-docs-export'
 import { useHostedLinks } from './hosted-links'
@@ -44,8 +45,7 @@ export function useHosting(): Hosting {
 
   async function hostDocumentation(action: CloudHostingRequest['action'] = 'publish') {
     flushEdits()
-    const { documents, activeId } = useDocumentStore.getState()
-    const document = documents.find(({ id }) => id === activeId)
+    const document = activeDocument(useDocumentStore.getState())
     if (!document || run.current) return
     const { id, name, value } = document
     const started = new AbortController()

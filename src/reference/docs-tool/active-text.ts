@@ -1,0 +1,12 @@
+import { useDocumentStore } from '../../documents/use-document-store'
+import { activeDocument } from '../../documents/workspace-document'
+import { createFrozenSelector } from '../../ui-kit/keep-alive'
+
+const useFrozenDocuments = createFrozenSelector(useDocumentStore)
+
+/** Of the active document; empty where there is none. */
+export const activeText = (): string => activeDocument(useDocumentStore.getState())?.value ?? ''
+
+/** There is nothing to hand out. */
+export const useIsBlank = (): boolean =>
+  useFrozenDocuments((state) => !/\S/.test(activeDocument(state)?.value ?? ''))
