@@ -5,8 +5,7 @@ import type { OpenApiDocument } from '../openapi/document'
 import { readSpec, recallSpec } from '../openapi/parse-spec'
 import { useDebouncedValue } from '../platform/files/use-debounced-value'
 import { openSpecReader } from '../platform/spec-reader'
-import { createFrozenSelector } from '../ui-kit/keep-alive'
-import { useDocumentStore } from './use-document-store'
+import { useDocumentStore, useFrozenDocuments } from './use-document-store'
 import { workspaceHost } from './workspace-host'
 
 /** A longer text is parsed in a worker. */
@@ -35,8 +34,6 @@ function parseAway(text: string): unknown {
     reader.read(text)
   })
 }
-
-const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 /** An open document as it was when the typing last paused; nothing while it is read, or when it can't be. */
 export function useReadDocument(id: string): { id: string; document: OpenApiDocument } | undefined {

@@ -1,9 +1,12 @@
 import { i18n } from '../locales/i18n'
 import { persistenceErrorEvent } from '../platform/persistence-error'
+import { createFrozenSelector } from '../ui-kit/keep-alive'
 import { documentDrafts } from './document-storage'
 import { createDocumentStore } from './document-store'
 
 export const useDocumentStore = createDocumentStore(documentDrafts)
+/** Holds still in a view that is hidden. */
+export const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 let started: Promise<void> | undefined
 

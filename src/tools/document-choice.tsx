@@ -1,12 +1,9 @@
 import { useState } from 'react'
 import { type DocumentSummary, selectDocumentSummaries } from '../documents/document-summaries'
 import { useReadDocument } from '../documents/read-document'
-import { useDocumentStore } from '../documents/use-document-store'
+import { useFrozenDocuments } from '../documents/use-document-store'
 import type { OpenApiDocument } from '../openapi/document'
-import { createFrozenSelector } from '../ui-kit/keep-alive'
 import { NativeSelect } from '../ui-kit/native-select'
-
-const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 /** Which document a tool is about: the active one at first, and then the same as long as it can be had. */
 export function useDocumentChoice(isCandidate: (document: DocumentSummary) => boolean) {

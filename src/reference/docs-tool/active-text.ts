@@ -1,8 +1,5 @@
-import { useDocumentStore } from '../../documents/use-document-store'
+import { useDocumentStore, useFrozenDocuments } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
-import { createFrozenSelector } from '../../ui-kit/keep-alive'
-
-const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 /** Of the active document; empty where there is none. */
 export const activeText = (): string => activeDocument(useDocumentStore.getState())?.value ?? ''

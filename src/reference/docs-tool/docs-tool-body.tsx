@@ -3,12 +3,11 @@ import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenTextNotice } from '../../documents/active-document/broken-text-notice'
-import { useDocumentStore } from '../../documents/use-document-store'
+import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { openExternal } from '../../platform/open-external'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
-import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { DocumentPlaceholder } from '../../ui-kit/placeholders'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
@@ -23,8 +22,6 @@ import { useHosting } from './hosting/use-hosting'
 import { NoDocument } from './no-document'
 import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 import './docs-tool.css'
-
-const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 /** Shows the active document as documentation, and hands that out. */
 export default function DocsToolBody() {
