@@ -1,9 +1,9 @@
 import { Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../ui-kit/button'
-import { ViewerSettings } from './code/viewer-settings'
 import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
+import { ViewerSettings } from './viewer-settings'
 import { webAddress } from './web-address'
 
 export interface HeaderConfig {

@@ -1,4 +1,3 @@
-import { FileWarning } from 'lucide-react'
 import {
   type CSSProperties,
   type ReactNode,
@@ -12,9 +11,7 @@ import {
   useState,
 } from 'react'
 import { classNames } from '../ui-kit/class-names'
-import { EmptyState } from '../ui-kit/empty-state'
 import { FragmentLinks } from '../ui-kit/markdown/fragment-links'
-import { Spinner } from '../ui-kit/spinner'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useSteadyCallbacks } from '../ui-kit/use-steady-callbacks'
@@ -23,7 +20,6 @@ import { Content, type ContentHandle, columnsWidth } from './content'
 import { ViewerDrawer } from './drawer'
 import { type HeaderConfig, ViewerHeader } from './header'
 import { useText } from './localization'
-import type { ApiReference } from './model/load-api-reference'
 import { findReferenceOperation, linkedOperation, type ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
 import type { OperationActions } from './operation/operation-section'
@@ -35,6 +31,7 @@ import { useReferenceDocument } from './use-reference-document'
 import { sidebarLimits, useSidebarWidth } from './use-sidebar-width'
 import { useTheme, type ViewerTheme } from './use-theme'
 import { ViewedDocument } from './viewed-document'
+import { ViewerState } from './viewer-state'
 
 export interface SpecleafProps extends OperationActions {
   ref?: Ref<SpecleafHandle>
@@ -220,42 +217,6 @@ function Viewer(props: SpecleafProps) {
         </ViewedDocument>
       )}
     </div>
-  )
-}
-
-/** What stands in the place of a reference. */
-function ViewerState({ reference, isLoading }: { reference: ApiReference | undefined; isLoading: boolean }) {
-  const text = useText()
-  if (isLoading) {
-    return (
-      <div className="kre-oas-loading" role="status" aria-label={text('Loading')}>
-        <Spinner size="lg" />
-        {text('Loading API documentation…')}
-      </div>
-    )
-  }
-  if (reference?.error) {
-    return (
-      <EmptyState
-        tone="danger"
-        icon={<FileWarning />}
-        title={text('Failed to load API document')}
-        description={reference.error.message}
-      />
-    )
-  }
-  return reference ? (
-    <EmptyState
-      icon="{}"
-      title={text('No API operations')}
-      description={text('The OpenAPI document does not contain any usable path operations.')}
-    />
-  ) : (
-    <EmptyState
-      icon="{}"
-      title={text('No API document')}
-      description={text('No OpenAPI document was provided.')}
-    />
   )
 }
 

@@ -1,7 +1,7 @@
 import { startTransition, useEffect, useRef, useState } from 'react'
 import type { ReferenceOperation } from '../model/operations'
+import { OperationExport } from '../operation/operation-export'
 import { CodeExamples } from './code-examples'
-import { OperationExport } from './operation-export'
 
 /** How near to the view it must come, in pixels above and below. */
 const near = 600

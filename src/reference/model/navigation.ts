@@ -50,7 +50,6 @@ export function operationFinder(
   const place = (method: unknown, path: unknown) => `${method} ${path}`
   // Backwards, so that the first of several wins.
   for (const operation of operations.toReversed()) {
-    if (operation.operationId) byId.set(operation.operationId, operation)
     byId.set(operation.id, operation)
     byPlace.set(place(operation.method, operation.path), operation)
   }

@@ -120,9 +120,9 @@ export function linkedOperation(
   }
 }
 
-/** The operation with that id or operationId; without a key the first one. */
+/** Without an id the first one. */
 export const findReferenceOperation = (
   operations: ReferenceOperation[],
-  key?: string,
+  id?: string,
 ): ReferenceOperation | undefined =>
-  key ? operations.find(({ id, operationId }) => id === key || operationId === key) : operations[0]
+  id ? operations.find((operation) => operation.id === id) : operations[0]

@@ -3,13 +3,14 @@ import { useMemo, useState } from 'react'
 import { Button } from '../../ui-kit/button'
 import { TextArea } from '../../ui-kit/text-area'
 import { useCopy } from '../../ui-kit/use-copy'
+import { useCodePreferences } from '../code/code-preferences'
 import { ViewerDrawer } from '../drawer'
 import { useMessages, useText } from '../localization'
 import { buildOperationMarkdown } from '../model/markdown/operation-markdown'
 import type { ReferenceOperation } from '../model/operations'
-import { MethodLabel } from '../operation/method-label'
 import { useViewedDocument } from '../viewed-document'
-import { useCodePreferences } from './code-preferences'
+import { MethodLabel } from './method-label'
+import './operation-export.css'
 
 interface OperationExportProps {
   operation: ReferenceOperation

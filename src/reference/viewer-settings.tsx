@@ -1,10 +1,10 @@
 import { Settings } from 'lucide-react'
-import { IconButton } from '../../ui-kit/icon-button'
-import { Popover } from '../../ui-kit/popover'
-import { SegmentedControl } from '../../ui-kit/segmented-control'
-import { useText } from '../localization'
-import type { ViewerTheme } from '../use-theme'
-import { ClientSelect, LanguageSelect } from './code-target-selects'
+import { IconButton } from '../ui-kit/icon-button'
+import { Popover } from '../ui-kit/popover'
+import { SegmentedControl } from '../ui-kit/segmented-control'
+import { ClientSelect, LanguageSelect } from './code/code-target-selects'
+import { useText } from './localization'
+import type { ViewerTheme } from './use-theme'
 
 interface ViewerSettingsProps {
   theme: ViewerTheme
