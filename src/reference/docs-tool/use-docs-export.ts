@@ -26,14 +26,8 @@ export function useDocsExport() {
     try {
       flushEdits()
       const labels = docsExportLabels(t, i18n.resolvedLanguage ?? i18n.language)
-      const { filename, content, mimeType } = await runDocsExport(
-        activeText(),
-        format,
-        labels,
-        signal,
-        setPercent,
-      )
-      downloadFile(filename, [content], mimeType)
+      const file = await runDocsExport(activeText(), format, labels, signal, setPercent)
+      downloadFile(file.name, [file], file.type)
     } catch (reason) {
       if (!signal.aborted) setError(failureText(errorText(reason)))
     }

@@ -10,7 +10,7 @@ import { type DocsFragment, renderSections } from './render-sections'
 
 /** One request, after the pieces of the document's text. "published" is the document itself, as `publishedText` says. */
 export type DocsExportRequest =
-  { format: 'markdown' | 'html'; strings: DocsExportLabels } | { format: 'published' }
+  { format: 'markdown' | 'html'; labels: DocsExportLabels } | { format: 'published' }
 
 /** What only a page can clean, since only there HTML is taken apart as a browser does. */
 export interface ForeignHtml {
@@ -20,7 +20,8 @@ export interface ForeignHtml {
 export type DocsExportAnswer =
   | { type: 'progress'; percent: number }
   | ({ type: 'foreign' } & ForeignHtml)
-  | { type: 'result'; title: string; operationCount: number; content: Blob }
+  /** A blob: the page would stand still while it took in a long text. */
+  | { type: 'result'; title: string; content: Blob }
   | { type: 'error'; error: string }
 
 const post = (answer: DocsExportAnswer) => postMessage(answer)
@@ -37,18 +38,18 @@ async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
   const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
   if (request.format === 'published') {
     const content = new Blob([JSON.stringify(dumpSpecForPublishing(shown, text))])
-    return { type: 'result', title: '', operationCount: 0, content }
+    return { type: 'result', title: '', content }
   }
-  const { format, strings } = request
+  const { format, labels } = request
   const isHtml = format === 'html'
   const options = { isLinked: isHtml, text }
-  const built = await buildDocsMarkdown(publishedDocument(shown), strings, options)
-  const { title, operationCount, markdown, sections, idOf } = built
+  const built = await buildDocsMarkdown(publishedDocument(shown), labels, options)
+  const { title, markdown, sections, idOf } = built
   post({ type: 'progress', percent: 50 })
   const content = isHtml
-    ? renderDocsHtmlPage(connectLinks(await cleanHtml(renderSections(sections)), idOf), title, strings)
+    ? renderDocsHtmlPage(connectLinks(await cleanHtml(renderSections(sections)), idOf), title, labels)
     : markdown
-  return { type: 'result', title, operationCount, content: new Blob([content]) }
+  return { type: 'result', title, content: new Blob([content]) }
 }
 
 /** The page gets a few blocks at a time, so that it never stands still. */

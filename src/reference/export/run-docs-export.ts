@@ -6,15 +6,6 @@ import type { DocsExportAnswer, DocsExportRequest, ForeignHtml } from './docs-ex
 
 export type DocsFormat = 'markdown' | 'html'
 
-export interface DocsExportFile {
-  filename: string
-  mimeType: string
-  /** As a blob: the page would stand still while it took in a long text. */
-  content: Blob
-  title: string
-  operationCount: number
-}
-
 type Built = Extract<DocsExportAnswer, { type: 'result' }>
 
 const mostMs = 120_000
@@ -32,21 +23,11 @@ export async function runDocsExport(
   labels: DocsExportLabels,
   signal: AbortSignal,
   onProgress: (percent: number) => void,
-): Promise<DocsExportFile> {
-  const { title, operationCount, content } = await buildInWorker(
-    text,
-    { format, strings: labels },
-    signal,
-    onProgress,
-  )
+): Promise<File> {
+  const { title, content } = await buildInWorker(text, { format, labels }, signal, onProgress)
   onProgress(100)
-  return {
-    filename: `${sanitizeFileName(title)}.${format === 'html' ? 'html' : 'md'}`,
-    mimeType: `text/${format};charset=utf-8`,
-    content,
-    title,
-    operationCount,
-  }
+  const name = `${sanitizeFileName(title)}.${format === 'html' ? 'html' : 'md'}`
+  return new File([content], name, { type: `text/${format};charset=utf-8` })
 }
 
 /**

@@ -51,7 +51,7 @@ test('a document of OpenAPI 2.0 stays one', () => {
 })
 
 test('what is published holds neither our notes nor what opens doors', () => {
-  const published = dumpSpecForPublishing(`
+  const text = `
     components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}
     paths:
       /tools:
@@ -59,8 +59,8 @@ test('what is published holds neither our notes nor what opens doors', () => {
         post:
           x-mcp: {command: npx, env: {API_KEY: k-1, LOG: all}}
           x-websocket: {url: 'wss://me:k-2@a.test/?token=k-3&room=1', headers: {Authorization: k-4, Accept: any}}
-  `)
-  expect(published).toBe(`components:
+  `
+  expect(dumpSpecForPublishing(parseSpecCached(text), text)).toBe(`components:
   schemas:
     A: &ref_0
       maximum: 9223372036854775807
@@ -81,5 +81,4 @@ paths:
           Authorization: '[redacted]'
           Accept: any
 `)
-  expect(() => dumpSpecForPublishing('{')).toThrow()
 })

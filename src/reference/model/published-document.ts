@@ -2,7 +2,6 @@ import { dump } from 'js-yaml'
 import { isRecord } from '../../base/record'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
-import { parseSpecCached } from '../../openapi/parse-spec'
 import { readNotation } from '../../openapi/text/notation'
 import { openSettings } from './markdown/without-secrets'
 
@@ -36,13 +35,13 @@ function copyInto(copies: Map<object, object>, value: unknown): unknown {
 const mostCompared = 20_000
 
 /**
- * The document, or its text, as the YAML text that is published.
+ * The YAML text that is published.
  *
- * @param text where its numbers come from: JavaScript can't hold 9223372036854775807
+ * @param text where the document's numbers come from: JavaScript can't hold 9223372036854775807
  */
-export function dumpSpecForPublishing(input: unknown, text = typeof input === 'string' ? input : ''): string {
+export function dumpSpecForPublishing(document: unknown, text: string): string {
   const copies = new Map<object, object>()
-  const copy = copyInto(copies, typeof input === 'string' ? parseSpecCached(input) : input)
+  const copy = copyInto(copies, document)
   const schema = schemaWithDigits(readNotation(text).digitsOf)
   return dump(copy, { schema, noRefs: copies.size > mostCompared })
 }

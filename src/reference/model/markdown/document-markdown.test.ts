@@ -14,7 +14,7 @@ const api = (rest: OpenApiDocument): OpenApiDocument => ({
 })
 
 test('a document reads from its title to its last operation', async () => {
-  const { markdown, ...facts } = await buildDocsMarkdown(
+  const { markdown, title } = await buildDocsMarkdown(
     api({
       info: { title: 'Pets & *more* #1', version: '2.1', description: '\nAll of them.\n' },
       servers: [{ url: 'https://a.test', description: 'The\n[real] one' }, { url: ' ' }, { url: '/v2' }],
@@ -26,7 +26,7 @@ test('a document reads from its title to its last operation', async () => {
     }),
     labels,
   )
-  expect(facts).toMatchObject({ title: 'Pets & *more* #1', operationCount: 2 })
+  expect(title).toBe('Pets & *more* #1')
   const [opening, details] = markdown.split('\n\n## old\n\n')
   expect(opening!.slice(0, opening!.indexOf('\n\n#### Request'))).toBe(`# Pets & \\*more\\* \\#1
 

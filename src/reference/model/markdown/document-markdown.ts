@@ -31,10 +31,9 @@ export interface DocsSection {
   id?: string
 }
 
-export interface DocsMarkdown {
+interface DocsMarkdown {
   title: string
   markdown: string
-  operationCount: number
   /** What the Markdown is made of, one after the other. */
   sections: DocsSection[]
   /** The id of the section that a link in a description means, such as "#operation/listPets". */
@@ -82,7 +81,7 @@ export async function buildDocsMarkdown(
   ]
   const markdown = `${sections.map((section) => section.markdown).join('\n\n')}\n`
   const idOf = (link: string) => ids.get(linkedOperation(operations, link))
-  return { title, markdown, operationCount: operations.length, sections, idOf }
+  return { title, markdown, sections, idOf }
 }
 
 function openingBlocks(
