@@ -1,6 +1,5 @@
 import {
   type CSSProperties,
-  type ReactNode,
   type Ref,
   useCallback,
   useEffect,
@@ -12,7 +11,6 @@ import {
 } from 'react'
 import { classNames } from '../ui-kit/class-names'
 import { FragmentLinks } from '../ui-kit/markdown/fragment-links'
-import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useSteadyCallbacks } from '../ui-kit/use-steady-callbacks'
 import { CodePreferencesProvider } from './code/code-preferences'
@@ -23,12 +21,12 @@ import { useText } from './localization'
 import { findReferenceOperation, linkedOperation, type ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
 import type { OperationActions } from './operation/operation-section'
+import { ResizableSidebar } from './resizable-sidebar'
 import { Sidebar } from './sidebar'
 import '../ui-kit/theme/tokens.css'
 import './reference.css'
 import { useElementWidth } from './use-element-width'
 import { useReferenceDocument } from './use-reference-document'
-import { sidebarLimits, useSidebarWidth } from './use-sidebar-width'
 import { useTheme, type ViewerTheme } from './use-theme'
 import { ViewedDocument } from './viewed-document'
 import { ViewerState } from './viewer-state'
@@ -68,8 +66,6 @@ export interface SpecleafHandle {
 
 const tabletWidth = 1040
 const mobileWidth = 720
-/** Of the line between navigation and content, rounded up. */
-const handleWidth = 2
 
 /** The interactive reference of one API. */
 export const Specleaf = (props: SpecleafProps) => (
@@ -217,38 +213,5 @@ function Viewer(props: SpecleafProps) {
         </ViewedDocument>
       )}
     </div>
-  )
-}
-
-interface ResizableSidebarProps {
-  sidebar: ReactNode
-  main: ReactNode
-  /** What it needs, in pixels. */
-  mainWidth: number
-  rootWidth: number
-  asked: number | undefined
-}
-
-function ResizableSidebar({ sidebar, main, mainWidth, rootWidth, asked }: ResizableSidebarProps) {
-  const text = useText()
-  const { width, setWidth, storeWidth } = useSidebarWidth(asked, rootWidth - mainWidth - handleWidth)
-  const share = (width / rootWidth) * 100
-  const inPixels = ([percent]: [number, number]) => (percent * rootWidth) / 100
-  return (
-    <Splitter
-      className="kre-oas-body"
-      panels={[
-        { id: 'kre-oas-sidebar', minSize: `${sidebarLimits.min}px`, maxSize: `${sidebarLimits.max}px` },
-        { id: 'kre-oas-content' },
-      ]}
-      defaultSizes={[share, 100 - share]}
-      sizes={[share, 100 - share]}
-      onResize={(sizes) => setWidth(inPixels(sizes))}
-      onResizeEnd={(sizes) => storeWidth(inPixels(sizes))}
-    >
-      <SplitterPanel id="kre-oas-sidebar">{sidebar}</SplitterPanel>
-      <SplitterHandle id="kre-oas-sidebar:kre-oas-content" label={text('Resize panels')} />
-      <SplitterPanel id="kre-oas-content">{main}</SplitterPanel>
-    </Splitter>
   )
 }
