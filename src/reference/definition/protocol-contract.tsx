@@ -4,7 +4,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 
 const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'a2a'] as const
-export type ContractProtocol = (typeof protocols)[number]
+type ContractProtocol = (typeof protocols)[number]
 
 /** The protocol of an operation that is a contract of its own and not a HTTP exchange. */
 export const contractProtocolOf = (operation: Operation): ContractProtocol | undefined =>

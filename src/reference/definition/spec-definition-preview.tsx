@@ -14,7 +14,7 @@ import { definitionDocument, definitionYaml } from './definition-document'
 import { contractProtocolOf, ProtocolContract } from './protocol-contract'
 import './spec-definition-preview.css'
 
-export interface SpecDefinitionPreviewProps {
+interface SpecDefinitionPreviewProps {
   /** A path item, or a document's part with `paths`. */
   json: string
   path: string

@@ -1,6 +1,5 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { newId } from '../../base/id'
 import type { Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { SchemaTreeField } from '../../schema-designer/schema-tree-field'
@@ -8,7 +7,6 @@ import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
-import { Select } from '../../ui-kit/select'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
 import {
@@ -16,14 +14,13 @@ import {
   contractOf,
   contractSchema,
   messagesOf,
-  withContract,
   withContractSchema,
-  withMessage,
 } from '../model/contract-schemas'
+import { MessageChoice } from './message-choice'
 import { ProtocolConnectionFields } from './protocol-connection-fields'
 import './protocol-documentation-editor.css'
 
-export interface ProtocolDocumentationEditorProps {
+interface ProtocolDocumentationEditorProps {
   operation: Operation
   /** False: it was not saved. A failure's message is shown; in both cases the editor stays. */
   onSave: (updated: Operation) => Promise<unknown>
@@ -141,66 +138,5 @@ export default function ProtocolDocumentationEditor({
       </section>
       {error && <Notice variant="danger">{error}</Notice>}
     </Modal>
-  )
-}
-
-const mostMessages = 100
-
-interface MessageChoiceProps {
-  operation: Operation
-  onChange: (operation: Operation) => void
-  disabled: boolean
-  message: number | undefined
-  onMessageChange: (message: number | undefined) => void
-}
-
-/** Which of the operation's messages is described, or the operation itself. */
-function MessageChoice({ operation, onChange, disabled, message, onMessageChange }: MessageChoiceProps) {
-  const { t } = useTranslation()
-  const messages = messagesOf(operation)
-  const chosen = message === undefined ? undefined : messages[message]
-
-  function add() {
-    const name = t('debug.msg.defaultName', { n: messages.length + 1 })
-    const added = { id: newId(), name, type: 'json', body: '{}' }
-    onChange(withContract(operation, { messages: [...messages, added] }))
-    onMessageChange(messages.length)
-  }
-  const field = (name: 'name' | 'description', label: string) => (
-    <TextInput
-      size="xs"
-      aria-label={label}
-      placeholder={label}
-      disabled={disabled}
-      value={String(chosen?.[name] ?? '')}
-      onChange={({ target }) => onChange(withMessage(operation, message!, { [name]: target.value }))}
-    />
-  )
-  return (
-    <div className="kr-protocol-messages">
-      <Select
-        size="xs"
-        ariaLabel={t('debug.msg.groupsAria')}
-        disabled={disabled}
-        value={String(message ?? 'operation')}
-        onValueChange={(value) => onMessageChange(value === 'operation' ? undefined : Number(value))}
-        options={[
-          { value: 'operation', label: t('protocolDocs.operation') },
-          ...messages.map(({ name }, index) => ({
-            value: String(index),
-            label: String(name || t('debug.msg.defaultName', { n: index + 1 })),
-          })),
-        ]}
-      />
-      <Button size="xs" disabled={disabled || messages.length >= mostMessages} onClick={add}>
-        {t('debug.msg.addMessage')}
-      </Button>
-      {chosen && (
-        <>
-          {field('name', t('debug.msg.nameAria'))}
-          {field('description', t('protocolDocs.description'))}
-        </>
-      )}
-    </div>
   )
 }

@@ -5,7 +5,7 @@ import { mapA2aRestRequest } from '../../request/model/a2a-http'
 import type { ReferenceOperation } from './operations'
 
 /** An operation as a client program calls it. */
-export interface CallableOperation {
+interface CallableOperation {
   document: OpenApiDocument
   path: string
   method: string

@@ -12,7 +12,7 @@ export interface CompositionOption {
 }
 
 const kinds = ['oneOf', 'anyOf', 'allOf'] as const
-export type CompositionKind = (typeof kinds)[number]
+type CompositionKind = (typeof kinds)[number]
 
 export const compositionKind = (schema: unknown): CompositionKind | undefined =>
   kinds.find((kind) => {

@@ -95,8 +95,7 @@ const isList = ({ type }: JsonObject): boolean =>
   type === 'array' || (Array.isArray(type) && type.includes('array'))
 
 /** What each entry of a list or a map holds. */
-export const heldSchema = (schema: JsonObject): unknown =>
-  isList(schema) ? schema.items : mapValueSchema(schema)
+const heldSchema = (schema: JsonObject): unknown => (isList(schema) ? schema.items : mapValueSchema(schema))
 
 const isNull = (schema: unknown): boolean => asRecord(schema).type === 'null'
 

@@ -6,7 +6,7 @@ import { AgentCard } from './agent-card'
 import { BodyTemplate } from './body-template'
 import './a2a-configuration.css'
 
-export interface A2AConfigurationProps {
+interface A2AConfigurationProps {
   /** The operation's "x-a2a" object. */
   config: JsonObject
   onChange: (config: JsonObject) => void

@@ -9,7 +9,7 @@ import type { ConsoleEntry } from './console-entry'
 import { ConsoleRow } from './console-row'
 import './console-log-view.css'
 
-export interface ConsoleLogViewProps {
+interface ConsoleLogViewProps {
   /** The oldest first. */
   entries: readonly ConsoleEntry[]
   /** Says of each entry which request has printed it. */
