@@ -9,10 +9,10 @@ const alwaysSecret = /password|passphrase|secret|api[_-]?key|authorization|cooki
 const aboutSecret = / (?:type|name|url|uri|link|status|policy)$/
 
 /** "pageToken" opens no door. */
-const openToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
+const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
 
 /** "secret_scanning: enabled", "password_changed: 2026-01-01" */
-const openValue =
+const harmlessValue =
   /^(?:enabled|disabled|active|inactive|not_set|none|required|optional|true|false|\d{4}-\d\d-\d\d(?:[T ][\d:.+Z-]*)?)$/i
 
 /** Letters and digits in no order that a person would choose. */
@@ -25,12 +25,12 @@ export const looksRandom = (value: unknown): boolean =>
  */
 export function isSecretValue(name: string, value: unknown): boolean {
   const text = String(value)
-  if (!isSecretName(name) || openValue.test(text)) return false
+  if (!isSecretName(name) || harmlessValue.test(text)) return false
   const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^a-z\d]+/gi, ' ')
   const spoken = words.trim().toLowerCase()
   if (aboutSecret.test(spoken)) return looksRandom(value)
   if (alwaysSecret.test(name)) return true
   // "prompt_tokens: 12" counts them.
-  if (openToken.test(spoken) || (/tokens$/.test(spoken) && /^\d{1,9}$/.test(text))) return false
+  if (harmlessToken.test(spoken) || (/tokens$/.test(spoken) && /^\d{1,9}$/.test(text))) return false
   return /tokens?$/.test(spoken) || looksRandom(value)
 }

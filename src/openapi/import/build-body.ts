@@ -1,9 +1,9 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
 import { uniqueName } from '../../base/unique-name'
+import { asReference, publicExample, publicMarkup } from '../credentials'
 import type { Example, MediaType, RequestBody } from '../document'
 import { joinUrl } from '../server-url'
-import { asReference, openExample, openMarkup } from './credentials'
 import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
 import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
@@ -98,7 +98,7 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
       if (mediaType === formType && text.includes('=')) return readForm(formType, readPairs(text), variables)
       const parts = mediaType === multipart ? readParts(text, declared) : undefined
       if (parts) return readForm(multipart, parts, variables)
-      return { mediaType, schema: { type: 'string' }, example: openMarkup(text) }
+      return { mediaType, schema: { type: 'string' }, example: publicMarkup(text) }
     }
   }
 }
@@ -106,7 +106,7 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
 const sampleOf = (mediaType: string, value: unknown): ReadBody => ({
   mediaType,
   schema: schemaOf(value),
-  example: openExample(value, asReference),
+  example: publicExample(value, asReference),
 })
 
 function readForm(
@@ -128,7 +128,7 @@ function readForm(
   return {
     mediaType,
     schema: { type: 'object', properties: Object.fromEntries(properties) },
-    ...(values.size > 0 && { example: openExample(example, asReference) }),
+    ...(values.size > 0 && { example: publicExample(example, asReference) }),
     hasFile: fields.some(({ isFile }) => isFile),
   }
 }
@@ -156,5 +156,5 @@ function graphqlOf(group: readonly PlacedRequest[]): JsonObject | undefined {
   const { kind, ...content } = request.body
   const { server, path } = request.address
   const endpoint = server?.url ? joinUrl(server.url, path) : path
-  return { 'x-graphql': { endpoint, ...(openExample(content, asReference) as JsonObject) } }
+  return { 'x-graphql': { endpoint, ...(publicExample(content, asReference) as JsonObject) } }
 }

@@ -1,11 +1,11 @@
 import type { JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
+import { publicText } from '../credentials'
 import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../document'
 import { isMethodToken, setOperation } from '../path-item'
 import { bodyOf } from './build-body'
 import { parametersOf, valuesText } from './build-parameters'
 import { responsesOf } from './build-responses'
-import { openText } from './credentials'
 import { groupBy } from './group-by'
 import type { PlacedRequest } from './placed-request'
 import { readAddress } from './read-address'
@@ -35,7 +35,7 @@ export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocume
     openapi: '3.2.0',
     info: {
       title: api.title,
-      ...(api.description && { description: openText(api.description) }),
+      ...(api.description && { description: publicText(api.description) }),
       version: api.version || '1.0.0',
     },
     ...(main && { servers: [main] }),
@@ -118,8 +118,8 @@ function operationOf(
   const security = securityOf(group, schemes)
   return {
     ...(folders.length > 0 && { tags: folders }),
-    summary: openText(first.label),
-    ...(description && { description: openText(description) }),
+    summary: publicText(first.label),
+    ...(description && { description: publicText(description) }),
     ...(isElsewhere && { servers }),
     ...(parameters.length > 0 && { parameters }),
     ...(requestBody && { requestBody }),

@@ -1,6 +1,6 @@
+import { asRemoved, isCredential, publicExample, publicMarkup, publicText } from '../credentials'
 import type { Response } from '../document'
 import { contentOf, mediaTypeOf, type Sample } from './build-body'
-import { asRemoved, isCredential, openExample, openMarkup, openText } from './credentials'
 import { groupBy } from './group-by'
 import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
@@ -21,7 +21,7 @@ export function responsesOf(group: readonly PlacedRequest[]): Record<string, Res
       return [
         status,
         {
-          description: openText(responses[0]!.name || 'Response'),
+          description: publicText(responses[0]!.name || 'Response'),
           ...(headers && { headers }),
           ...(samples.length > 0 && { content: contentOf(samples) }),
         },
@@ -45,7 +45,7 @@ function headersOf(responses: readonly SourceResponse[]): Response['headers'] {
       const { name } = uses[0]!
       const values = uses
         .filter(({ value }) => !isCredential(name, value))
-        .map(({ value }) => typedValue(openText(value)))
+        .map(({ value }) => typedValue(publicText(value)))
       return [
         name,
         values.length > 0
@@ -64,9 +64,9 @@ function readSample({ name: label, headers, text }: SourceResponse): Sample {
         label,
         mediaType: mediaType || 'application/json',
         schema: schemaOf(json.value),
-        example: openExample(json.value, asRemoved),
+        example: publicExample(json.value, asRemoved),
       }
-    : { label, mediaType: mediaType || 'text/plain', schema: { type: 'string' }, example: openMarkup(text) }
+    : { label, mediaType: mediaType || 'text/plain', schema: { type: 'string' }, example: publicMarkup(text) }
 }
 
 /** Without an answer at hand the request still says what it expects. */

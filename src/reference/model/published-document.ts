@@ -3,7 +3,7 @@ import { isRecord } from '../../base/record'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { readNotation } from '../../openapi/text/notation'
-import { openSettings } from './markdown/without-secrets'
+import { publicSettings } from './markdown/without-secrets'
 
 /** Notes of ours in a document, of no use to its readers. */
 const internalKeys = new Set([
@@ -26,7 +26,7 @@ function copyInto(copies: Map<object, object>, value: unknown): unknown {
   for (const [key, member] of Object.entries(value)) {
     if (internalKeys.has(key)) continue
     const isSettings = protocolKeys.has(key) && isRecord(member)
-    copy[key] = copyInto(copies, isSettings ? openSettings(member) : member)
+    copy[key] = copyInto(copies, isSettings ? publicSettings(member) : member)
   }
   return copy
 }

@@ -1,22 +1,20 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
+import { holdsOnlyVariables } from '../../openapi/credentials'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
 
 // What goes to local storage lies there in the clear. Bodies, messages and scripts are kept as they are.
 
-/** Nothing but references to variables, with the word that an Authorization header begins with. */
-const onlyReferences = /^\s*(?:(?:basic|bearer|token)\s+)?(?:\{\{[^{}]+\}\}\s*)+$/i
-
 const blankSecret = (name: string, value: unknown): unknown =>
-  isSecretValue(name, value) && !(typeof value === 'string' && onlyReferences.test(value)) ? '' : value
+  isSecretValue(name, value) && !(typeof value === 'string' && holdsOnlyVariables(value)) ? '' : value
 
 const blankSecrets = (values: JsonObject): JsonObject =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [name, blankSecret(name, value)]))
 
 /** Without user name and password, and with secret query parameters left empty. */
-const openUrl = (url: string): string =>
+const publicUrl = (url: string): string =>
   url
     .replace(/^(\s*[a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i, '$1')
     .replace(
@@ -24,7 +22,7 @@ const openUrl = (url: string): string =>
       (_, sign, name, value) => `${sign}${name}=${blankSecret(name, value)}`,
     )
 
-function openHeaders(headers: string): string {
+function publicHeaders(headers: string): string {
   try {
     const values: unknown = JSON.parse(headers)
     return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
@@ -34,7 +32,7 @@ function openHeaders(headers: string): string {
 }
 
 /** A cookie is a credential whatever its name. */
-const openValues = (values: ParameterValues): ParameterValues =>
+const publicValues = (values: ParameterValues): ParameterValues =>
   Object.fromEntries(
     Object.entries(values).map(([key, entry]) => [key, { ...entry, value: blankSecret(key, entry.value) }]),
   )
@@ -45,9 +43,9 @@ export function requestWithoutCredentials<Request extends Partial<SavedDebugRequ
   const { url, headers, values } = request
   return {
     ...request,
-    ...(url !== undefined && { url: openUrl(url) }),
-    ...(headers !== undefined && { headers: openHeaders(headers) }),
-    ...(values !== undefined && { values: openValues(values) }),
+    ...(url !== undefined && { url: publicUrl(url) }),
+    ...(headers !== undefined && { headers: publicHeaders(headers) }),
+    ...(values !== undefined && { values: publicValues(values) }),
   }
 }
 
@@ -56,15 +54,15 @@ export function protocolsWithoutCredentials<Holder extends Operation>(holder: Ho
   const open: Operation = { ...holder }
   for (const protocol of PROTOCOLS) {
     const config = holder[`x-${protocol}`]
-    if (isRecord(config)) open[`x-${protocol}`] = openConfig(config)
+    if (isRecord(config)) open[`x-${protocol}`] = publicConfig(config)
   }
   return open as Holder
 }
 
-function openConfig(config: JsonObject): JsonObject {
+function publicConfig(config: JsonObject): JsonObject {
   const open = { ...config }
   for (const name of ['url', 'endpoint', 'address', 'agentCardUrl']) {
-    if (typeof open[name] === 'string') open[name] = openUrl(open[name])
+    if (typeof open[name] === 'string') open[name] = publicUrl(open[name])
   }
   for (const name of ['headers', 'env']) {
     if (isRecord(open[name])) open[name] = blankSecrets(open[name])

@@ -11,7 +11,7 @@ import { serverUrls } from '../server-url'
 import type { Translate } from '../viewer-messages'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
-import { openDescription, openRequest, openValue } from './without-secrets'
+import { publicPart, publicRequest, publicValue } from './without-secrets'
 
 interface Program {
   language: string
@@ -50,7 +50,7 @@ function programText(document: OpenApiDocument, operation: ReferenceOperation, p
   )
   const serverUrl = program.serverUrl || serverUrls(servers)[0]
   const request = sendable(normalize({ document, path, method, serverUrl }))
-  const text = generate({ language, client, request: openRequest(request) })
+  const text = generate({ language, client, request: publicRequest(request) })
   // What it needs to run is said once, not in each operation.
   return (language === 'shell' ? text.replace(/^(?:#.*\n|\s*\n)+/, '') : text).trim()
 }
@@ -82,11 +82,11 @@ function responseBlocks(
 /** An example, or else the structure. */
 function bodyBlocks(document: OpenApiDocument, { content }: Response, translate: Translate): string[] {
   const [, media = {}] = preferredMediaEntry(content) ?? []
-  if (media.example !== undefined) return [fencedJson(openValue(media.example))]
+  if (media.example !== undefined) return [fencedJson(publicValue(media.example))]
   const named = namedExamples(document, media)
   // Upgraded documents call an only example "default".
-  if (named.length === 1 && named[0]!.label === 'default') return [fencedJson(openValue(named[0]!.value))]
-  if (named.length > 0) return named.flatMap(({ label, value }) => [label, fencedJson(openValue(value))])
+  if (named.length === 1 && named[0]!.label === 'default') return [fencedJson(publicValue(named[0]!.value))]
+  if (named.length > 0) return named.flatMap(({ label, value }) => [label, fencedJson(publicValue(value))])
   if (media.schema === undefined) {
     const missing = content
       ? 'No response example or schema is documented.'
@@ -96,7 +96,7 @@ function bodyBlocks(document: OpenApiDocument, { content }: Response, translate:
   const schema = followLocalRef(document, media.schema)
   const examples = ownMember(schema, 'examples')
   const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
-  if (example !== undefined) return [fencedJson(openValue(example))]
-  const structure = openDescription(expandSchema(document, media.schema, translate))
+  if (example !== undefined) return [fencedJson(publicValue(example))]
+  const structure = publicPart(expandSchema(document, media.schema, translate))
   return [`${translate('Response structure')}:`, fencedJson(structure)]
 }

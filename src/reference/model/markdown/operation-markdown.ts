@@ -1,5 +1,5 @@
+import { publicText } from '../../../openapi/credentials'
 import type { OpenApiDocument } from '../../../openapi/document'
-import { openText } from '../../../openapi/import/credentials'
 import type { ReferenceOperation } from '../operations'
 import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import { httpBlocks } from './http-blocks'
@@ -27,5 +27,5 @@ export function buildOperationMarkdown(
   const blocks = protocol
     ? protocolBlocks(document, operation, protocol, translate)
     : httpBlocks(document, operation, { language, client, serverUrl }, translate)
-  return `${openText(blocks.filter((block) => block !== undefined).join('\n\n'))}\n`
+  return `${publicText(blocks.filter((block) => block !== undefined).join('\n\n'))}\n`
 }

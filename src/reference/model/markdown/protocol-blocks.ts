@@ -7,7 +7,7 @@ import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
-import { openDescription, openSettings } from './without-secrets'
+import { publicPart, publicSettings } from './without-secrets'
 
 const mostMessages = 100
 
@@ -18,11 +18,11 @@ export function protocolBlocks(
   protocol: Protocol,
   translate: Translate,
 ): (string | undefined)[] {
-  const settings = openSettings(protocolSettings(raw, protocol))
+  const settings = publicSettings(protocolSettings(raw, protocol))
   const messages = Array.isArray(settings.messages) ? settings.messages.filter(isRecord) : []
   const section = (title: string, value: unknown) =>
     value === undefined ? [] : [`## ${translate(title)}`, fencedJson(value)]
-  const expanded = (schema: unknown) => openDescription(expandSchema(document, schema, translate))
+  const expanded = (schema: unknown) => publicPart(expandSchema(document, schema, translate))
   const schemaSection = (title: string, ...names: string[]) => {
     const schema = names.map((name) => settings[name]).find((value) => value !== undefined && value !== null)
     return section(title, schema && expanded(schema))
@@ -37,7 +37,7 @@ export function protocolBlocks(
           ...messages.slice(0, mostMessages).flatMap((message, at) => messageBlocks(message, at, translate)),
         ]
       : section('Request', settings)),
-    ...section('Connection parameters', parameters.length > 0 ? openDescription(parameters) : undefined),
+    ...section('Connection parameters', parameters.length > 0 ? publicPart(parameters) : undefined),
     ...schemaSection('Request schema', 'variablesSchema', 'argumentsSchema', 'requestSchema', 'inputSchema'),
     ...schemaSection('Response schema', 'responseSchema', 'outputSchema'),
     ...messages.flatMap((message) =>
@@ -50,8 +50,8 @@ export function protocolBlocks(
         ]
       }),
     ),
-    ...section('Request body', openDescription(requestBody)),
-    ...section('Responses', responses.size > 0 ? openDescription(Object.fromEntries(responses)) : undefined),
+    ...section('Request body', publicPart(requestBody)),
+    ...section('Responses', responses.size > 0 ? publicPart(Object.fromEntries(responses)) : undefined),
   ]
 }
 

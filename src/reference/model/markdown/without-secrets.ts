@@ -4,27 +4,28 @@ import { tryJson } from '../../../base/try-json'
 import {
   asReference,
   asRemoved,
+  holdsOnlyVariables,
   isCredential,
-  isReference,
   mapNamed,
-  openExample,
-  openMarkup,
-} from '../../../openapi/import/credentials'
+  publicExample,
+  publicMarkup,
+} from '../../../openapi/credentials'
 import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
 import { textOf } from '../operations'
 
 // Markdown leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
 
 /** An example under its name; JSON and other markup may hold secrets as well. */
-export function openValue(value: unknown, name = ''): unknown {
-  if (Array.isArray(value)) return value.map((item, at) => openValue(item, optionName(value[at - 1]) ?? name))
-  if (isRecord(value)) return mapNamed(value, name, openValue)
-  if (typeof value !== 'string') return openExample(value, asRemoved, name)
+export function publicValue(value: unknown, name = ''): unknown {
+  if (Array.isArray(value))
+    return value.map((item, at) => publicValue(item, optionName(value[at - 1]) ?? name))
+  if (isRecord(value)) return mapNamed(value, name, publicValue)
+  if (typeof value !== 'string') return publicExample(value, asRemoved, name)
   const parsed = tryJson(value)
   if (typeof parsed !== 'object' || parsed === null) {
-    return openExample(openUrl(openMarkup(value)), asRemoved, name)
+    return publicExample(publicUrl(publicMarkup(value)), asRemoved, name)
   }
-  const open = openValue(parsed)
+  const open = publicValue(parsed)
   return JSON.stringify(open) === JSON.stringify(parsed) ? value : JSON.stringify(open, null, 2)
 }
 
@@ -36,34 +37,32 @@ const optionName = (before: unknown): string | undefined =>
 const letsIn = (name: string, value: unknown): boolean =>
   isSecretValue(name, value) || (looksRandom(value) && isCredential(name, String(value)))
 
-const openUrl = (text: string): string =>
+const publicUrl = (text: string): string =>
   text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
-    letsIn(name, value) && !isReference(value) ? `${sign}${name}=${asRemoved()}` : all,
+    letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved()}` : all,
   )
 
 const values = new Set(['example', 'default', 'const', 'value'])
 
 /** A part of a document. The examples in it go by the name of their parameter or property. */
-export function openDescription(part: unknown, name = ''): unknown {
-  if (Array.isArray(part)) return part.map((item) => openDescription(item, name))
+export function publicPart(part: unknown, name = ''): unknown {
+  if (Array.isArray(part)) return part.map((item) => publicPart(item, name))
   if (!isRecord(part)) return part
   const own = (part.in ? textOf(part.name) : undefined) ?? name
   return mapMembers(part, (member, key) => {
-    if (values.has(key) || (key === 'examples' && Array.isArray(member))) return openValue(member, own)
-    return key === 'properties' && isRecord(member)
-      ? mapMembers(member, openDescription)
-      : openDescription(member, own)
+    if (values.has(key) || (key === 'examples' && Array.isArray(member))) return publicValue(member, own)
+    return key === 'properties' && isRecord(member) ? mapMembers(member, publicPart) : publicPart(member, own)
   })
 }
 
 /** An "x-…" object of a protocol: where it connects, with what, and what is said then. */
-export const openSettings = (settings: JsonObject): JsonObject =>
+export const publicSettings = (settings: JsonObject): JsonObject =>
   mapMembers(settings, (member, key) => {
     if (key === 'messages' && Array.isArray(member)) {
-      return member.map((message) => (isRecord(message) ? openSettings(message) : openValue(message)))
+      return member.map((message) => (isRecord(message) ? publicSettings(message) : publicValue(message)))
     }
-    if (/schema$/i.test(key)) return openDescription(member)
-    if (typeof member !== 'string' || !codeAndProse.has(key)) return openValue(member, key)
+    if (/schema$/i.test(key)) return publicPart(member)
+    if (typeof member !== 'string' || !codeAndProse.has(key)) return publicValue(member, key)
     return member.replace(/(\w+)(\s*:\s*)"([^"\n]+)"/g, (all, name: string, sign: string, value: string) =>
       isSecretValue(name, value) ? `${name}${sign}"${asRemoved()}"` : all,
     )
@@ -73,24 +72,25 @@ export const openSettings = (settings: JsonObject): JsonObject =>
 const codeAndProse = new Set(['query', 'proto', 'protoText', 'description'])
 
 /** A program then names what its reader has to fill in. */
-export function openRequest(request: SnippetRequest): SnippetRequest {
+export function publicRequest(request: SnippetRequest): SnippetRequest {
   const { baseUrl, parameters, headers, body } = request
   return {
     ...request,
-    baseUrl: openUrl(baseUrl),
-    parameters: parameters.map(openParameter),
-    headers: headers.map(openParameter),
+    baseUrl: publicUrl(baseUrl),
+    parameters: parameters.map(publicParameter),
+    headers: headers.map(publicParameter),
     body: body && {
       ...body,
-      value: typeof body.value === 'string' ? openValue(body.value) : openExample(body.value, asReference),
+      value:
+        typeof body.value === 'string' ? publicValue(body.value) : publicExample(body.value, asReference),
     },
   }
 }
 
-function openParameter(parameter: SnippetParameter): SnippetParameter {
+function publicParameter(parameter: SnippetParameter): SnippetParameter {
   const { name, value } = parameter
   const isSecret = letsIn(name, value) || (parameter.in === 'cookie' && looksRandom(value))
-  return { ...parameter, value: isSecret ? asReference(name) : openExample(value, asReference, name) }
+  return { ...parameter, value: isSecret ? asReference(name) : publicExample(value, asReference, name) }
 }
 
 const mapMembers = (record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject =>

@@ -1,5 +1,5 @@
-import { isRecord, type JsonObject } from '../../base/record'
-import { isSecretName, isSecretValue } from '../../base/secret-name'
+import { isRecord, type JsonObject } from '../base/record'
+import { isSecretName, isSecretValue } from '../base/secret-name'
 
 const keyName =
   /^(?:key|sig|signature|code|jwt|auth|appid|app[-_]id)$|[-_](?:key|sig|signature)$|(?:access|app|auth|client|consumer|private|subscription)key$/i
@@ -24,15 +24,15 @@ const secretFormats =
   /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?|-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?|\b(?:sk|rk|pk)_(?:live|test)_\w{8,}|\bsk-[\w-]{20,}|\bgh[pousr]_\w{20,}|\bgithub_pat_\w{20,}|\bglpat-[\w-]{16,}|\bxox[abeprs]-[\w-]{10,}|\bA(?:KIA|SIA)[A-Z\d]{16}\b|\bAIza[\w-]{30,}|\b(?:bot)?\d{6,}:[\w-]{30,}|\bBasic (?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}|\bBearer (?!auth|your|YOUR|access|ACCESS)[\w.~+/=-]{12,}/g
 
 const removed = '[redacted]'
-const onlyReferences = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i
+const onlyVariables = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i
 
-/** Names a variable and holds nothing else. */
-export const isReference = (value: string): boolean => onlyReferences.test(value)
+/** "Bearer {{token}}" tells no secret. */
+export const holdsOnlyVariables = (value: string): boolean => onlyVariables.test(value)
 
 export const holdsSecretFormat = (text: string): boolean => text.search(secretFormats) >= 0
 
 /** A text for people, without the secrets that can be told from other words. */
-export const openText = (text: string): string =>
+export const publicText = (text: string): string =>
   text
     .replace(secretFormats, removed)
     .replace(/\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'<>]+:[^\s/?#@"'<>]+@/gi, '$1')
@@ -56,12 +56,12 @@ export function mapNamed(
  *
  * @param standIn what stands in place of the secret with this name
  */
-export function openExample(value: unknown, standIn: (name: string) => string, name = ''): unknown {
-  if (Array.isArray(value)) return value.map((item) => openExample(item, standIn, name))
-  if (isRecord(value)) return mapNamed(value, name, (member, key) => openExample(member, standIn, key))
+export function publicExample(value: unknown, standIn: (name: string) => string, name = ''): unknown {
+  if (Array.isArray(value)) return value.map((item) => publicExample(item, standIn, name))
+  if (isRecord(value)) return mapNamed(value, name, (member, key) => publicExample(member, standIn, key))
   if (typeof value === 'number') return isSecretValue(name, value) ? standIn(name) : value
   if (typeof value !== 'string') return value
-  return isSecretValue(name, value) && value && !isReference(value) ? standIn(name) : openText(value)
+  return isSecretValue(name, value) && value && !holdsOnlyVariables(value) ? standIn(name) : publicText(value)
 }
 
 /** A request that is sent with this fails with a sentence that names what is missing. */
@@ -69,11 +69,11 @@ export const asReference = (name: string): string => `{{${name.replace(/[{}]/g, 
 export const asRemoved = (): string => removed
 
 /** The same for texts that are no JSON: elements and attributes of XML, pairs of name and value. */
-export const openMarkup = (text: string): string =>
-  openText(
+export const publicMarkup = (text: string): string =>
+  publicText(
     text
       .replace(/(<([\w:.-]+)[^<>]*>)([^<>]+)(?=<\/\2>)/g, (all, tag: string, name: string, value: string) =>
-        isSecretValue(name, value) && !isReference(value) ? tag + removed : all,
+        isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + removed : all,
       )
       .replace(
         /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)(?=([ \t]+\w)?)/gi,
