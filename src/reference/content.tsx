@@ -1,9 +1,8 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
-import type { OpenApiDocument } from '../openapi/document'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
 import { type ReferenceOperation, textOf } from './model/operations'
-import { serverUrls } from './model/server-url'
+import { ownServerUrl } from './model/server-url'
 import { MoreAbout } from './more-about'
 import { type OperationActions, OperationSection } from './operation/operation-section'
 import { OperationList, type OperationListHandle, reach } from './operation-list'
@@ -47,7 +46,7 @@ export function Content({
   const frame = useRef<HTMLDivElement>(null)
   const hasRoom = useElementWidth(frame) >= columnsWidth
   const code = showCodeExamples ? (hasRoom ? 'column' : 'drawer') : undefined
-  const serverUrlOf = (operation: ReferenceOperation) => ownServerUrl(operation, document) ?? serverUrl
+  const serverUrlOf = (operation: ReferenceOperation) => ownServerUrl(document, operation) ?? serverUrl
 
   // Not a reference: the list measures it as soon as it is there itself.
   const [region, setRegion] = useState<HTMLElement | null>(null)
@@ -139,6 +138,3 @@ export function Content({
     </div>
   )
 }
-
-const ownServerUrl = ({ raw, path }: ReferenceOperation, document: OpenApiDocument): string | undefined =>
-  serverUrls(raw.servers ?? document.paths?.[path]?.servers)[0]

@@ -1,5 +1,7 @@
 import { isRecord } from '../../base/record'
-import { ownMember } from '../../openapi/document'
+import { type OpenApiDocument, ownMember } from '../../openapi/document'
+import { followLocalRef } from './local-reference'
+import type { ReferenceOperation } from './operations'
 
 /** The URL with its variables at their defaults; one without a default stays in braces. */
 export function expandServerUrl(url: string, variables: unknown): string {
@@ -15,3 +17,12 @@ export const serverUrls = (servers: unknown): string[] =>
   (Array.isArray(servers) ? servers : []).flatMap((server) =>
     isRecord(server) && typeof server.url === 'string' ? [expandServerUrl(server.url, server.variables)] : [],
   )
+
+/** Where the operation is called when not at the document's servers. */
+export function ownServerUrl(
+  document: OpenApiDocument,
+  { raw, path }: ReferenceOperation,
+): string | undefined {
+  const pathItem = followLocalRef(document, document.paths?.[path])
+  return serverUrls(raw.servers ?? ownMember(pathItem, 'servers'))[0]
+}

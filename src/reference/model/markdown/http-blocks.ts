@@ -1,5 +1,4 @@
-import type { OpenApiDocument, Response } from '../../../openapi/document'
-import { ownMember } from '../../../openapi/document'
+import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
@@ -7,7 +6,6 @@ import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
 import { type ReferenceOperation, textOf } from '../operations'
 import { namedExamples } from '../response-examples'
-import { serverUrls } from '../server-url'
 import type { Translate } from '../viewer-messages'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
@@ -30,7 +28,7 @@ export function httpBlocks(
   return [
     `# ${singleLine(textOf(raw.summary) || operationId || path)}`,
     `${method.toUpperCase()} ${path}`,
-    description || undefined,
+    description,
     deprecated ? `**${translate('Deprecated')}.**` : undefined,
     `## ${translate('Request')}`,
     fenced(
@@ -41,14 +39,11 @@ export function httpBlocks(
   ]
 }
 
-function programText(document: OpenApiDocument, operation: ReferenceOperation, program: Program): string {
-  const { path, method, raw } = operation
-  const { language, client } = program
-  const pathItem = followLocalRef(document, document.paths?.[path])
-  const servers = [raw.servers, ownMember(pathItem, 'servers'), document.servers].find(
-    (list) => list !== undefined,
-  )
-  const serverUrl = program.serverUrl || serverUrls(servers)[0]
+function programText(
+  document: OpenApiDocument,
+  { path, method }: ReferenceOperation,
+  { language, client, serverUrl }: Program,
+): string {
   const request = sendable(normalize({ document, path, method, serverUrl }))
   const text = generate({ language, client, request: publicRequest(request) })
   // What it needs to run is said once, not in each operation.
@@ -73,7 +68,7 @@ function responseBlocks(
   )
   return [
     `## ${translate('Response')} (${status})`,
-    response.description || undefined,
+    response.description,
     ...bodyBlocks(document, response, translate),
     otherTexts.length > 0 ? `${translate('Other responses')}: ${otherTexts.join('; ')}.` : undefined,
   ]

@@ -27,5 +27,5 @@ export function buildOperationMarkdown(
   const blocks = protocol
     ? protocolBlocks(document, operation, protocol, translate)
     : httpBlocks(document, operation, { language, client, serverUrl }, translate)
-  return `${publicText(blocks.filter((block) => block !== undefined).join('\n\n'))}\n`
+  return `${publicText(blocks.filter(Boolean).join('\n\n'))}\n`
 }

@@ -30,7 +30,7 @@ export function protocolBlocks(
   return [
     `# ${singleLine(textOf(raw.summary) || path)}`,
     `${protocol.toUpperCase()} ${path}`,
-    description || undefined,
+    description,
     ...(protocol === 'websocket'
       ? [
           `${translate('Endpoint')}: ${settings.url || path}`,
