@@ -25,6 +25,8 @@ export function timedWorker<Job, Result>(start: () => Worker, mostMs: number) {
       throw error
     })
     return new Promise((resolve, reject) => {
+      // Fails for what can't be copied: no timer may then run on against a later job.
+      asked.postMessage(job)
       const fail = (message: string) => {
         clearTimeout(timer)
         asked.terminate()
@@ -38,7 +40,6 @@ export function timedWorker<Job, Result>(start: () => Worker, mostMs: number) {
         if ('error' in data) reject(new Error(data.error))
         else resolve(data.result)
       }
-      asked.postMessage(job)
     })
   }
 
