@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef } from 'react'
 import { classNames } from '../ui-kit/class-names'
 import { IconButton } from '../ui-kit/icon-button'
 import { useText } from './localization'
+import './drawer.css'
 
 interface ViewerDrawerProps {
   open: boolean

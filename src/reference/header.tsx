@@ -5,6 +5,7 @@ import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
 import { ViewerSettings } from './viewer-settings'
 import { webAddress } from './web-address'
+import './header.css'
 
 export interface HeaderConfig {
   /** An empty text shows none. */

@@ -10,6 +10,7 @@ import { MethodLabel } from './operation/method-label'
 import { ProtocolMark } from './protocol/protocol-mark'
 import { ServerSelector } from './server-selector'
 import { useViewedDocument } from './viewed-document'
+import './sidebar.css'
 
 interface SidebarProps {
   tree: TreeNode[]

@@ -1,8 +1,6 @@
 import { useMemo, useState } from 'react'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Select } from '../../ui-kit/select'
-import { CopyCodeButton } from '../copy-code-button'
-import { HighlightedCode } from '../highlighted-code'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
 import { grpcAgentCall, requestProgram } from '../model/request-example'
@@ -11,6 +9,8 @@ import { compareStatus, statusKind } from '../model/response-status'
 import { useViewedDocument } from '../viewed-document'
 import { useCodePreferences } from './code-preferences'
 import { ClientSelect, LanguageSelect } from './code-target-selects'
+import { CopyCodeButton } from './copy-code-button'
+import { HighlightedCode } from './highlighted-code'
 import './code.css'
 
 interface CodeExamplesProps {

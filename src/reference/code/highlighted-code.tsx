@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
-import { timedWorker } from '../platform/timed-worker'
-import { classNames } from '../ui-kit/class-names'
+import { timedWorker } from '../../platform/timed-worker'
+import { classNames } from '../../ui-kit/class-names'
 import type { HighlightJob } from './highlight.worker'
 import { cachedHtml, cacheHtml, codeKey } from './highlight-cache'
+import './highlighted-code.css'
 
 const longestColoredCode = 50_000
 

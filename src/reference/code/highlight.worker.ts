@@ -1,5 +1,5 @@
-import { answerJobs } from '../platform/timed-worker'
-import { highlightHtml } from '../ui-kit/highlight/highlighter'
+import { answerJobs } from '../../platform/timed-worker'
+import { highlightHtml } from '../../ui-kit/highlight/highlighter'
 
 export interface HighlightJob {
   code: string

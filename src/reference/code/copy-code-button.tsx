@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react'
-import { IconButton } from '../ui-kit/icon-button'
-import { useCopy } from '../ui-kit/use-copy'
-import { useText } from './localization'
+import { IconButton } from '../../ui-kit/icon-button'
+import { useCopy } from '../../ui-kit/use-copy'
+import { useText } from '../localization'
 
 export function CopyCodeButton({ code }: { code: string }) {
   const text = useText()
