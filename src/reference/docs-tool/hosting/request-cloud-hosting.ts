@@ -1,14 +1,13 @@
 import { granted } from '../../../bridge/answers'
 import { exchangeWithCloud } from '../../../bridge/cloud/exchange'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
-import type { cloudHostingApi } from '../../../bridge/services/cloud-hosting'
+import type { WithLongText } from '../../../bridge/long-text'
+import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
 import { cloudOrigin } from './cloud-address'
-
-export type HostingRequest = Parameters<ReturnType<typeof cloudHostingApi>['start']>[0]
 
 /** Publishes a document or takes it back. */
 export async function requestCloudHosting(
-  prepare: () => Promise<HostingRequest>,
+  prepare: () => Promise<WithLongText<CloudHostingRequest>>,
   signal: AbortSignal,
 ): Promise<HostedDocumentLink> {
   const host = window.cloudHostingApi

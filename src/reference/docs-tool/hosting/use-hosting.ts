@@ -9,7 +9,7 @@ import { activeDocument } from '../../../documents/workspace-document'
 import { flushEdits } from '../../../editor/pending-edits'
 import { publishedText } from '../../export/run-docs-export'
 import { useHostedLinks } from './hosted-links'
-import { type HostingRequest, requestCloudHosting } from './request-cloud-hosting'
+import { requestCloudHosting } from './request-cloud-hosting'
 
 export interface Hosting {
   /** Where the active document is published, if it is. */
@@ -49,7 +49,7 @@ export function useHosting(): Hosting {
     if (!document || run.current) return
     const { id, name, value } = document
     const started = new AbortController()
-    const prepare = async (): Promise<HostingRequest> => ({
+    const prepare = async () => ({
       name: name || 'API',
       text: action === 'publish' ? await publishedText(value, started.signal) : '',
       existing: links[id],
