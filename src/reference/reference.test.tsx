@@ -38,13 +38,40 @@ function* halfWritten(value: Record<string, unknown>): Generator<string> {
   }
 }
 
+const protocols = {
+  'x-grpc': { address: 'a.test', service: 'Shop', method: 'Buy', kind: 'unary' },
+  'x-websocket': { url: 'wss://a.test', messages: [{ name: 'Hello', type: 'text', body: 'Hi' }] },
+  'x-graphql': { endpoint: '/graphql', query: '{ pets }' },
+  'x-a2a': { version: '1.0', binding: 'JSONRPC', endpoint: '/agent', method: 'SendMessage' },
+  'x-mcp': { transport: 'stdio', command: 'pets', method: 'tools/list' },
+}
+
 test('a value of the wrong type takes nothing else away', async () => {
   const document = shop()
-  const parts = [document.info, document.tags[0]!, document.externalDocs, document.paths['/pets'].post]
+  const calls = Object.entries(protocols).map(([name, settings]) => [
+    `/${name}`,
+    { post: { [name]: settings } },
+  ])
+  Object.assign(document.paths, Object.fromEntries(calls))
+  const parts = [
+    document.info,
+    document.tags[0]!,
+    document.externalDocs,
+    document.paths['/pets'].post,
+    protocols,
+  ]
   for (const part of parts)
     for (const key of halfWritten(part)) {
-      render(<Specleaf input={structuredClone(document)} autoUpgrade={false} showTree={false} />)
-      await screen.findByText('List pets', { selector: 'h2' }).catch(() => expect.fail(`${key} took it away`))
+      const { container } = render(
+        <Specleaf input={structuredClone(document)} autoUpgrade={false} showTree={false} />,
+      )
+      await expect
+        .poll(() => container.querySelectorAll('[data-op-section]').length, {
+          message: key,
+          interval: 10,
+          timeout: 5000,
+        })
+        .toBe(7)
       cleanup()
     }
 })

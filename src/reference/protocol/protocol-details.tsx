@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { isValidElement } from 'react'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { CopyCodeButton } from '../code/copy-code-button'
@@ -172,7 +172,7 @@ function FactList({ facts }: { facts: Record<string, unknown> }) {
       {Object.entries(facts).map(([name, value]) => (
         <div key={name}>
           <dt>{text(name)}</dt>
-          <dd>{typeof value === 'object' ? (value as ReactNode) : String(value)}</dd>
+          <dd>{isValidElement(value) ? value : displayValue(value)}</dd>
         </div>
       ))}
     </dl>
