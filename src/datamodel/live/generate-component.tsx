@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { changeText } from '../../documents/active-document/edit-document'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { activeDocument } from '../../documents/workspace-document'
 import { flushEdits } from '../../editor'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
@@ -48,8 +49,7 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
   const show = () => {
     startOver()
     flushEdits()
-    const { documents, activeId } = useDocumentStore.getState()
-    const document = documents.find(({ id }) => id === activeId)
+    const document = activeDocument(useDocumentStore.getState())
     const wanted = name.trim()
     if (!document) return fail(t('database.live.resultOpenSpec'))
     if (!/^[A-Za-z_]\w*$/.test(wanted)) return fail(t('database.live.resultInvalidName'))

@@ -10,6 +10,7 @@ import { readJsonSpec, readSpec, recallSpec, type SpecText } from '../../openapi
 import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../use-document-store'
+import { activeDocument } from '../workspace-document'
 
 /** The document on the screen as all views read it: one parse serves them all. */
 export interface ActiveSpec {
@@ -46,8 +47,9 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Keeps the parsed document in step with the text, for as long as the page lives. */
 function follow() {
-  const { documents, activeId } = useDocumentStore.getState()
-  const { value: text = '', loaded } = documents.find(({ id }) => id === activeId) ?? {}
+  const state = useDocumentStore.getState()
+  const { activeId } = state
+  const { value: text = '', loaded } = activeDocument(state) ?? {}
   const isOther = activeId !== getActiveSpec().documentId
   if (loaded === false || (text === followedText && !isOther)) return
   followedText = text
