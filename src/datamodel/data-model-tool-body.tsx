@@ -3,12 +3,13 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { BrokenTextNotice } from '../documents/active-document/broken-text-notice'
 import { useUndoKeys } from '../documents/active-document/use-undo-keys'
-import { useFrozenDocuments } from '../documents/use-document-store'
+import { useDocumentStore } from '../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
 import { Button } from '../ui-kit/button'
 import { EmptyState } from '../ui-kit/empty-state'
+import { createFrozenSelector } from '../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../ui-kit/placeholders'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { useCopy } from '../ui-kit/use-copy'
@@ -24,6 +25,8 @@ import type { EntityView } from './entities/entity-detail'
 import { modelSql } from './model-sql'
 import { useModel } from './use-model'
 import './data-model.css'
+
+const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 /** What the user typed; another document or dialect begins without. */
 interface Typed {
