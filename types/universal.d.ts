@@ -44,6 +44,9 @@ interface MessagePort {
   postMessage(message: unknown): void
   close(): void
 }
+declare class Blob {
+  constructor(parts: (string | Blob)[])
+}
 declare function structuredClone<T>(value: T): T
 declare function btoa(binary: string): string
 declare function atob(base64: string): string

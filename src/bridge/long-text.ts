@@ -1,16 +1,29 @@
+import { textBlob } from '../base/text-blob'
 import type { FromWindow } from './line'
 
-/** What is sent, with a `text` that may also be a blob of its JSON: the page needs no time for that, however long. */
-export type WithLongText<Payload extends { text: string }> = Omit<Payload, 'text'> & { text: string | Blob }
+/** What is sent, with one text that may also be a blob of its JSON: the page needs no time for that, however long. */
+export type WithLongText<Payload, Name extends keyof Payload> = Omit<Payload, Name> & {
+  [Text in Name]: string | Blob
+}
 
 /** The host reads the blob as the text. */
-export const asPayload = <Payload extends { text: string }>(request: WithLongText<Payload>) =>
+export const asPayload = <Payload, Name extends keyof Payload>(request: WithLongText<Payload, Name>) =>
   request as unknown as Payload
+
+const longText = 250_000
+
+/** A text as a request may carry it. */
+export async function asLongText(text: string): Promise<string | Blob> {
+  if (text.length < longText) return text
+  return new Blob(['"', await textBlob(text, (piece) => JSON.stringify(piece).slice(1, -1)), '"'])
+}
 
 /** A message as it travels. */
 export function packed(message: FromWindow): string | Blob {
-  const { text, ...payload } = (message.payload ?? {}) as { text?: unknown }
-  if (!(text instanceof Blob)) return JSON.stringify(message)
-  const json = JSON.stringify({ ...message, payload: { ...payload, more: 0 } })
-  return new Blob([json.slice(0, -'"more":0}}'.length), '"text":', text, '}}'])
+  const fields = Object.entries(message.payload ?? {})
+  const [name, text] = fields.find(([, value]) => value instanceof Blob) ?? []
+  if (name === undefined) return JSON.stringify(message)
+  const payload = { ...Object.fromEntries(fields), [name]: undefined, more: 0 }
+  const json = JSON.stringify({ ...message, payload })
+  return new Blob([json.slice(0, -'"more":0}}'.length), `${JSON.stringify(name)}:`, text, '}}'])
 }

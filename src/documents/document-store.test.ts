@@ -101,7 +101,7 @@ test('saves of one document come one after the other, and equal ones are one', a
   host.saveDocument.mockImplementation(
     ({ value }) =>
       new Promise((resolve) => {
-        const document = { path: '/pets.yaml', hash: value, name: 'pets.yaml' }
+        const document = { path: '/pets.yaml', hash: String(value), name: 'pets.yaml' }
         answers.push(() => resolve({ success: true, document }))
       }),
   )
@@ -109,7 +109,7 @@ test('saves of one document come one after the other, and equal ones are one', a
   const saves = [state().save('pets'), state().save('pets')]
   state().update('pets', 'three')
   saves.push(state().save('pets'))
-  expect(answers).toHaveLength(1)
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
   answers[0]!()
   await vi.waitFor(() => expect(answers).toHaveLength(2))
   expect(document()).toMatchObject({ value: 'three', dirty: true, hash: 'two' })

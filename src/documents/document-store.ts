@@ -1,12 +1,14 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { errorText } from '../base/error-text'
 import { newId } from '../base/id'
+import { textBlob } from '../base/text-blob'
 import { granted } from '../bridge/answers'
+import { asLongText } from '../bridge/long-text'
 import type { WorkspaceDocument as HostDocument, OpenFailure } from '../bridge/services/workspace'
 import { flushEdits, onHeldEdit } from '../editor/pending-edits'
 import { i18n } from '../locales/i18n'
 import { newSpecSkeleton } from '../openapi/edit/new-spec-skeleton'
-import { downloadText } from '../platform/files/download'
+import { downloadFile } from '../platform/files/download'
 import type { DocumentDrafts } from './document-drafts'
 import { bodyMissing, reconcileWithHost } from './reconcile-with-host'
 import {
@@ -137,7 +139,8 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         granted(await host.createDocument({ id }))
         patch(id, { recoveryPending: undefined })
       }
-      const answer = await host.saveDocument({ id, value, hash: document.hash, ...(!path && { name }) })
+      const text = await asLongText(value)
+      const answer = await host.saveDocument({ id, value: text, hash: document.hash, ...(!path && { name }) })
       if (!answer.success) {
         const taken = answer.code === 'document_already_open'
         say(taken ? i18n.t('workspace.saveTargetOpen') : answer.error, 'save_failed')
@@ -167,8 +170,9 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       return true
     }
 
-    const download = ({ id, name, value }: WorkspaceDocument) => {
-      downloadText(/\.(ya?ml|json)$/i.test(name) ? name : `${name}.yaml`, value, 'application/yaml')
+    const download = async ({ id, name, value }: WorkspaceDocument) => {
+      const fileName = /\.(ya?ml|json)$/i.test(name) ? name : `${name}.yaml`
+      downloadFile(fileName, [await textBlob(value)], 'application/yaml')
       patch(id, { dirty: find(id)?.value !== value })
       return true
     }
@@ -179,7 +183,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         return false
       }
       try {
-        return workspaceHost() ? await writeToDisk(document) : download(document)
+        return await (workspaceHost() ? writeToDisk : download)(document)
       } catch (error) {
         say(errorText(error), 'save_failed')
         return false
@@ -285,12 +289,13 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
           const host = workspaceHost()
           let document: HostDocument = { id: newId(), name, value, path: null, hash: null }
           if (host) {
-            const answer = await host.importDocument({ name, value })
+            // The text stays here: to send it there and back would hold up the page.
+            const answer = await host.importDocument({ name })
             if (!answer.success) {
               say(answer.error)
               return { ok: false, ...(answer.code && { code: answer.code }), error: answer.error }
             }
-            document = answer.document
+            document = { ...answer.document, value }
           }
           append({ ...document, closed: false, dirty: true })
           return { ok: true, documentId: document.id }

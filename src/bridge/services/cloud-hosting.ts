@@ -21,7 +21,9 @@ export interface CloudHostingRequests {
 export function cloudHostingApi(line: Line) {
   const { invoker } = operationsOver<CloudHostingRequests>(line, minutes(11))
   return {
-    start: invoker('cloud-hosting:start', (request: WithLongText<CloudHostingRequest>) => asPayload(request)),
+    start: invoker('cloud-hosting:start', (request: WithLongText<CloudHostingRequest, 'text'>) =>
+      asPayload(request),
+    ),
     cancel: invoker('cloud-hosting:cancel'),
   }
 }

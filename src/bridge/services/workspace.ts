@@ -1,6 +1,7 @@
 import type { Answer } from '../answers'
 import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
+import { asPayload, type WithLongText } from '../long-text'
 
 export interface WorkspaceDocument {
   id: string
@@ -57,7 +58,8 @@ export interface WorkspaceRequests {
     documents: WorkspaceDocument[]
     failures: OpenFailure[]
   }>
-  'workspace:import-document': (ask: { name: string; value: string; usageContext?: unknown }) => Answer<{
+  /** `value` only from those who don't keep the text themselves. */
+  'workspace:import-document': (ask: { name: string; value?: string; usageContext?: unknown }) => Answer<{
     document: WorkspaceDocument
   }>
   /** `name` proposes a file name for a document without a path. */
@@ -104,7 +106,11 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
       'workspace:import-document',
       same<Ask<WorkspaceRequests, 'workspace:import-document'>>,
     ),
-    saveDocument: invoker('workspace:save-document', same<Ask<WorkspaceRequests, 'workspace:save-document'>>),
+    saveDocument: invoker(
+      'workspace:save-document',
+      (request: WithLongText<Ask<WorkspaceRequests, 'workspace:save-document'>, 'value'>) =>
+        asPayload(request),
+    ),
     removeDocument: invoker('workspace:remove-document', field('id')<string>),
     updateBaseline: invoker(
       'workspace:update-baseline',

@@ -36,15 +36,13 @@ export async function convertImport(
   const detected = typeof given === 'object' ? given : detectImportFormat(fileName, text)
   const format = typeof given === 'string' ? given : detected.format
   switch (format) {
-    case 'openapi': {
-      const name = fileName.replace(/\.[^.]*$/, '') || 'Imported API'
-      return { name: `${name}.yaml`, value: await write(text, text), format, warnings: [] }
-    }
+    case 'openapi':
+      return convertOpenApi(fileName, text)
     case 'curl':
     case 'postman': {
       const { document, warnings } = await convertByHost(format, text)
       const name = format === 'curl' ? 'cURL Requests' : detected.collectionName || 'Postman Collection'
-      return { name: `${name}.yaml`, value: await write(document, text), format, warnings }
+      return { name: `${name}.yaml`, value: await write({ document, text }), format, warnings }
     }
     case 'unknown':
       throw new ImportSpecError(
@@ -52,6 +50,12 @@ export async function convertImport(
         'Unsupported file format. Use Postman, cURL, or OpenAPI/Swagger.',
       )
   }
+}
+
+/** A file is read by the worker: the page would take as long for its text as for the new one. */
+export async function convertOpenApi(fileName: string, text: string | Blob): Promise<ConvertedImport> {
+  const name = fileName.replace(/\.[^.]*$/, '') || 'Imported API'
+  return { name: `${name}.yaml`, value: await write({ text }), format: 'openapi', warnings: [] }
 }
 
 async function convertByHost(
@@ -74,13 +78,14 @@ async function convertByHost(
 }
 
 /** Checking and upgrading megabytes would stop the page for seconds. */
-async function write(...request: WriteRequest): Promise<string> {
+async function write(request: WriteRequest): Promise<string> {
   const worker = new Worker(new URL('./write-openapi32.worker.ts', import.meta.url), {
     type: 'module',
     name: 'import',
   })
   const answer = await new Promise<WriteAnswer>((resolve) => {
-    worker.onmessage = ({ data }: MessageEvent<WriteAnswer>) => resolve(data)
+    // To take the text over and to show it are tasks of their own.
+    worker.onmessage = ({ data }: MessageEvent<WriteAnswer>) => setTimeout(resolve, 0, data)
     worker.onerror = ({ message }) => resolve({ error: message })
     worker.postMessage(request)
   })

@@ -1,4 +1,5 @@
 import { newId } from '../../base/id'
+import { textBlob } from '../../base/text-blob'
 import { MAX_IMPORT_BYTES } from './import-format'
 
 export class UrlImportError extends Error {
@@ -31,8 +32,8 @@ export async function downloadImportFile(address: string, signal: AbortSignal): 
     url,
     signal,
   )
+  const file = new File([await textBlob(content)], nameOf(url), { type: 'text/plain' })
   signal.throwIfAborted()
-  const file = new File([content], nameOf(url), { type: 'text/plain' })
   if (file.size > MAX_IMPORT_BYTES) throw new UrlImportError('too_large')
   return file
 }

@@ -75,12 +75,12 @@ export function ImportDialogHost() {
     void navigate('/spec')
   }
 
-  async function importFile(file: File) {
+  async function importFile(file: File | Promise<File>) {
     if (isBusy) return
     setBusy(true)
     setError(null)
     try {
-      await bringIn(file)
+      await bringIn(await file)
     } finally {
       setBusy(false)
     }

@@ -2,8 +2,8 @@ import { errorText } from '../../base/error-text'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { useDocumentStore } from '../use-document-store'
-import { convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
-import { detectImportFormat, type ImportFormat, MAX_IMPORT_BYTES, openablePathOf } from './import-format'
+import { convertImport, convertOpenApi, type ImportErrorCode, ImportSpecError } from './convert-import'
+import { type DetectedImport, detectImportFormat, MAX_IMPORT_BYTES, openablePathOf } from './import-format'
 
 export interface ImportFailure {
   /** Of the file. */
@@ -58,9 +58,15 @@ class ImportFailed extends Error {
 async function importFile(file: File): Promise<{ name: string; warnings: string[] }> {
   const { openPaths, importText } = useDocumentStore.getState()
   const isLarge = file.size > MAX_IMPORT_BYTES
-  // A document that opens where it lies is read by the host and may have any size.
-  const text = await (isLarge ? file.slice(0, enoughToTell) : file).text()
-  const detected = isLarge ? { format: formatOfStart(text) } : detectImportFormat(file.name, text)
+  const start = await file.slice(0, enoughToTell).text()
+  const isOpenApi = startsOpenApi(start)
+  // Whole texts hold up the page. Those of documents are read by the host, which takes any size, or by a worker.
+  const text = isOpenApi || isLarge ? start : await file.text()
+  const detected: DetectedImport = isOpenApi
+    ? { format: 'openapi' }
+    : isLarge
+      ? { format: 'unknown' }
+      : detectImportFormat(file.name, text)
   const path = openablePathOf(file, text, detected.format)
   if (path) {
     const [failure] = (await openPaths([path])).failures
@@ -75,12 +81,14 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
   // A browser tab can't tell where a file lies. Its text stays as it is, so that saving it there loses nothing.
   const staysAsItIs = detected.format === 'openapi' && window.shellApi?.seesFilePaths === false
   const { name, value, warnings } = staysAsItIs
-    ? { name: file.name, value: text, warnings: [] }
-    : await convertImport(file.name, text, detected)
+    ? { name: file.name, value: await file.text(), warnings: [] }
+    : detected.format === 'openapi'
+      ? await convertOpenApi(file.name, file)
+      : await convertImport(file.name, text, detected)
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
   return { name, warnings }
 }
 
-const formatOfStart = (text: string): ImportFormat =>
-  /^\s*\{[^{}[\]]*"(?:openapi|swagger)"\s*:|^(?:openapi|swagger):/m.test(text) ? 'openapi' : 'unknown'
+const startsOpenApi = (text: string): boolean =>
+  /^\s*\{[^{}[\]]*"(?:openapi|swagger)"\s*:/.test(text) || /^(?:openapi|swagger):/m.test(text)

@@ -1,13 +1,14 @@
 import { FileJson2, FolderCode, Link2, Waypoints } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { textBlob } from '../../base/text-blob'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Button } from '../../ui-kit/button'
 import { TextArea } from '../../ui-kit/text-area'
 
 interface ImportSourcesProps {
   isBusy: boolean
-  onFile: (file: File) => void
+  onFile: (file: File | Promise<File>) => void
   /** Opens documents where they lie, when the page can't tell that of a file. */
   onOpen?: () => void
   /** Gets the address when it is known already. */
@@ -93,9 +94,9 @@ export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportS
 }
 
 /** A text has no name of its own, but most documents have a title. */
-function fileOf(text: string): File {
+async function fileOf(text: string): Promise<File> {
   const title = /^[ \t]*"?title"?[ \t]*:[ \t]*["']?([^"'\n]{1,80}?)["']?,?[ \t]*$/m.exec(text)?.[1]
-  return new File([text], title ? `${title}.yaml` : '')
+  return new File([await textBlob(text)], title ? `${title}.yaml` : '')
 }
 
 interface SourceFaceProps {

@@ -24,7 +24,7 @@ export function serveDocuments(host: Host): DocumentFiles {
       return { document: { ...document, name: title ?? '', value: newSpecSkeleton(title ?? '') } }
     }),
   )
-  host.handle('workspace:import-document', ({ name, value }) =>
+  host.handle('workspace:import-document', ({ name, value = '' }) =>
     answer(async () => ({ document: { ...(await files.register()), name, value } })),
   )
 

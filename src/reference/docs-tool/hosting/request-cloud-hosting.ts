@@ -7,7 +7,7 @@ import { cloudOrigin } from './cloud-address'
 
 /** Publishes a document or takes it back. */
 export async function requestCloudHosting(
-  prepare: () => Promise<WithLongText<CloudHostingRequest>>,
+  prepare: () => Promise<WithLongText<CloudHostingRequest, 'text'>>,
   signal: AbortSignal,
 ): Promise<HostedDocumentLink> {
   const host = window.cloudHostingApi
