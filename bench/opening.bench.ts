@@ -12,7 +12,7 @@ const other = process.env.KORRINDAL_AGAINST
 const patience = 180_000
 const rounds = 2
 
-/** Opening documents of 13 and 100 MB: how long the page stands still meanwhile, and how much memory it takes. */
+/** Opening and saving documents of 13 and 100 MB: how long the page stands still, and how much memory it takes. */
 export async function run(): Promise<Figure[]> {
   const path = join(temporaryHome(), 'document')
   const documents = {
@@ -26,23 +26,25 @@ export async function run(): Promise<Figure[]> {
   }
   const figures: Figure[] = []
   for (const [name, write] of Object.entries(documents)) {
-    writeFileSync(path, write())
+    const text = write()
     const runs: { version: string; result: Awaited<ReturnType<typeof open>> }[] = []
     for (let round = 0; round < rounds; round++) {
-      for (const [version, program] of Object.entries(versions))
+      for (const [version, program] of Object.entries(versions)) {
+        writeFileSync(path, text)
         runs.push({ version, result: await open(path, program) })
+      }
     }
     const copy = Math.min(...runs.map(({ result }) => result.copy))
     figures.push({ name: `${name}: one more copy of the text (the measure)`, ms: copy, ratio: 1 })
     for (const version of Object.keys(versions)) {
       const own = runs.filter((run) => run.version === version).map(({ result }) => result)
-      const { freezes, shown, memory } = own.sort((a, b) => a.freezes[0]! - b.freezes[0]!)[0]!
+      const { freezes, shown, saving, memory } = own.sort((a, b) => a.freezes[0]! - b.freezes[0]!)[0]!
       const [longest = 0, next = 0] = freezes
       figures.push({
         name: `${name}: ${version}`,
         ms: longest,
         ratio: longest / copy,
-        note: `then ${next.toFixed(0)} ms; there after ${(shown / 1000).toFixed(1)} s; ${memory}`,
+        note: `then ${next.toFixed(0)} ms; while it is saved ${saving.toFixed(0)} ms; there after ${(shown / 1000).toFixed(1)} s; ${memory}`,
       })
     }
   }
@@ -56,18 +58,33 @@ async function open(path: string, program?: string) {
     location.hash = '#/spec'
   })
   await pause(2000)
-  // Shorter ones are over before anybody notices. In processor time: other programs may be at work.
-  await page.tracing.start({ categories: ['-*', 'toplevel'] })
-  const began = performance.now()
-  void documents.call('openPaths', [path])
-  await page.waitForSelector('.kre-oas-root[aria-busy=false] .kre-oas-operation', { timeout: patience })
-  const shown = performance.now() - began
-  await pause(2000)
-  const freezes = longestTasks((await page.tracing.stop())!)
+  let shown = 0
+  const freezes = await freezesDuring(page, async () => {
+    const began = performance.now()
+    void documents.call('openPaths', [path])
+    await page.waitForSelector('.kre-oas-root[aria-busy=false] .kre-oas-operation', { timeout: patience })
+    shown = performance.now() - began
+  })
   const memory = `memory ${await pageMemory(page)} MB in the page, at most ${peakOf(host.pid!)} MB in the host`
   const copy = await copyText(page)
+  const id = await page.evaluate(() => (window as unknown as WithStore).documentStore.getState().activeId!)
+  await documents.type(id, ' ')
+  await pause(5000)
+  const [saving = 0] = await freezesDuring(page, () => documents.call('save', id))
   await quit()
-  return { shown, copy, freezes, memory }
+  return { shown, copy, freezes, saving, memory }
+}
+
+/** Longest first, in processor time: other programs may be at work. */
+async function freezesDuring(page: Page, work: () => Promise<unknown>): Promise<number[]> {
+  await page.tracing.start({ categories: ['-*', 'toplevel'] })
+  await work()
+  await pause(2000)
+  return longestTasks((await page.tracing.stop())!)
+}
+
+type WithStore = {
+  documentStore: { getState(): { activeId: string | null; documents: { value: string }[] } }
 }
 
 interface TraceEvent {
@@ -105,7 +122,6 @@ async function copyText(page: Page): Promise<number> {
   }
   const before = await threadTime()
   await page.evaluate(() => {
-    type WithStore = { documentStore: { getState(): { documents: { value: string }[] } } }
     const [document] = (window as unknown as WithStore).documentStore.getState().documents
     // Put together at once, and copied when somebody looks into it.
     return `${document!.value} `.charCodeAt(1)

@@ -1,7 +1,7 @@
 import { inSteps, type Steps } from './steps'
 import { partOf } from './text-change'
 
-const pieceLength = 500_000
+const pieceLength = 100_000
 
 /**
  * A text as a blob, encoded in steps: a long one at once would hold up the page.

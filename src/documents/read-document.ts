@@ -18,12 +18,14 @@ export async function readDocument(id: string): Promise<OpenApiDocument> {
   // Texts of documents that nobody has looked at yet are still with the host.
   const { value } =
     record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record
-  const document = value.length < longText ? readSpec(value).document : await parseAway(value)
+  const document = await readText(value)
   if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
   return document
 }
 
-function parseAway(text: string): unknown {
+/** What a text says, read-only. Of a long one that is neither JSON nor YAML: null. */
+export async function readText(text: string): Promise<unknown> {
+  if (text.length < longText) return readSpec(text).document
   const known = recallSpec(text)
   if (known) return known.document
   return new Promise((done) => {

@@ -1,7 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
-import { parseSpec } from '../../openapi/parse-spec'
 import { importFormatOf, MAX_IMPORT_BYTES, openablePathOf } from '../import/import-format'
+import { readText } from '../read-document'
 import { useDocumentStore } from '../use-document-store'
 
 /** Opens an OpenAPI file as it stands: where it lies, or else as a new document. A failure shows above the document. */
@@ -17,7 +17,7 @@ export async function openPickedFile(file: File): Promise<void> {
       if (failure) throw new Error(failure.error)
       return
     }
-    if (format !== 'openapi' || !isRecord(parseSpec(text).document)) {
+    if (format !== 'openapi' || !isRecord(await readText(text))) {
       throw new Error('The selected file is not an OpenAPI document.')
     }
     const added = await importText(file.name, text)

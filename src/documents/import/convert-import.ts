@@ -26,18 +26,24 @@ export interface ConvertedImport {
 
 const longestSource = 2_000_000
 
-/** Turns a text of any supported format into an OpenAPI 3.2 document. Every failure is an `ImportSpecError`. */
+/**
+ * Turns a file of any supported format into an OpenAPI 3.2 document. Every failure is an `ImportSpecError`.
+ *
+ * @param text its beginning is enough for an OpenAPI document, which the worker reads itself
+ */
 export async function convertImport(
-  fileName: string,
+  file: File,
   text: string,
   given?: DetectedImport | ImportFormat,
 ): Promise<ConvertedImport> {
   if (!text.trim()) throw new ImportSpecError('empty', 'File is empty.')
-  const detected = typeof given === 'object' ? given : detectImportFormat(fileName, text)
+  const detected = typeof given === 'object' ? given : detectImportFormat(file.name, text)
   const format = typeof given === 'string' ? given : detected.format
   switch (format) {
-    case 'openapi':
-      return convertOpenApi(fileName, text)
+    case 'openapi': {
+      const name = file.name.replace(/\.[^.]*$/, '') || 'Imported API'
+      return { name: `${name}.yaml`, value: await write({ text: file }), format, warnings: [] }
+    }
     case 'curl':
     case 'postman': {
       const { document, warnings } = await convertByHost(format, text)
@@ -50,12 +56,6 @@ export async function convertImport(
         'Unsupported file format. Use Postman, cURL, or OpenAPI/Swagger.',
       )
   }
-}
-
-/** A file is read by the worker: the page would take as long for its text as for the new one. */
-export async function convertOpenApi(fileName: string, text: string | Blob): Promise<ConvertedImport> {
-  const name = fileName.replace(/\.[^.]*$/, '') || 'Imported API'
-  return { name: `${name}.yaml`, value: await write({ text }), format: 'openapi', warnings: [] }
 }
 
 async function convertByHost(

@@ -2,7 +2,7 @@ import { errorText } from '../../base/error-text'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { useDocumentStore } from '../use-document-store'
-import { convertImport, convertOpenApi, type ImportErrorCode, ImportSpecError } from './convert-import'
+import { convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
 import { type DetectedImport, detectImportFormat, MAX_IMPORT_BYTES, openablePathOf } from './import-format'
 
 export interface ImportFailure {
@@ -82,9 +82,7 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
   const staysAsItIs = detected.format === 'openapi' && window.shellApi?.seesFilePaths === false
   const { name, value, warnings } = staysAsItIs
     ? { name: file.name, value: await file.text(), warnings: [] }
-    : detected.format === 'openapi'
-      ? await convertOpenApi(file.name, file)
-      : await convertImport(file.name, text, detected)
+    : await convertImport(file, text, detected)
   const added = await importText(name, value)
   if (!added.ok) throw new ImportFailed(window.workspaceApi ? 'open' : 'convert', added.error)
   return { name, warnings }
