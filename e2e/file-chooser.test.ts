@@ -56,6 +56,19 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   await left
 })
 
+test('a Postman collection chosen for a tool becomes a document with its requests', async () => {
+  const { page } = app
+  const path = join(app.home, 'shop.json')
+  const item = [{ name: 'Orders', request: { method: 'GET', url: 'https://api.example.com/orders' } }]
+  writeFileSync(path, JSON.stringify({ info: { name: 'Shop', _postman_id: '1' }, item }))
+  await page.evaluate(() => location.assign('#/docs'))
+  await page.locator('.kr-docs-tool ::-p-aria([name="Import file"])').click()
+  await page.locator('::-p-aria([name="Name or path"])').fill(path)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.kr-docs-tool [data-op-section] ::-p-text(Orders)')
+  expect(readFileSync(path, 'utf8')).toContain('_postman_id')
+})
+
 test('a question that comes before the first screen stands is shown with it', async () => {
   const { page } = app
   await page.evaluateOnNewDocument(() => {

@@ -2,32 +2,18 @@ import { FileInput, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { i18n } from '../../locales/i18n'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
-import { importFiles } from './import-files'
+import { importAndTell } from './import-and-tell'
 import { useImportNoticeStore } from './import-notice-store'
-import { importNotice } from './import-texts'
 import './global-import-dropzone.css'
 
 const noticeMs = 6000
 
-async function importDropped(files: File[]) {
-  const { busy, setBusy, report } = useImportNoticeStore.getState()
-  if (busy || files.length === 0) return
-  setBusy(true)
-  try {
-    const notice = importNotice(await importFiles(files), i18n.t)
-    if (notice) report(notice)
-  } finally {
-    setBusy(false)
-  }
-}
-
 /** Imports files that are dropped anywhere on the window, and says what came of it. */
 export function GlobalImportDropzone() {
   const { t } = useTranslation()
-  const isOver = useFileDrag(importDropped)
+  const isOver = useFileDrag(importAndTell)
   const { notice, busy, clear } = useImportNoticeStore()
 
   useEffect(() => {

@@ -3,6 +3,7 @@ import { type ChangeEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { MAX_IMPORT_BYTES } from '../../documents/import/import-format'
+import { openFiles } from '../../documents/import/open-files'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { workspaceHost } from '../../documents/workspace-host'
 import { Button } from '../../ui-kit/button'
@@ -11,7 +12,7 @@ import { EmptyState } from '../../ui-kit/empty-state'
 /** Offers the first document. @param onError gets an empty text when a new attempt begins */
 export function NoDocument({ onError }: { onError: (message: string) => void }) {
   const { t } = useTranslation()
-  const { create, open, importText } = useDocumentStore.getState()
+  const { create, importText } = useDocumentStore.getState()
   const picker = useRef<HTMLInputElement>(null)
 
   async function importFile({ target }: ChangeEvent<HTMLInputElement>) {
@@ -29,10 +30,10 @@ export function NoDocument({ onError }: { onError: (message: string) => void }) 
     }
   }
 
-  async function openFiles() {
+  async function chooseFiles() {
     if (!workspaceHost()) return picker.current?.click()
     onError('')
-    await open()
+    await openFiles()
     onError(useDocumentStore.getState().error ?? '')
   }
   return (
@@ -43,7 +44,7 @@ export function NoDocument({ onError }: { onError: (message: string) => void }) 
     >
       <input ref={picker} type="file" hidden accept=".yaml,.yml,.json" onChange={importFile} />
       <Button onClick={() => void create()}>{t('shell.sidebar.newSpecification')}</Button>
-      <Button onClick={() => void openFiles()}>{t('shell.sidebar.importFile')}</Button>
+      <Button onClick={() => void chooseFiles()}>{t('shell.sidebar.importFile')}</Button>
     </EmptyState>
   )
 }

@@ -3,6 +3,7 @@ import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
+import { openFiles } from '../../documents/import/open-files'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { workspaceHost } from '../../documents/workspace-host'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
@@ -44,7 +45,7 @@ export function FileList({
 
   const additions = {
     new: () => onNewSpec?.(),
-    import: () => (workspaceHost() ? void useDocumentStore.getState().open() : filePicker.current!.click()),
+    import: () => (workspaceHost() ? void openFiles() : filePicker.current!.click()),
     scan: () => useCodeScanDialogOpenStore.getState().setOpen(true),
   }
   return (
