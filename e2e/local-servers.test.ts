@@ -65,6 +65,8 @@ test('a mock answers as the user wishes, and the page tells what it was asked', 
   expect(await problems()).toEqual([])
   await click('Start mock')
   await app.page.waitForSelector('.kr-mock-routes')
+  // It was switched off meanwhile.
+  await app.page.waitForSelector('button:focus::-p-text(Start mock)')
 
   const url = `http://127.0.0.1:${port}/v1`
   const before = performance.now()

@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { classNames } from './class-names'
 import type { ControlSize } from './control-size'
 import { Spinner } from './spinner'
+import { useKeptFocus } from './use-kept-focus'
 import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {
@@ -17,19 +18,22 @@ export function Button({
   size = 'sm',
   leadingIcon,
   loading = false,
-  disabled,
+  disabled = false,
   type = 'button',
   className,
+  ref,
   children,
   ...rest
 }: ButtonProps) {
   const icon = loading ? <Spinner /> : leadingIcon
+  const isOff = disabled || loading
   return (
     <button
       {...rest}
+      ref={useKeptFocus(isOff, ref)}
       type={type}
       className={classNames('kr-button', className)}
-      disabled={disabled || loading}
+      disabled={isOff}
       aria-busy={loading || rest['aria-busy']}
       data-variant={variant}
       data-size={size}

@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { classNames } from './class-names'
 import type { ControlSize } from './control-size'
 import { Spinner } from './spinner'
+import { useKeptFocus } from './use-kept-focus'
 import './button.css'
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
@@ -26,16 +27,19 @@ export function IconButton({
   disabled = false,
   type = 'button',
   className,
+  ref,
   ...rest
 }: IconButtonProps) {
+  const isOff = disabled || loading
   return (
     <button
       {...rest}
+      ref={useKeptFocus(isOff, ref)}
       type={type}
       className={classNames('kr-icon-button', className)}
       aria-label={label}
       title={title}
-      disabled={disabled || loading}
+      disabled={isOff}
       aria-busy={loading || rest['aria-busy']}
       data-variant={variant}
       data-size={size}

@@ -1,0 +1,20 @@
+import { type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+
+/**
+ * Browsers take the focus from a control that is switched off, for instance while it does its work. It gets it back
+ * afterwards, unless the user has gone elsewhere.
+ */
+export function useKeptFocus<Control extends HTMLElement>(
+  isOff: boolean,
+  ref?: Ref<Control>,
+): RefObject<Control | null> {
+  const control = useRef<Control>(null)
+  const hadFocus = useRef(false)
+  useImperativeHandle(ref, () => control.current!, [])
+  useLayoutEffect(() => {
+    const { activeElement, body } = document
+    if (isOff) hadFocus.current = activeElement === control.current
+    else if (hadFocus.current && activeElement === body) control.current!.focus({ preventScroll: true })
+  }, [isOff])
+  return control
+}
