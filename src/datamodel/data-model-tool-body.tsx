@@ -3,6 +3,7 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { BrokenTextNotice } from '../documents/active-document/broken-text-notice'
 import { useUndoKeys } from '../documents/active-document/use-undo-keys'
+import { FirstDocument } from '../documents/import/first-document'
 import { useDocumentStore } from '../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
@@ -117,7 +118,10 @@ export default function DataModelToolBody() {
           title={t('database.model.noSpecTitle')}
           description={t('database.model.noSpecDesc')}
           action={
-            <Button onClick={() => setIsManaging(true)}>{t('database.model.manageConnections')}</Button>
+            <>
+              {!documentId && <FirstDocument />}
+              <Button onClick={() => setIsManaging(true)}>{t('database.model.manageConnections')}</Button>
+            </>
           }
         />
       ) : isReading ? (

@@ -149,7 +149,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
           />
         </div>
       )}
-      {isBroken && <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>}
+      {documentId && isBroken && <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>}
       {menu && menuItems.length > 0 && (
         <ContextMenu
           open

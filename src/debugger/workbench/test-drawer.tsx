@@ -2,6 +2,7 @@ import { FlaskConical } from 'lucide-react'
 import { useDeferredValue, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
+import { FirstDocument } from '../../documents/import/first-document'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { prefetchCodeEditor } from '../../editor'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -98,8 +99,12 @@ export default function TestDrawer(props: TestDrawerProps) {
             <EmptyState
               icon={<FlaskConical />}
               title={t('debug.discovery.noEndpointTitle')}
-              description={t('debug.discovery.noEndpointDesc')}
-            />
+              description={t(
+                documentId ? 'debug.discovery.noEndpointDesc' : 'debug.discovery.noDocumentDesc',
+              )}
+            >
+              {!documentId && <FirstDocument />}
+            </EmptyState>
           )}
         </div>
       </Workbench>

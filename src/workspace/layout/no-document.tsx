@@ -10,7 +10,6 @@ export function NoDocument() {
   const { t } = useTranslation()
   return (
     <EmptyState
-      className="kr-no-document"
       icon={<Route />}
       title={t('workspace.noDocument.title')}
       description={t('workspace.noDocument.text')}
