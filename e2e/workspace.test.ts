@@ -97,6 +97,22 @@ tags:
   - name: Sales
 `
 
+test('a request that joins the document keeps how it signs in', async () => {
+  const { page } = app
+  await page.waitForSelector('::-p-text(New specification)')
+  await chord(page, 'Control', 'n')
+  await click(page, 'New quick request')
+  await click(page, 'HTTP', 'menuitem')
+  await click(page, 'Auth', 'tab')
+  await click(page, 'Authorization type')
+  await click(page, 'Bearer token', 'option')
+  await click(page, 'Save to spec')
+  await click(page, 'Save to specification')
+  await page.waitForSelector('::-p-text(Specification operation)')
+  await page.locator('.kr-test-workbench [role="tab"]::-p-text(Auth)').click()
+  await page.waitForSelector('::-p-aria([name="Authorization type"]) ::-p-text(Bearer token)')
+})
+
 test('a new API is designed, saved and found again, and its file reads as if written by hand', async () => {
   const { page, home } = app
   await page.waitForSelector('::-p-text(New specification)')
@@ -265,6 +281,13 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   const selected = () =>
     page.$eval('.kr-explorer [role="treeitem"][aria-selected="true"]', (row) => row.ariaLabel)
   await expect.poll(selected).toBe('GET List orders')
+
+  // What another tool writes above the cursor moves it along.
+  const longer = written.replace('  version', '  summary: Sells pets\n  version')
+  await documents.call('update', (await documents.state()).documents[0]!.id, longer)
+  await click(page, 'YAML')
+  const line = longer.split('\n').findIndex((each) => each.includes('summary: List orders'))
+  await expect.poll(cursorLine).toBe(String(line + 1))
   await quit()
 })
 

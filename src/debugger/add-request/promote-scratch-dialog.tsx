@@ -7,6 +7,7 @@ import type { NavigationNode } from '../../openapi/navigation/node'
 import { findOperation } from '../../openapi/operations-of'
 import { isMethodToken } from '../../openapi/path-item'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { readStoredAuth, storeAuth } from '../../request/auth-storage'
 import { writeDebugDraft } from '../../request/debug-drafts'
 import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestProtocols } from '../../request/model/request-protocols'
@@ -15,6 +16,7 @@ import type { ScratchRequest } from '../../request/model/scratch-request'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { liveSession } from '../session/session-registry'
+import { authKeyOf } from '../session/session-target'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 interface PromoteScratchDialogProps {
@@ -61,6 +63,8 @@ export function PromoteScratchDialog({
       writeDebugDraft(documentId, path, method, operation)
       return added
     })
+    // Else the request that has just succeeded would be refused.
+    storeAuth(authKeyOf({ documentId, path, method }), readStoredAuth(authKeyOf({ documentId, scratchId })))
     useScratchRequestStore.getState().remove(scratchId)
     const changed = getActiveSpec().document
     onPromoted(changed ? findOperationNode(changed, choice) : undefined)
