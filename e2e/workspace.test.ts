@@ -282,10 +282,19 @@ test('the usual keys take back one action at a time, in Design and in the text, 
     page.$eval('.kr-explorer [role="treeitem"][aria-selected="true"]', (row) => row.ariaLabel)
   await expect.poll(selected).toBe('GET List orders')
 
-  // What another tool writes above the cursor moves it along.
-  const longer = written.replace('  version', '  summary: Sells pets\n  version')
-  await documents.call('update', (await documents.state()).documents[0]!.id, longer)
+  // Whoever comes back finds the cursor at its words, also when another tool has written above them.
   await click(page, 'YAML')
+  await page.locator('.monaco-editor .view-line ::-p-text(List\u00A0orders)').click()
+  await click(page, 'Test', 'button')
+  await page.waitForSelector('.kr-test-workbench')
+  const { id } = (await documents.state()).documents[0]!
+  const longer = written.replace('  version', '  summary: Sells pets\n  version')
+  await documents.call('update', id, longer)
+  await documents.call('create')
+  await click(page, 'API Workspace', 'button')
+  await page.waitForSelector('.monaco-editor .view-line ::-p-text(Untitled\u00A0API)')
+  await documents.call('select', id)
+  await page.waitForSelector('.monaco-editor .view-line ::-p-text(Sells\u00A0pets)')
   const line = longer.split('\n').findIndex((each) => each.includes('summary: List orders'))
   await expect.poll(cursorLine).toBe(String(line + 1))
   await quit()

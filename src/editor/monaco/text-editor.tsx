@@ -66,13 +66,14 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     })
     const place = documentId === undefined ? undefined : places.get(documentId)
     // What was done to the document meanwhile follows step by step.
-    const [start = value] = documentId === undefined ? [] : statesUpTo(documentId, value, place?.text)
+    const start = place?.text ?? (documentId === undefined ? value : statesUpTo(documentId, value)[0]!)
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(start, language, documentId)
     text.current = new ModelText(model, start, handOut, documentId)
-    text.current.follow(value)
     instance.current.setModel(model)
     if (place?.view) instance.current.restoreViewState(place.view)
+    // Last, so that cursor and selection stay at the words where the user has left them.
+    text.current.follow(value)
     return { model, widgets, created: instance.current, follower: text.current }
   })
 
