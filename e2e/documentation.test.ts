@@ -37,6 +37,7 @@ async function save(name: string): Promise<string> {
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => !document.querySelector('.kr-file-chooser'))
   await vi.waitFor(() => expect(existsSync(path)).toBe(true))
+  await page.waitForSelector('button:focus::-p-text(Download)')
   return path
 }
 

@@ -1,8 +1,8 @@
 import { type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
 
 /**
- * Browsers take the focus from a control that is switched off, for instance while it does its work. It gets it back
- * afterwards, unless the user has gone elsewhere.
+ * Browsers take the focus from a control that is switched off, for instance while it does its work, and its menu can't
+ * return it. It gets it back afterwards, unless the user has gone elsewhere.
  */
 export function useKeptFocus<Control extends HTMLElement>(
   isOff: boolean,
@@ -13,7 +13,8 @@ export function useKeptFocus<Control extends HTMLElement>(
   useImperativeHandle(ref, () => control.current!, [])
   useLayoutEffect(() => {
     const { activeElement, body } = document
-    if (isOff) hadFocus.current = activeElement === control.current
+    const menu = document.getElementById(control.current!.getAttribute('aria-controls') ?? '')
+    if (isOff) hadFocus.current = activeElement === control.current || Boolean(menu?.contains(activeElement))
     else if (hadFocus.current && activeElement === body) control.current!.focus({ preventScroll: true })
   }, [isOff])
   return control
