@@ -149,7 +149,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
           />
         </div>
       )}
-      {documentId && isBroken && <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>}
+      {isBroken && <p className="kr-explorer-note">{t('apiNavigator.fixYaml')}</p>}
       {menu && menuItems.length > 0 && (
         <ContextMenu
           open

@@ -3,6 +3,7 @@ import { useDeferredValue, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { FirstDocument } from '../../documents/import/first-document'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { prefetchCodeEditor } from '../../editor'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -32,6 +33,7 @@ export interface TestDrawerProps {
 export default function TestDrawer(props: TestDrawerProps) {
   const { documentId, tabs, onPromoteScratch } = props
   const { t } = useTranslation()
+  const hasDocument = useDocumentStore(({ activeId }) => activeId !== null)
   const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
   /** The view of before stays until the new one is drawn. */
@@ -100,10 +102,10 @@ export default function TestDrawer(props: TestDrawerProps) {
               icon={<FlaskConical />}
               title={t('debug.discovery.noEndpointTitle')}
               description={t(
-                documentId ? 'debug.discovery.noEndpointDesc' : 'debug.discovery.noDocumentDesc',
+                hasDocument ? 'debug.discovery.noEndpointDesc' : 'debug.discovery.noDocumentDesc',
               )}
             >
-              {!documentId && <FirstDocument />}
+              {!hasDocument && <FirstDocument />}
             </EmptyState>
           )}
         </div>

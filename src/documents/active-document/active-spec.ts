@@ -60,6 +60,7 @@ function follow() {
     reader = undefined
     lastSpec = undefined
   }
+  if (activeId === null) return
   const isShort = text.length < longText
   const isHuge = text.length > hugeText
   const spec = isShort
