@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core'
 import { openApp, temporaryHome } from '../e2e/app'
 import { documentStoreOf } from '../e2e/document-store'
 import type { Figure } from './frame'
+import { freezesDuring, pause } from './freezes'
 import { hugeDocument, largeDocument } from './large-document'
 
 /** An unpacked release of another version, which then opens the same documents in turn with ours. */
@@ -75,41 +76,8 @@ async function open(path: string, program?: string) {
   return { shown, copy, freezes, saving, memory }
 }
 
-/** Longest first, in processor time: other programs may be at work. */
-async function freezesDuring(page: Page, work: () => Promise<unknown>): Promise<number[]> {
-  await page.tracing.start({ categories: ['-*', 'toplevel'] })
-  await work()
-  await pause(2000)
-  return longestTasks((await page.tracing.stop())!)
-}
-
 type WithStore = {
   documentStore: { getState(): { activeId: string | null; documents: { value: string }[] } }
-}
-
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  /** Microseconds of the thread; of the clock where the system doesn't tell. */
-  tdur?: number
-  dur?: number
-  args: { name?: string }
-}
-
-/** Of the page's own thread, in milliseconds. */
-function longestTasks(trace: Uint8Array): number[] {
-  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(Buffer.from(trace).toString())
-  const threadOf = ({ pid, tid }: TraceEvent) => `${pid}/${tid}`
-  const pages = new Set(
-    traceEvents
-      .filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
-      .map(threadOf),
-  )
-  return traceEvents
-    .filter((event) => event.name === 'ThreadControllerImpl::RunTask' && pages.has(threadOf(event)))
-    .map(({ tdur, dur = 0 }) => (tdur ?? dur) / 1000)
-    .sort((a, b) => b - a)
 }
 
 /** What no page gets around: the text has to be somewhere, and new memory takes its time. */
@@ -149,5 +117,3 @@ function peakOf(pid: number): number | string {
     return 'unknown'
   }
 }
-
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -5,6 +5,8 @@ import { openApp } from '../e2e/app'
 import { documentStoreOf } from '../e2e/document-store'
 import type { OpenApiDocument } from '../src/openapi/document'
 import { type Figure, median } from './frame'
+import { pause } from './freezes'
+import { intoTitle } from './into-title'
 import { largeDocument } from './large-document'
 
 const others = 19
@@ -74,8 +76,6 @@ export async function run(): Promise<Figure[]> {
     ),
   ]
 }
-
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** The paths of the large document, shared out; each part has a folder of its own. */
 function smallerDocuments(text: string): Record<string, string> {
@@ -148,24 +148,7 @@ const untilSelected = (page: Page, title: string): Promise<number> =>
 
 /** The longest time from a key to the next frame, while every view follows the text. */
 async function typeIntoSource(page: Page): Promise<number> {
-  await page.locator('::-p-aria([name="JSON"])').click()
-  await page.locator('.monaco-editor .view-lines').click()
-  await page.keyboard.down('Control')
-  await page.keyboard.press('Home')
-  await page.keyboard.up('Control')
-  // Into the API's title: the document stays readable.
-  for (const key of [
-    'ArrowDown',
-    'ArrowDown',
-    'ArrowDown',
-    'ArrowDown',
-    'End',
-    'ArrowLeft',
-    'ArrowLeft',
-  ] as const) {
-    await page.keyboard.press(key)
-  }
-  await pause(3000)
+  await intoTitle(page)
   await page.evaluate(() => {
     const waits: number[] = []
     Object.assign(window, { waits })
