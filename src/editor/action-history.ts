@@ -27,7 +27,7 @@ const inverse = ({ start, removed, inserted }: Action): Action => ({
 })
 
 /** A part of a text holds on to the whole of it, 13 MB perhaps; its copy does not. */
-const copy = (part: string): string => JSON.parse(JSON.stringify(part))
+const copy = (part: string): string => ` ${part}`.slice(1)
 
 /** Remembers an action, so that one undo takes back it alone, whether or not an editor shows the document. */
 export function recordAction(documentId: string, before: string, after: string): void {
