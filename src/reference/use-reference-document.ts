@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { inSteps } from '../base/steps'
 import { loadReferenceDocument } from './load-document'
 import { type ApiReference, loadApiReference } from './model/load-api-reference'
@@ -22,6 +22,7 @@ interface Loaded {
 export function useReferenceDocument(input: unknown, autoUpgrade: boolean) {
   const isGiven = input !== null && input !== undefined
   const [loaded, setLoaded] = useState<Loaded>()
+  const turn = useRef(Promise.resolve())
 
   useEffect(() => {
     if (!isGiven) return setLoaded(undefined)
@@ -39,7 +40,10 @@ export function useReferenceDocument(input: unknown, autoUpgrade: boolean) {
       if (!unchecked.error) void show(unchecked)
     }
     const waiting = autoUpgrade ? setTimeout(showUnchecked, patience) : undefined
-    loadReferenceDocument(input, autoUpgrade).then((reference) => {
+    turn.current = turn.current.then(async () => {
+      // Whoever edits a large document changes it faster than it is checked.
+      if (!isCurrent) return
+      const reference = await loadReferenceDocument(input, autoUpgrade)
       clearTimeout(waiting)
       void show(reference, input)
     })
