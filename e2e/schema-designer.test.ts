@@ -76,7 +76,12 @@ test('a nested object with a list of alternatives is designed by keyboard alone'
   async function nextTab(name: string) {
     await press('ArrowRight')
     await expect
-      .poll(() => page.$eval(':focus', (tab) => tab.ariaSelected === 'true' && tab.textContent))
+      .poll(() =>
+        page.$eval(':focus', (tab) => {
+          const shown = document.getElementById(tab.getAttribute('aria-controls') ?? '')
+          return tab.ariaSelected === 'true' && shown?.checkVisibility() && tab.textContent
+        }),
+      )
       .toBe(name)
   }
 
