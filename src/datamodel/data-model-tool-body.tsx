@@ -4,13 +4,12 @@ import { useTranslation } from 'react-i18next'
 import { BrokenTextNotice } from '../documents/active-document/broken-text-notice'
 import { useUndoKeys } from '../documents/active-document/use-undo-keys'
 import { FirstDocument } from '../documents/import/first-document'
-import { useDocumentStore } from '../documents/use-document-store'
+import { useFrozenDocuments } from '../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
 import { Button } from '../ui-kit/button'
 import { EmptyState } from '../ui-kit/empty-state'
-import { createFrozenSelector } from '../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../ui-kit/placeholders'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { useCopy } from '../ui-kit/use-copy'
@@ -25,9 +24,8 @@ import { EntityBrowser } from './entities/entity-browser'
 import type { EntityView } from './entities/entity-detail'
 import { modelSql } from './model-sql'
 import { useModel } from './use-model'
+import '../ui-kit/tool-bar.css'
 import './data-model.css'
-
-const useFrozenDocuments = createFrozenSelector(useDocumentStore)
 
 /** What the user typed; another document or dialect begins without. */
 interface Typed {
@@ -77,8 +75,8 @@ export default function DataModelToolBody() {
   const isCopied = outcome === 'copied'
   const isEmpty = entities.length === 0
   return (
-    <div ref={page} className="kr-data-model">
-      <div className="kr-data-model-tools">
+    <div ref={page} className="kr-tool kr-data-model">
+      <div className="kr-tool-bar">
         <WorkspaceDocumentSelect compact />
         <SegmentedControl
           ariaLabel={t('database.model.workbenchModeAria')}

@@ -21,6 +21,7 @@ import { HostingControls } from './hosting/hosting-controls'
 import { useHosting } from './hosting/use-hosting'
 import { NoDocument } from './no-document'
 import { useProtocolDocsEditor } from './use-protocol-docs-editor'
+import '../../ui-kit/tool-bar.css'
 import './docs-tool.css'
 
 /** Shows the active document as documentation, and hands that out. */
@@ -34,9 +35,9 @@ export default function DocsToolBody() {
   useEffect(() => setImportError(''), [activeId])
 
   return (
-    <div className="kr-docs-tool">
+    <div className="kr-tool kr-docs-tool">
       {editor}
-      <div className="kr-docs-tools">
+      <div className="kr-tool-bar kr-docs-tools">
         {hasDocuments ? <WorkspaceDocumentSelect title /> : <span>{t('shell.sidebar.currentDocument')}</span>}
         {importError && <span role="alert">{importError}</span>}
         <HostingControls {...hosting} />
