@@ -23,7 +23,8 @@ async function download(format: 'Markdown' | 'HTML') {
   const { page } = app
   await (await page.waitForSelector('.kr-docs-tools button:enabled::-p-text(Download)'))!.focus()
   await page.keyboard.press('Enter')
-  await page.waitForSelector('[role="menuitem"]::-p-text(Markdown)')
+  // It is there a moment before it takes keys.
+  await page.waitForSelector('[role="menu"]:is(:focus, :focus-within)')
   await page.keyboard.type(format[0]!)
   await page.keyboard.press('Enter')
 }
