@@ -1,4 +1,5 @@
 import { commonEnd, commonStart } from './common-ends'
+import { readerOf } from './joined-text'
 
 /** What makes one text of another: `inserted` takes the place of what stands from `start` to `end`. */
 export interface TextChange {
@@ -36,7 +37,7 @@ function stateOf(text: string): TextChange | undefined {
 /** `text.slice(start, end)`. */
 export function partOf(text: string, start: number, end: number): string {
   const change = stateOf(text)
-  if (!change) return text.slice(start, end)
+  if (!change) return readerOf(text).slice(start, end)
   const { inserted } = change
   const stop = change.start + inserted.length
   const shift = change.end - stop

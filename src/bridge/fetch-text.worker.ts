@@ -3,14 +3,22 @@ export interface TextRequest {
   secret: string | null
 }
 
-// Answers the text, or nothing when it can't be had.
+/** Small enough for a page to take in between two frames. */
+const pieceBytes = 1_000_000
+
+// Answers the text in pieces, then true; false when it can't be had.
 addEventListener('message', async ({ data: { url, secret } }: MessageEvent<TextRequest>) => {
   try {
     const response = await fetch(url, { headers: { authorization: `Bearer ${secret}` } })
+    const bytes = new Uint8Array(await response.arrayBuffer())
     // Decodes many times faster than the response's own text().
     const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
-    postMessage(response.ok ? decoder.decode(await response.arrayBuffer()) : undefined)
+    for (let at = 0; response.ok && at < bytes.length; at += pieceBytes) {
+      const stream = at + pieceBytes < bytes.length
+      postMessage(decoder.decode(bytes.subarray(at, at + pieceBytes), { stream }))
+    }
+    postMessage(response.ok)
   } catch {
-    postMessage(undefined)
+    postMessage(false)
   }
 })

@@ -1,3 +1,4 @@
+import { joinText } from '../base/joined-text'
 import type { TextRequest } from './fetch-text.worker'
 import TextFetcher from './fetch-text.worker?worker&inline'
 
@@ -32,21 +33,24 @@ export function openSocket(): WebSocket {
   return socket
 }
 
-/** A text that the host keeps ready for this page. Taken in and decoded beside it, which then only copies. */
+/** A text that the host keeps ready for this page. Taken in and decoded beside it, which then copies it in pieces. */
 export async function fetchText(ticket: string): Promise<string> {
   const worker = new TextFetcher()
+  const pieces: string[] = []
   try {
-    const text = await new Promise<string | undefined>((done) => {
-      // To take the text over and to show it are tasks of their own.
-      worker.onmessage = ({ data }) => setTimeout(done, 0, data)
-      worker.onerror = () => done(undefined)
+    const hasArrived = await new Promise<boolean>((done) => {
+      worker.onmessage = ({ data }: MessageEvent<string | boolean>) => {
+        if (typeof data === 'string') pieces.push(data)
+        else done(data)
+      }
+      worker.onerror = () => done(false)
       worker.postMessage({
         url: `${location.origin}/text/${ticket}`,
         secret: localStorage.getItem(storageKey),
       } satisfies TextRequest)
     })
-    if (text === undefined) throw new Error('A long text has not arrived. Try again.')
-    return text
+    if (!hasArrived) throw new Error('A long text has not arrived. Try again.')
+    return joinText(pieces)
   } finally {
     worker.terminate()
   }

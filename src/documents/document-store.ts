@@ -1,6 +1,7 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand'
 import { errorText } from '../base/error-text'
 import { newId } from '../base/id'
+import { forgetPieces } from '../base/joined-text'
 import { textBlob } from '../base/text-blob'
 import { granted } from '../bridge/answers'
 import { asLongText } from '../bridge/long-text'
@@ -362,6 +363,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       update(id, value) {
         const document = find(id)
         if (!document || document.value === value) return
+        forgetPieces(document.value)
         if (!document.dirty && document.loaded !== false) {
           baselines.set(id, { value: document.value, hash: document.hash })
         }

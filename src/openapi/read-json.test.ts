@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { joinText } from '../base/joined-text'
 import { atOnce } from '../base/steps'
 import { addPart, cutDocument } from './document-parts'
 import { parseSpec } from './parse-spec'
@@ -52,7 +53,10 @@ test.each([
     '{"a": {"b": {"c": ]}}}',
   ],
 ])('%j is read as the built-in parser does', (text) => {
-  expect(outcome(() => atOnce(readJson(text)))).toBe(outcome(() => JSON.parse(text)))
+  const expected = outcome(() => JSON.parse(text))
+  expect(outcome(() => atOnce(readJson(text)))).toBe(expected)
+  // As a long text arrives, with a cut at every place.
+  expect(outcome(() => atOnce(readJson(joinText(text.split('')))))).toBe(expected)
 })
 
 test('a text that is nested too deep is refused', () => {

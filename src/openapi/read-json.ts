@@ -1,3 +1,4 @@
+import { readerOf } from '../base/joined-text'
 import type { Steps } from '../base/steps'
 
 /** Operations and schemas stand three levels deep, and each is read in one go. */
@@ -9,7 +10,8 @@ const [openBrace, closeBrace, openBracket, closeBracket] = ['{', '}', '[', ']'].
 )
 
 /** What `JSON.parse` makes of a text, for texts that would keep it busy for long. */
-export function* readJson(text: string, maxDepth = Number.POSITIVE_INFINITY): Steps<unknown> {
+export function* readJson(json: string, maxDepth = Number.POSITIVE_INFINITY): Steps<unknown> {
+  const text = readerOf(json)
   let at = 0
   const fail = (): never => {
     throw new SyntaxError(`Unexpected token in JSON at position ${at}`)

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../base/record'
 import { inSteps, type Steps } from '../base/steps'
-import { changeBetween, type TextChange } from '../base/text-change'
+import { changeBetween, partOf, type TextChange } from '../base/text-change'
 import { applyChange } from '../openapi/document-change'
 import { addPart } from '../openapi/document-parts'
 import { rememberSpec, type SpecText } from '../openapi/parse-spec'
@@ -109,8 +109,8 @@ function* postInSlices(worker: Worker, { inserted, ...change }: TextChange): Ste
   const post = (request: SpecParserRequest) => worker.postMessage(request)
   let start = 0
   for (; inserted.length - start > sliceLength; start += sliceLength) {
-    post({ slice: inserted.slice(start, start + sliceLength) })
+    post({ slice: partOf(inserted, start, start + sliceLength) })
     yield
   }
-  post({ ...change, inserted: inserted.slice(start) })
+  post({ ...change, inserted: partOf(inserted, start, inserted.length) })
 }
