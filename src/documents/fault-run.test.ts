@@ -22,6 +22,10 @@ function randomFrom(start: number) {
   }
 }
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+/** Half a second in which everything had its turn, on a busy machine too. */
+const rest = async () => {
+  for (let turn = 0; turn < 50; turn++) await pause(10)
+}
 const onDisk = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : null)
 
 test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and crashes (KORRINDAL_FAULT_SEED=${seed})`, async () => {
@@ -148,7 +152,7 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
 
     const ending = pick(['quit', 'rest', 'crash'])
     if (ending === 'quit') expect(await app.flush()).toBe(true)
-    if (ending === 'rest') await pause(500)
+    if (ending === 'rest') await rest()
     const before = new Map(paths.map((path) => [path, { ...document(path), typed: held.get(path)?.content }]))
     await app.kill()
     // What editors still hold has gone with their page.
