@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import { comboFromEvent } from '../../platform/shortcuts/combo'
+import { textFields } from '../../ui-kit/text-fields'
 import { goBack } from './edit-document'
 
 const directions: Record<string, 'undo' | 'redo'> = {
@@ -9,7 +10,7 @@ const directions: Record<string, 'undo' | 'redo'> = {
 }
 
 /** Who writes, or answers a question, means those keys otherwise. */
-const others = 'input, textarea, [contenteditable], [role="dialog"], [role="alertdialog"]'
+const others = `${textFields}, [role="dialog"], [role="alertdialog"]`
 
 /**
  * The usual keys take back what was done to a document beside its editor.

@@ -5,6 +5,7 @@ import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { tryToChange } from '../../documents/active-document/edit-document'
+import { useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import type { OpenApiDocument } from '../../openapi/document'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -36,6 +37,8 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])
   const [chosen, setChosen] = useState<string>()
   const shown = chosen !== undefined && names.includes(chosen) ? chosen : names[0]
+  const page = useRef<HTMLDivElement>(null)
+  useUndoKeys(documentId, page)
   const list = useRef<TreeViewHandle>(null)
   // The list marks what is shown, also where nobody clicked on it.
   useEffect(() => {
@@ -44,7 +47,7 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
 
   return (
     <Modal open onClose={onClose} size="xl" scroll={false} title={t('schemaTree.documentSchemas')}>
-      <div className="kr-document-schemas">
+      <div ref={page} className="kr-document-schemas">
         <aside>
           <TreeView
             ref={list}

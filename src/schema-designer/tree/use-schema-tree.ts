@@ -23,6 +23,9 @@ interface Options {
   onError?: ReportError
 }
 
+const ways = ['past', 'future'] as const
+type Way = (typeof ways)[number]
+
 const longestHistory = 200
 /** Forms report every letter: those that follow each other faster are one step. */
 const typingPause = 1000
@@ -58,13 +61,22 @@ export function useSchemaTree(options: Options) {
     history.current.future = []
     history.current.typedAt = now
   }, [])
+  /** Takes the latest state of that way; what was shown until now lies the other way. */
+  const turn = useCallback((from: Way, shown: SchemaTree): SchemaTree | undefined => {
+    const next = history.current[from].pop()
+    if (next) history.current[from === 'past' ? 'future' : 'past'].push(shown)
+    history.current.typedAt = 0
+    return next
+  }, [])
   useEffect(() => {
     const { now } = history.current
     if (sameValue(now, root)) return
-    // Changed beside the table, by a form or by somebody else: that is a step of its own.
-    remember({ root: now, expanded }, true)
     history.current.now = root
-  }, [root, expanded, remember])
+    // Changed beside the table, by a form or by somebody else: that is a step of its own, unless it goes back.
+    const from = ways.find((way) => sameValue(history.current[way].at(-1)?.root, root))
+    if (from) turn(from, { root: now, expanded })
+    else remember({ root: now, expanded }, true)
+  }, [root, expanded, remember, turn])
 
   function hand(next: SchemaTree) {
     setExpanded(next.expanded)
@@ -93,12 +105,9 @@ export function useSchemaTree(options: Options) {
       return true
     },
     /** Back to the state before the latest edit, or forward again. */
-    step(from: 'past' | 'future') {
-      const next = readOnly ? undefined : history.current[from].pop()
-      if (!next) return
-      history.current[from === 'past' ? 'future' : 'past'].push(tree)
-      history.current.typedAt = 0
-      hand(next)
+    step(from: Way) {
+      const next = readOnly ? undefined : turn(from, tree)
+      if (next) hand(next)
     },
   }
 }
