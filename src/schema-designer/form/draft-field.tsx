@@ -34,7 +34,7 @@ export function DraftField(props: DraftFieldProps) {
     <Field label={label} error={errorOf?.(text)} wide={wide}>
       {(control) => {
         const shared = { ...rest, ...control, disabled, value: text, onChange: change }
-        if (isLong) return <TextArea {...shared} className="kr-schema-code" rows={4} />
+        if (isLong) return <TextArea {...shared} className="kr-text-area kr-schema-code" rows={4} />
         return <TextInput {...shared} size="xs" autoComplete="off" />
       }}
     </Field>

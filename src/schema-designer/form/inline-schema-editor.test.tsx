@@ -3,6 +3,7 @@ import { act, cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
+import type { JsonObject } from '../../base/record'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
 import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
@@ -129,14 +130,21 @@ test('a reference hides the rest, and gives it back', async () => {
   const now = show({ $ref: '#/definitions/Old', type: 'string' }, { fullSchema })
   const choice = screen.getByRole<HTMLSelectElement>('combobox', { name: '$ref' })
   expect(screen.queryByRole('tab')).toBeNull()
-  expect([...choice.options].map(({ text }) => text)).toEqual([
-    'No reference',
-    '#/definitions/Old',
-    '#/components/schemas/User',
-  ])
+  expect([...choice.options].map(({ text }) => text)).toEqual(['No reference', '#/definitions/Old', 'User'])
   await userEvent.click(button('Use inline schema'))
   expect(now()).toEqual({ type: 'string' })
   expect(screen.getAllByRole('tab')).toHaveLength(3)
+})
+
+test.each<[JsonObject, JsonObject]>([
+  [{ type: 'string', description: 'd' }, { description: 'd' }],
+  [{ type: 'object', properties: {} }, {}],
+  [{ type: 'object', properties: { a: {} } }, { properties: { a: {} } }],
+])('a reference takes the place of the type that a new schema begins with: %j', async (schema, rest) => {
+  const now = show(schema, { fullSchema: { components: { schemas: { User: {} } } } })
+  await userEvent.click(screen.getByText('Reference (optional)'))
+  await userEvent.selectOptions(screen.getByRole('combobox', { name: '$ref' }), 'User')
+  expect(now()).toEqual({ ...rest, $ref: '#/components/schemas/User' })
 })
 
 test('a disabled editor reports nothing', async () => {
