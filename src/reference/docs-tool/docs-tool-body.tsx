@@ -51,7 +51,7 @@ export default function DocsToolBody() {
       </div>
       <HostingBar {...hosting} />
       <BrokenTextNotice />
-      {activeId ? <Documentation onEdit={edit} /> : <NoDocument onError={setImportError} />}
+      {activeId ? <Documentation key={activeId} onEdit={edit} /> : <NoDocument onError={setImportError} />}
     </div>
   )
 }
