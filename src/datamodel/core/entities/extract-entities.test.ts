@@ -9,7 +9,7 @@ const id = { type: 'integer' }
 const text = { type: 'string' }
 const json = (schema: object) => ({ content: { 'application/json': { schema } } })
 
-const isWhole = (schema: object) => '$ref' in schema || 'enum' in schema
+const isWhole = (schema: object) => ['$ref', 'enum', 'oneOf'].some((keyword) => keyword in schema)
 
 const entitiesOf = (schemas: Record<string, object>, more: object = {}) =>
   extractEntities({
@@ -78,6 +78,14 @@ test.each<[string, Record<string, object>, string[]]>([
     "a child's key to its parent makes none",
     { User: { id, roles: listOf('Role') }, Role: { id, user: ref('User') } },
     ['roles: id integer key, user integer/int64 -> schema:User', 'users: id integer key, roles array'],
+  ],
+  [
+    'alternatives keep what they have in common',
+    {
+      Payment: { properties: { id, kind: text }, oneOf: [ref('Card')] },
+      Card: { number: text },
+    },
+    ['cards: number string', 'payments: id integer key, kind string, number string'],
   ],
   [
     'two spellings of one column are one',

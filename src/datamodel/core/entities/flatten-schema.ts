@@ -55,13 +55,17 @@ export function schemaFlattener(doc: unknown): FlattenSchema {
     }
     const choices = schema.oneOf ?? schema.anyOf
     if (!Array.isArray(choices)) return { schema }
+    const { oneOf: _, anyOf: __, ...own } = schema
     const members = choices.filter(isRecord)
     const object = members.find(isObject)
-    if (object) return flatten(object, depth + 1, met)
+    if (object) {
+      const chosen = flatten(object, depth + 1, met)
+      // What all alternatives have in common stands beside them.
+      return isRecord(own.properties) ? merge(own, [chosen]) : chosen
+    }
     // "A text or null" is a text.
     const [value, ...others] = members.filter(({ type }) => type !== 'null')
     if (!value || others.length > 0) return { schema }
-    const { oneOf: _, anyOf: __, ...own } = schema
     return merge(own, [flatten(value, depth + 1, met)])
   }
 
