@@ -1,5 +1,6 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { SchemaTreeField } from '../../schema-designer/schema-tree-field'
@@ -34,6 +35,7 @@ export default function ProtocolDocumentationEditor({
   onClose,
 }: ProtocolDocumentationEditorProps) {
   const { t } = useTranslation()
+  const document = useActiveSpec((spec) => spec.document)
   const form = useId()
   const [draft, setDraft] = useState(operation)
   const [message, setMessage] = useState(() => (messagesOf(operation).length > 0 ? 0 : undefined))
@@ -129,6 +131,7 @@ export default function ProtocolDocumentationEditor({
         <SchemaTreeField
           key={`${message ?? 'operation'}:${side}`}
           schema={contractSchema(draft, side, message)}
+          document={document}
           readOnly={isSaving}
           showType
           showRequired

@@ -216,11 +216,12 @@ test('a recursive schema opens level by level', () => {
   expect(fieldsOf(schema)).toEqual(['kind!', 'parent'])
 })
 
-test('what stands beside a reference wins, and a name that only looks encoded is taken as written', () => {
+test('what stands beside a reference wins, or joins its fields, and a name that only looks encoded is taken as written', () => {
   expect(resolveViewSchema({ ...ref('Dog'), description: 'Mine' }, petShop)).toMatchObject({
     description: 'Mine',
     required: ['kind', 'bark'],
   })
+  expect(fieldsOf({ ...ref('Dog'), properties: { age: {} } })).toEqual([...fieldsOf(ref('Dog')), 'age'])
   expect(resolveViewSchema(ref('a~1b%20c'), petShop)).toEqual({ title: 'odd' })
 })
 

@@ -55,7 +55,7 @@ function createResolver(document: JsonObject) {
       if (path.has($ref) || !$ref.startsWith('#/')) return undefined
       const target = resolve(localTarget(document, $ref), path.add($ref))
       const beside = allOf === undefined ? others : { ...others, allOf }
-      return target && Object.keys(beside).length > 0 ? { ...target, ...beside } : target
+      return target && Object.keys(beside).length > 0 ? mergeSchemas(target, beside) : target
     }
     if (!Array.isArray(allOf) || allOf.length === 0) return schema
     return [...allOf.map((member) => resolve(member, path)), others].reduce<JsonObject>(
