@@ -65,6 +65,11 @@ test('a recursive reference opens one level and stops', () => {
   expect(rows(named, { document })).toEqual(['a -> User single', 'b -> Loop single'])
 })
 
+test('a reference stays in sight beside fields that are added to it', () => {
+  const root = { ...user, properties: { name: {} } }
+  expect(rows(root, { document, expandAll: true })).toEqual(['$root -> User single', 'name'])
+})
+
 test.each([
   [6000, undefined, 5000, true],
   [5000, undefined, 5000, false],

@@ -91,10 +91,13 @@ class Flattening {
   run(): FlatSchemaTree {
     const { root } = this.options
     if (isRecord(root)) {
-      if (isRecord(root.properties)) this.addChildren(root, [], 0, false)
-      else if ('items' in root || ['type', '$ref', ...lists].some((keyword) => root[keyword])) {
+      const hasFields = isRecord(root.properties)
+      // A reference stays in sight when fields are added to it.
+      const says = hasFields ? ['$ref'] : ['type', '$ref', ...lists]
+      if (says.some((keyword) => root[keyword]) || (!hasFields && 'items' in root)) {
         this.add(root, { key: '', path: [], parentPath: [], depth: 0, inReference: false })
       }
+      if (hasFields) this.addChildren(root, [], 0, false)
     }
     return { nodes: this.nodes, overflow: this.overflow }
   }
@@ -114,7 +117,9 @@ class Flattening {
     const target = reference === undefined || recursive ? undefined : this.resolve(reference)
     const resolvedValue = target?.value ?? value
     const resolved = target ? (isRecord(target.value) ? target.value : {}) : schema
-    const expandable = depth < maxDepth && !recursive && hasChildren(resolved)
+    // Unfolded, what the whole schema refers to would have its rows where the schema's own fields have theirs.
+    const isTaken = isRoot && isRecord(schema.properties)
+    const expandable = depth < maxDepth && !recursive && !isTaken && hasChildren(resolved)
     const expanded = expandable && (this.options.expandAll === true || this.options.expanded.has(id))
     const isProperty = parentPath.at(-1) === 'properties'
     let refSegment: SchemaTreeNode['refSegment'] = inReference ? 'body' : 'none'
