@@ -184,3 +184,28 @@ test('fields are dragged among their siblings, and the last edits taken back', a
   // With the comments of what had gone.
   expect(await text()).toBe(shop + fields.join(''))
 })
+
+test('beside the table, undo takes back what a form did, and touches no field that was typed in before', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  const text = async () => (await documents.state()).documents[0]!.value
+  await documents.call('importText', 'shop.yaml', shop)
+  const click = (...names: string[]) =>
+    names.reduce(
+      (before, name) => before.then(() => page.locator(`::-p-text(${name})`).click()),
+      Promise.resolve(),
+    )
+  await click('Schemas', 'Add field')
+  await page.waitForSelector('li[aria-label="newField"] input:focus')
+  await page.keyboard.type('tax')
+  await page.keyboard.press('Enter')
+  const named = `${shop}        tax:\n          type: string\n`
+  await expect.poll(text).toBe(named)
+
+  await click('Configure constraints', 'Validation', 'Composition rules', 'Add allOf item')
+  await expect.poll(text).toContain('allOf')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('z')
+  await page.keyboard.up('Control')
+  await expect.poll(text).toBe(named)
+})

@@ -119,6 +119,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
           }}
         >
           <TreeView<ExplorerMetadata>
+            // Its first branches unfold when it begins: also those that somebody writes into an empty document.
+            key={String(nodes.length > 0)}
             ref={tree}
             nodes={nodes}
             labels={labels}
