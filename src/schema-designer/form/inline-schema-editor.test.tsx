@@ -140,11 +140,15 @@ test.each<[JsonObject, JsonObject]>([
   [{ type: 'string', description: 'd' }, { description: 'd' }],
   [{ type: 'object', properties: {} }, {}],
   [{ type: 'object', properties: { a: {} } }, { properties: { a: {} } }],
-])('a reference takes the place of the type that a new schema begins with: %j', async (schema, rest) => {
+])('a reference takes the place of the type, and a type that of a reference: %j', async (schema, rest) => {
   const now = show(schema, { fullSchema: { components: { schemas: { User: {} } } } })
   await userEvent.click(screen.getByText('Reference (optional)'))
   await userEvent.selectOptions(screen.getByRole('combobox', { name: '$ref' }), 'User')
   expect(now()).toEqual({ ...rest, $ref: '#/components/schemas/User' })
+  screen.getByRole('combobox', { name: 'Type' }).focus()
+  await userEvent.keyboard('b')
+  expect(now()).toMatchObject({ type: 'boolean' })
+  expect(now()).not.toHaveProperty('$ref')
 })
 
 test('a disabled editor reports nothing', async () => {

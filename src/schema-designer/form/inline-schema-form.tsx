@@ -3,10 +3,10 @@ import type { JsonObject } from '../../base/record'
 import { Select } from '../../ui-kit/select'
 import { Tabs } from '../../ui-kit/tabs'
 import { useDesignerLabels } from '../labels/designer-labels'
-import { changeSchemaType } from '../model/change-schema-type'
 import { asDesignerType, type DesignerType, designerTypes, inferSchemaType } from '../model/designer-type'
 import type { Patch } from '../model/paths'
 import { compositionKeywords } from '../model/sub-schemas'
+import { treeTypeChange } from '../model/tree-types'
 import { AdvancedOptionsSection } from './advanced-options-section'
 import { ArrayItemsEditor } from './array-items-editor'
 import { CompositionTabs } from './composition-tabs'
@@ -143,7 +143,7 @@ function HeaderSection(props: HeaderSectionProps) {
         <SchemaTypeSelect
           type={type}
           onChange={(chosen) => {
-            replace(changeSchemaType(chosen, schema))
+            replace(treeTypeChange(schema, chosen))
             props.onTypeChange?.(chosen)
           }}
         />

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { changeSchemaType } from './change-schema-type'
+import type { DesignerType } from './designer-type'
 
 /** The choices of the tree's type menu. */
 export const schemaTreeTypes = ['string', 'number', 'integer', 'boolean', 'object', 'array', 'null'] as const
@@ -25,6 +26,6 @@ export function typeSummary(schema: JsonObject): string {
 }
 
 /** A reference goes: beside it, the new type would mean nothing. */
-export function treeTypeChange({ $ref: _, ...schema }: JsonObject, type: SchemaTreeType): JsonObject {
+export function treeTypeChange({ $ref: _, ...schema }: JsonObject, type: DesignerType): JsonObject {
   return changeSchemaType(type, schema)
 }
