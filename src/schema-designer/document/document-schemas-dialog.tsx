@@ -46,7 +46,15 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
   }, [shown, nodes])
 
   return (
-    <Modal open onClose={onClose} size="xl" scroll={false} title={t('schemaTree.documentSchemas')}>
+    <Modal
+      open
+      onClose={onClose}
+      size="xl"
+      scroll={false}
+      title={t('schemaTree.documentSchemas')}
+      // Without any there is nothing to search.
+      initialFocusEl={names.length > 0 ? undefined : () => page.current!.querySelector('form input')}
+    >
       <div ref={page} className="kr-document-schemas">
         <aside>
           <TreeView
