@@ -92,9 +92,9 @@ class Flattening {
     const { root } = this.options
     if (isRecord(root)) {
       const hasFields = isRecord(root.properties)
+      const saysMore = 'items' in root || ['type', ...lists].some((keyword) => root[keyword])
       // A reference stays in sight when fields are added to it.
-      const says = hasFields ? ['$ref'] : ['type', '$ref', ...lists]
-      if (says.some((keyword) => root[keyword]) || (!hasFields && 'items' in root)) {
+      if (root.$ref || (saysMore && !hasFields)) {
         this.add(root, { key: '', path: [], parentPath: [], depth: 0, inReference: false })
       }
       if (hasFields) this.addChildren(root, [], 0, false)
