@@ -3,8 +3,8 @@ import { ChevronRight } from 'lucide-react'
 import { Fragment, type ReactNode, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { MenuSurface } from './menu-surface'
 import { useReturnFocus } from './use-return-focus'
-import './menu-surface.css'
 
 export interface ContextMenuItem {
   /** Needed where labels repeat. */
@@ -58,9 +58,9 @@ export function ContextMenu({ open, onOpenChange, x, y, items, ariaLabel }: Cont
         >
           {createPortal(
             <Menu.Positioner>
-              <Menu.Content className="kr-menu-surface kr-context-menu">
+              <MenuSurface className="kr-context-menu">
                 <TopEntries items={items} host={host} close={() => onOpenChange(false)} />
-              </Menu.Content>
+              </MenuSurface>
             </Menu.Positioner>,
             host,
           )}
@@ -154,9 +154,9 @@ function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps)
       </Menu.TriggerItem>
       {createPortal(
         <Menu.Positioner>
-          <Menu.Content className="kr-menu-surface kr-context-menu kr-submenu">
+          <MenuSurface className="kr-context-menu kr-submenu">
             <Entries {...entries} />
-          </Menu.Content>
+          </MenuSurface>
         </Menu.Positioner>,
         entries.host,
       )}

@@ -34,6 +34,9 @@ export interface SelectProps {
 /** In a dialog the list belongs to the dialog: the page outside is inert. A part of the page may have its own theme. */
 const layers = 'dialog, [role="dialog"], [role="alertdialog"], body [data-theme]'
 
+/** By itself the list does so a frame after it opened, and loses what quick keys choose until then. */
+const takeFocus = (list: HTMLElement | null) => list?.focus({ preventScroll: true })
+
 /** What the closed control shows and what typing finds. */
 const optionText = ({ triggerLabel, label, value }: SelectOption) =>
   triggerLabel ?? (typeof label === 'string' ? label : value)
@@ -100,7 +103,7 @@ export function Select({
       </ArkSelect.Trigger>
       {createPortal(
         <ArkSelect.Positioner>
-          <ArkSelect.Content className="kr-menu-surface kr-select-content">
+          <ArkSelect.Content ref={takeFocus} className="kr-menu-surface kr-select-content">
             {options.map((option) => (
               <ArkSelect.Item key={option.value} item={option} className="kr-menu-row">
                 {option.icon && (
