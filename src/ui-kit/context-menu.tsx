@@ -1,6 +1,6 @@
-import { Menu } from '@ark-ui/react/menu'
+import { Menu, useMenuContext } from '@ark-ui/react/menu'
 import { ChevronRight } from 'lucide-react'
-import { Fragment, type ReactNode, useState } from 'react'
+import { Fragment, type ReactNode, useId, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { MenuSurface } from './menu-surface'
@@ -135,12 +135,16 @@ function Entries({ items, host, close }: EntriesProps) {
 }
 
 function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps) {
+  const id = useId()
+  // Of entries that are there before it opens, the first is marked at once; else a frame later, over a key's choice.
+  const isNear = useMenuContext().highlightedValue === id
   return (
     <Menu.Root
+      ids={{ trigger: id }}
       open={item.disabled ? false : undefined}
       positioning={{ strategy: 'fixed' }}
-      lazyMount
-      unmountOnExit
+      lazyMount={!isNear}
+      unmountOnExit={!isNear}
     >
       <Menu.TriggerItem
         title={item.title}
