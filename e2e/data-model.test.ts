@@ -33,10 +33,8 @@ test('a document is read as tables, whose names the user may change, and as thei
 
   await click('ER diagram')
   await page.waitForSelector('.react-flow__edge-path')
-  expect(await page.$$eval('.kr-er-card header span', (all) => all.map((each) => each.textContent))).toEqual([
-    'clients',
-    'orders',
-  ])
+  const tables = () => page.$$eval('.kr-er-card header span', (all) => all.map((each) => each.textContent))
+  await expect.poll(tables).toEqual(['clients', 'orders'])
   expect(await problems()).toEqual([])
   await page.locator('.kr-er-card ::-p-text(Order)').click({ count: 2, delay: 30 })
   await click('DDL')
