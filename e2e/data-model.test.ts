@@ -1,6 +1,7 @@
 import axe from 'axe-core'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
+import { atRest } from './findings'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/models')
@@ -19,6 +20,7 @@ test('a document is read as tables, whose names the user may change, and as thei
   await (await documentStoreOf(page)).call('importText', 'shop.yaml', shop)
   const click = (name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
   const problems = async () => {
+    await atRest(page)
     await page.evaluate(axe.source)
     return page.evaluate(async () => {
       const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run('.kr-data-model')
