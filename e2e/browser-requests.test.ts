@@ -40,27 +40,27 @@ let origin: string
 beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  app = await openBuilderPage('index.html')
-  const source = "import { openDebugSession } from '/debugger/session/open-debug-session.ts'"
-  const until = `async (isSo) => {
-    while (!isSo()) await new Promise(requestAnimationFrame)
-  }`
-  await app.page.addScriptTag({
-    type: 'module',
-    content: `${source}; Object.assign(window, { openDebugSession, until: ${until} })`,
-  })
-  await app.page.waitForFunction('window.openDebugSession')
+  const session = '/debugger/session/open-debug-session.ts'
+  // A page of the same origin that loads nothing by itself.
+  app = await openBuilderPage(session)
+  await app.page.evaluate(`(async () => {
+    const { openDebugSession } = await import('${session}')
+    const until = async (isSo) => {
+      while (!isSo()) await new Promise(requestAnimationFrame)
+    }
+    Object.assign(window, { openDebugSession, until })
+  })()`)
 })
 afterAll(async () => {
-  await app.close()
+  await app?.close()
   server.close()
   server.closeAllConnections()
 })
 
-let count = 0
-/** Waits in the page; every message has arrived in the store by the frame after it. */
+/** Looks in each frame of the page. */
 declare const until: (isSo: () => boolean) => Promise<void>
 
+let count = 0
 /** Opens the operation in the debugger, edits it, and does `steps`; answers how it went. */
 const run = (
   operation: Operation,
