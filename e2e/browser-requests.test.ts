@@ -40,19 +40,25 @@ let origin: string
 beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  app = await openBuilderPage('index.html')
-  const source = "import { openDebugSession } from '/debugger/session/open-debug-session.ts'"
-  await app.page.addScriptTag({
-    type: 'module',
-    content: `${source}; Object.assign(window, { openDebugSession })`,
-  })
-  await app.page.waitForFunction('window.openDebugSession')
+  const session = '/debugger/session/open-debug-session.ts'
+  // A page of the same origin that loads nothing by itself.
+  app = await openBuilderPage(session)
+  await app.page.evaluate(`(async () => {
+    const { openDebugSession } = await import('${session}')
+    const until = async (isSo) => {
+      while (!isSo()) await new Promise(requestAnimationFrame)
+    }
+    Object.assign(window, { openDebugSession, until })
+  })()`)
 })
 afterAll(async () => {
-  await app.close()
+  await app?.close()
   server.close()
   server.closeAllConnections()
 })
+
+/** Looks in each frame of the page. */
+declare const until: (isSo: () => boolean) => Promise<void>
 
 let count = 0
 /** Opens the operation in the debugger, edits it, and does `steps`; answers how it went. */
@@ -70,7 +76,12 @@ const run = (
       const session = openDebugSession({ documentId: 'd', path, method: 'post' }, document)
       session.store.setState(edits)
       await new Function(`return (${steps})`)()(session)
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      await until(() => {
+        const { running, connected } = session.store.getState()
+        return !running && !connected
+      })
+      // What came last is shown in the next frame.
+      await new Promise(requestAnimationFrame)
       return JSON.parse(JSON.stringify(session.store.getState()))
     },
     ...([origin, `/${count++}`, operation, edits, String(steps)] as const),
@@ -108,7 +119,10 @@ test('a WebSocket sends texts and bytes as typed, and each message gets its repl
     for (const id of ['json', 'bytes', 'end']) {
       store.setState({ selectedMessage: id })
       await sendMessage()
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      await until(() => {
+        const { connected, messageGroups } = store.getState()
+        return !connected || messageGroups.some((group) => group.id === id && group.response !== undefined)
+      })
     }
   })
   expect(state).toBe('Closed · 4001')

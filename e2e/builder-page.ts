@@ -5,6 +5,7 @@ import axe from 'axe-core'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { createServer } from 'vite'
 import { needBrowser } from '../scripts/browser.mjs'
+import { atRest } from './findings'
 
 export interface BuilderPage {
   page: Page
@@ -47,10 +48,7 @@ export async function openBuilderPage(path: string): Promise<BuilderPage> {
 
 /** What keeps people with assistive technology from using the page as it stands. */
 export async function accessFindings(page: Page): Promise<string[]> {
-  // Colours fade over; a reading halfway would be neither theme's.
-  await page.evaluate(() =>
-    Promise.all(document.getAnimations().flatMap((a) => ('transitionProperty' in a ? a.finished : []))),
-  )
+  await atRest(page)
   await page.evaluate(axe.source)
   return page.evaluate(async () => {
     const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run()

@@ -29,11 +29,13 @@ test('an operation becomes a program in the clipboard by a few keys', async () =
     await page.keyboard.down('Shift')
     await page.keyboard.press('F10')
     await page.keyboard.up('Shift')
-    await page.waitForSelector('[role="menu"]:focus')
+    // The first time, the languages are on their way.
     await page.waitForSelector('[aria-haspopup="menu"]:not([aria-disabled="true"]) .lucide-code-xml')
     for (const name of ['Copy client code', 'Shell', client]) {
-      for (const key of name)
-        await page.keyboard.press((key === ' ' ? 'Space' : key) as KeyInput, { delay: 30 })
+      // In one go: a pause begins another word.
+      await Promise.all(
+        [...name].map((key) => page.keyboard.press((key === ' ' ? 'Space' : key) as KeyInput)),
+      )
       await page.waitForSelector(`[data-highlighted]::-p-text(${name})`)
       await page.keyboard.press(name === client ? 'Enter' : 'ArrowRight')
     }

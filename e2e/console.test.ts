@@ -37,7 +37,17 @@ test('the console follows the newest line, but leaves who reads in their place',
   await expect.poll(async () => (await view())[1]).toBe(5090)
 
   await builder.page.hover('.kr-console-log')
+  const isRead = builder.page.$eval(
+    '.kr-console-log',
+    (log) =>
+      new Promise<void>((resolve) => {
+        log.addEventListener('scrollend', () => {
+          if (log.scrollTop + log.clientHeight < log.scrollHeight - 100) resolve()
+        })
+      }),
+  )
   await builder.page.mouse.wheel({ deltaY: -3000 })
+  await isRead
   await builder.page.locator('::-p-aria([name="Jump to latest"])').wait()
   const read = await view()
   expect(read[1]).toBeLessThan(5020)

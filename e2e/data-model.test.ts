@@ -1,6 +1,7 @@
 import axe from 'axe-core'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
+import { atRest } from './findings'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/models')
@@ -19,6 +20,7 @@ test('a document is read as tables, whose names the user may change, and as thei
   await (await documentStoreOf(page)).call('importText', 'shop.yaml', shop)
   const click = (name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
   const problems = async () => {
+    await atRest(page)
     await page.evaluate(axe.source)
     return page.evaluate(async () => {
       const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run('.kr-data-model')
@@ -33,10 +35,8 @@ test('a document is read as tables, whose names the user may change, and as thei
 
   await click('ER diagram')
   await page.waitForSelector('.react-flow__edge-path')
-  expect(await page.$$eval('.kr-er-card header span', (all) => all.map((each) => each.textContent))).toEqual([
-    'clients',
-    'orders',
-  ])
+  const tables = () => page.$$eval('.kr-er-card header span', (all) => all.map((each) => each.textContent))
+  await expect.poll(tables).toEqual(['clients', 'orders'])
   expect(await problems()).toEqual([])
   await page.locator('.kr-er-card ::-p-text(Order)').click({ count: 2, delay: 30 })
   await click('DDL')

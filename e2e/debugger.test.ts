@@ -51,6 +51,8 @@ const row = (name: string) => app.page.locator(`[role=treeitem] ::-p-text(${name
 const button = (name: string) => app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
 const shows = (text: string) => app.page.waitForSelector(`::-p-text(${text})`)
 const tabs = () => app.page.$$eval('.kr-debug-tab', (all) => all.map((tab) => tab.textContent))
+/** Waits until the edited request can be sent: one at a time is on its way. */
+const canSend = () => app.page.waitForSelector('[aria-label="Save request"]:enabled')
 async function typeAddress(text: string) {
   await app.page.locator('::-p-aria([name="Request URL"])').click()
   await app.page.keyboard.press('End')
@@ -65,8 +67,10 @@ test('three clicks lead from a document to an answer of its API; the next one ta
   expect(asked.at(-1)).toBe('GET /v1/two')
 
   await typeAddress('?page=2')
+  await canSend()
   await app.page.keyboard.press('Enter')
   await expect.poll(() => asked.at(-1)).toBe('GET /v1/two?page=2')
+  await canSend()
   await app.page.keyboard.type('3')
   await app.page.keyboard.down('Control')
   await app.page.keyboard.press('Enter')

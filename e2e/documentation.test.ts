@@ -22,11 +22,7 @@ async function open(name: string, text: string) {
 async function download(format: 'Markdown' | 'HTML') {
   const { page } = app
   await (await page.waitForSelector('.kr-docs-tools button:enabled::-p-text(Download)'))!.focus()
-  await page.keyboard.press('Enter')
-  // It is there a moment before it takes keys.
-  await page.waitForSelector('[role="menu"]:is(:focus, :focus-within)')
-  await page.keyboard.type(format[0]!)
-  await page.keyboard.press('Enter')
+  for (const key of ['Enter', format[0] as 'M' | 'H', 'Enter'] as const) await page.keyboard.press(key)
 }
 
 async function save(name: string): Promise<string> {
@@ -88,10 +84,9 @@ test('a document of OpenAPI 2.0 reads like any other, and a wrong one says what 
   const old = (paths: string) => `swagger: '2.0'\ninfo: {title: Pets, version: '1'}\n${paths}`
   const get = (name: string) => `{get: {summary: ${name}, responses: {'200': {description: OK}}}}`
   await open('old.yaml', old(`paths: {/pets: ${get('List pets')}, /tools: ${get('List tools')}}\n`))
-  const titles = await app.page.$$eval('.kr-docs-tool [data-op-section] h2', (all) =>
-    all.map(({ textContent }) => textContent),
-  )
-  expect(titles).toEqual(['List pets', 'List tools'])
+  const titles = () =>
+    app.page.$$eval('.kr-docs-tool [data-op-section] h2', (all) => all.map(({ textContent }) => textContent))
+  await expect.poll(titles).toEqual(['List pets', 'List tools'])
 
   writeFileSync(join(app.home, 'wrong.yaml'), old(''))
   await (await documentStoreOf(app.page)).call('openPaths', [join(app.home, 'wrong.yaml')])

@@ -1,7 +1,6 @@
-import axe from 'axe-core'
 import type { KeyInput } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type BuilderPage, openBuilderPage } from './builder-page'
+import { accessFindings, type BuilderPage, openBuilderPage } from './builder-page'
 
 let preview: BuilderPage
 beforeAll(async () => {
@@ -166,14 +165,7 @@ test('a large text arrives whole, once the typing pauses or the focus goes', asy
 
 test.each(['json', 'patch'])('axe has no serious findings in the scene %s', async (scene) => {
   await show(scene)
-  await preview.page.evaluate(axe.source)
-  const findings = await preview.page.evaluate(async () => {
-    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run()
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-  })
-  expect(findings).toEqual([])
+  expect(await accessFindings(preview.page)).toEqual([])
 })
 
 test.each([

@@ -65,6 +65,30 @@ test.each([
   await focusIsOn(opener)
 })
 
+test('what is pressed in haste reaches the menu that it opens', async () => {
+  const { keyboard } = gallery.page
+  /** Without a glance at the screen. */
+  const pressAll = (...keys: Parameters<typeof keyboard.press>[0][]) =>
+    Promise.all(keys.map((key) => keyboard.press(key)))
+  const marked = () =>
+    gallery.page.$$eval('[data-highlighted]', (entries) => entries.map(({ textContent }) => textContent))
+
+  await (await control('button', 'Sort by'))!.focus()
+  await pressAll('Enter', 'ArrowDown')
+  await expect.poll(marked).toEqual(['Path'])
+  await press('Escape')
+  await layersAre(0)
+
+  await (await control('button', 'Right-click here'))!.focus()
+  await Promise.all([keyboard.down('Shift'), keyboard.press('F10'), keyboard.up('Shift')])
+  await pressAll('m', 'ArrowRight', 's')
+  await expect.poll(marked).toEqual(['Move to', 'Stores'])
+  await pressAll('ArrowLeft', 'ArrowUp')
+  await expect.poll(marked).toEqual(['Duplicate'])
+  await press('Escape')
+  await layersAre(0)
+})
+
 test('a context menu in a dialog can be seen, and Escape closes one layer at a time', async () => {
   const { page } = gallery
   await (await control('button', 'Edit server'))!.focus()
@@ -127,18 +151,17 @@ test('a menu entry that asks back acts at the second press; one may lead to a di
 
 test('an error stays readable and can be dismissed over a dialog', async () => {
   const { page } = gallery
-  for (const name of [
-    'Show one of a kind',
-    'Show one of a kind',
-    'Show an error',
-    'Show an error',
-    'Show an error',
-  ])
-    await (await control('button', name))!.click()
+  const once = await control('button', 'Show one of a kind')
+  const always = await control('button', 'Show an error')
+  const dialog = await control('button', 'Edit server')
+  for (const button of [once, once, always, always, always]) await button!.click()
+  // They stay for as long as the pointer rests on them.
+  await page.locator('.kr-toast').hover()
   await page.waitForFunction(() => document.querySelectorAll('.kr-toast').length === 3)
-  await (await control('button', 'Edit server'))!.click()
+  await dialog!.focus()
+  await press('Enter')
   await control('dialog', 'Edit server')
-  await page.click('.kr-toast [aria-label=Close]')
+  await page.locator('.kr-toast [aria-label=Close]').click()
   // The fourth had to wait for a place.
   await page.waitForFunction(() => document.querySelectorAll('.kr-toast[data-state=open]').length === 3)
   await press('Escape')

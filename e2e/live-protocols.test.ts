@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { OAuth2Request } from '../src/bridge/services/oauth2'
 import type { SessionOpenOptions } from '../src/bridge/services/session'
 import { type App, isAlive, openApp } from './app'
@@ -17,31 +17,28 @@ beforeAll(async () => {
 })
 afterAll(() => app?.quit())
 
-/** Opens a session as the page would, sends a message, and answers the event that comes in last. */
-const exchange = (options: Omit<SessionOpenOptions, 'sessionId'>, message: unknown, isBytes = false) =>
-  app.page.evaluate(
+/** Opens a session as the page would and sends a message. What it answers tells the event that came in last. */
+async function exchange(options: Omit<SessionOpenOptions, 'sessionId'>, message: unknown, isBytes = false) {
+  const incoming = await app.page.evaluateHandle(
     async (options, message, isBytes) => {
       const sessionId = crypto.randomUUID()
       const api = window.sessionApi!
       const incoming: unknown[] = []
-      const stop = api.onEvent((event) => {
+      api.onEvent((event) => {
         if (event.sessionId === sessionId && event.direction === 'in' && event.data) incoming.push(event.data)
       })
       const opened = await api.open({ ...options, sessionId } as SessionOpenOptions)
       const sent = opened.success
         ? await api.send(sessionId, isBytes ? new Uint8Array(message as number[]) : message)
         : opened
-      if (!sent.success) return sent.error
-      for (let wait = 0; wait < 100 && incoming.length === 0; wait++)
-        await new Promise((done) => setTimeout(done, 50))
-      await new Promise((done) => setTimeout(done, 100))
-      stop()
-      return incoming.at(-1)
+      return sent.success ? incoming : [sent.error]
     },
     options,
     message,
     isBytes,
   )
+  return () => incoming.evaluate((all) => all.at(-1))
+}
 
 test('the built program speaks every live protocol', async () => {
   const [shop, socket, mcp, agent, graphql] = await Promise.all([
@@ -56,14 +53,18 @@ test('the built program speaks every live protocol', async () => {
   })
   const grpc = { kind: 'grpc', address: shop.address, service: 'shop.v1.Shop', method: 'GetPet' } as const
   const files = { reflection: false, protoPaths: [join(protoFolder, 'shop.proto')] }
-  expect(await exchange(grpc, { name: 'Tom' })).toMatchObject({ petName: 'Tom', chip: '9007199254740993' })
-  expect(await exchange({ ...grpc, ...files }, { name: 'Kim' })).toMatchObject({ petName: 'Kim' })
-  expect(await exchange({ kind: 'websocket', url: socket.url }, [0, 1, 255], true)).toEqual({
-    base64: 'AAH/',
-  })
-  expect(
-    await exchange({ kind: 'mcp', transport: 'http', endpoint: mcp.endpoint }, { method: 'tools/list' }),
-  ).toMatchObject({ result: { tools: [{ name: 'echo' }] } })
+  await expect
+    .poll(await exchange(grpc, { name: 'Tom' }))
+    .toMatchObject({ petName: 'Tom', chip: '9007199254740993' })
+  await expect.poll(await exchange({ ...grpc, ...files }, { name: 'Kim' })).toMatchObject({ petName: 'Kim' })
+  await expect
+    .poll(await exchange({ kind: 'websocket', url: socket.url }, [0, 1, 255], true))
+    .toEqual({ base64: 'AAH/' })
+  await expect
+    .poll(
+      await exchange({ kind: 'mcp', transport: 'http', endpoint: mcp.endpoint }, { method: 'tools/list' }),
+    )
+    .toMatchObject({ result: { tools: [{ name: 'echo' }] } })
 
   const others = await app.page.evaluate(
     async (grpc, endpoint) => [
@@ -102,14 +103,16 @@ test('the user signs in with a window of its own', async () => {
     await page!.waitForSelector('a')
     return page!
   }
+  /** The window goes with the click, often before the click is confirmed. */
+  const allow = async () => (await signInPage()).click('a').catch(() => {})
 
   // Nobody listens at either address.
   const withCode = authorize({ grantType: 'pkce', callbackUrl: 'https://app.example/back' })
-  await (await signInPage()).click('a')
+  await allow()
   expect(await withCode).toMatchObject({ accessToken: 'authorization_code', refreshToken: 'renew' })
 
   const implicit = authorize({ grantType: 'implicit', callbackUrl: 'http://127.0.0.1:0/oauth/callback' })
-  await (await signInPage()).click('a')
+  await allow()
   expect(await implicit).toMatchObject({ accessToken: 'implicit', tokenType: 'Bearer' })
 
   const closed = authorize({ grantType: 'pkce', callbackUrl: 'http://127.0.0.1:0/' })
@@ -147,5 +150,5 @@ test.each(['quit', 'kill'] as const)('no connection and no local program outlive
   )
   expect([socket.connections(), isAlive(child)]).toEqual([1, true])
   await own[end]()
-  await vi.waitFor(() => expect([socket.connections(), isAlive(child)]).toEqual([0, false]))
+  await expect.poll(() => [socket.connections(), isAlive(child)]).toEqual([0, false])
 })

@@ -8,6 +8,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import axe from 'axe-core'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
+import { atRest } from './findings'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/mock')
@@ -37,6 +38,7 @@ async function type(name: string, text: string) {
   await app.page.keyboard.type(text)
 }
 async function problems(): Promise<string[]> {
+  await atRest(app.page)
   await app.page.evaluate(axe.source)
   return app.page.evaluate(async () => {
     const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run('.kr-tool-page')

@@ -49,7 +49,8 @@ beforeEach(async () => {
   await app.page.waitForSelector('::-p-text(New specification)')
   await chord('Control', 'n')
   await click('Test')
-  await app.page.waitForSelector('::-p-text(No items)')
+  // The explorer beside the document says so, too, until Test has loaded.
+  await app.page.waitForSelector('.kr-tool-drawer ::-p-text(No items)')
 })
 
 test('a GraphQL query is ticked together, sent and answered', async () => {

@@ -36,8 +36,11 @@ test('a long document builds only the sections in view, and its tree follows the
     document.querySelector<HTMLElement>('[role=treeitem][aria-label="GET Thing 60"]')!.click(),
   )
   await page.waitForSelector('[data-op-section="get:/things/60"]')
+  const seen = () => page.evaluate('seen')
+  await expect.poll(seen).toEqual(['GET Thing 60'])
+  // As long as the way there would take to mark others.
   await new Promise((done) => setTimeout(done, 1000))
-  expect(await page.evaluate('seen')).toEqual(['GET Thing 60'])
+  expect(await seen()).toEqual(['GET Thing 60'])
   await page.focus('.kre-oas-content')
   await page.keyboard.press('Tab')
   expect(await page.$$eval('[data-op-section="get:/things/60"] :focus', (all) => all.length)).toBe(1)

@@ -134,10 +134,7 @@ test('messages are written, named, ordered and removed without a pointer', async
   await expect.poll(rows).toEqual(['Ping', 'Message 1'])
 
   await (await named('Message actions for Ping'))!.focus()
-  await keyboard.press('Enter')
-  await editors.page.waitForSelector('[role=menuitem][data-highlighted], [role=menu]')
-  await keyboard.press('ArrowDown')
-  await keyboard.press('Enter')
+  for (const key of ['Enter', 'ArrowDown', 'Enter'] as const) await keyboard.press(key)
   await editors.page.waitForFunction(() => document.activeElement?.ariaLabel === 'Message name')
   await type('Heartbeat')
   await keyboard.press('Enter')

@@ -89,6 +89,7 @@ test('the theme is set before anything is painted', async () => {
   })
   await page.reload()
   await shows(page, 'Stay in control of every change')
+  await page.waitForFunction(() => performance.getEntriesByName('first-paint').length > 0)
   const { theme, painted } = await page.evaluate(() => ({
     theme: performance.getEntriesByName('theme')[0]!.startTime,
     painted: performance.getEntriesByName('first-paint')[0]!.startTime,
@@ -192,9 +193,9 @@ test('an update is found, stopped, downloaded, and in place after a restart', as
     try {
       const content = readFileSync(join(feed, request.url!))
       if (!slow || !request.url!.endsWith('.tgz')) return void response.end(content)
-      // Comes to a halt half-way, so that there is always something to stop.
-      const step = content.length / 100
-      for (let part = 0; part < 50; part++) {
+      // So slowly that there is always something to watch and to stop.
+      const step = content.length / 1000
+      for (let part = 0; part < 1000 && !response.destroyed; part++) {
         response.write(content.subarray(part * step, (part + 1) * step))
         await new Promise((done) => setTimeout(done, 50))
       }

@@ -58,7 +58,7 @@ test('a sidebar that is dragged too narrow becomes a rail; it and the bottom pan
 
   const { page, quit } = await openWorkspace(first.home)
   expect(await sidebarWidth(page)).toBe(52)
-  expect(await page.$('[aria-label="Collapse panel"]')).not.toBeNull()
+  await page.waitForSelector('[aria-label="Collapse panel"]')
   await click(page, 'Expand sidebar')
   await page.waitForSelector('.kr-file-list[data-collapsed="false"]')
   expect(await sidebarWidth(page)).toBe(width)

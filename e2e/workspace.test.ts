@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
@@ -129,7 +129,7 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   await page.locator('::-p-aria([name="Folder name"])').fill('Sales')
   await page.keyboard.press('Enter')
   const tree = ['Spec', '  Pets', '    GET List pets', '  Sales', '    POST Buy a pet', '    GET List orders']
-  await vi.waitFor(async () => expect(await explorer(page)).toEqual(tree), 5000)
+  await expect.poll(() => explorer(page)).toEqual(tree)
 
   await click(page, 'API Workspace', 'button')
   await click(page, 'YAML')
@@ -143,7 +143,7 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   await page.locator('.kr-modal input').fill(join(home, 'shop.yaml'))
   await page.keyboard.press('Enter')
   await page.waitForSelector('::-p-text(shop.yaml)')
-  await vi.waitFor(() => expect(readFileSync(join(home, 'shop.yaml'), 'utf8')).toBe(written))
+  await expect.poll(() => readFileSync(join(home, 'shop.yaml'), 'utf8')).toBe(written)
 
   await page.reload()
   await page.waitForSelector('.monaco-editor .view-line')
@@ -181,9 +181,8 @@ test('whoever uses no pointer designs an API as well', async () => {
   await chord(page, 'Control', 'n')
   await page.waitForSelector('.kr-explorer')
   await tabTo(page, 'New quick request')
-  await press('Enter')
-  await page.waitForSelector('[role="menuitem"][data-highlighted]')
-  await press('Enter')
+  // A menu takes keys before it is painted.
+  await Promise.all([press('Enter'), press('Enter')])
   await page.waitForSelector('::-p-text(Save to spec)')
   await tabTo(page, 'Save to spec')
   await press('Enter')
@@ -211,7 +210,7 @@ test('whoever uses no pointer designs an API as well', async () => {
   await press('ArrowRight')
   await page.waitForSelector('.kr-submenu [data-highlighted]')
   await press('End', 'Enter')
-  await vi.waitFor(async () => expect(await explorer(page)).toEqual(['Spec', '  Pets', '    GET List pets']))
+  await expect.poll(() => explorer(page)).toEqual(['Spec', '  Pets', '    GET List pets'])
   expect(await findings(page)).toEqual([])
 
   await tabTo(page, 'API Workspace')
@@ -321,7 +320,7 @@ test('a restart brings back the tool, its tabs and the way the document was show
         .map((tab) => `${tab.textContent} ${tab.ariaSelected}`),
     )
   const tabs = ['GETList orders false', 'GETList pets true']
-  await vi.waitFor(async () => expect(await openTabs(first.page)).toEqual(tabs))
+  await expect.poll(() => openTabs(first.page)).toEqual(tabs)
   await first.quit()
 
   const { page, quit } = await openApp({ home: first.home })

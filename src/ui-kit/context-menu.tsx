@@ -1,10 +1,10 @@
-import { Menu } from '@ark-ui/react/menu'
+import { Menu, useMenuContext } from '@ark-ui/react/menu'
 import { ChevronRight } from 'lucide-react'
-import { Fragment, type ReactNode, useState } from 'react'
+import { Fragment, type ReactNode, useId, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { MenuSurface } from './menu-surface'
 import { useReturnFocus } from './use-return-focus'
-import './menu-surface.css'
 
 export interface ContextMenuItem {
   /** Needed where labels repeat. */
@@ -58,9 +58,9 @@ export function ContextMenu({ open, onOpenChange, x, y, items, ariaLabel }: Cont
         >
           {createPortal(
             <Menu.Positioner>
-              <Menu.Content className="kr-menu-surface kr-context-menu">
+              <MenuSurface className="kr-context-menu">
                 <TopEntries items={items} host={host} close={() => onOpenChange(false)} />
-              </Menu.Content>
+              </MenuSurface>
             </Menu.Positioner>,
             host,
           )}
@@ -135,12 +135,16 @@ function Entries({ items, host, close }: EntriesProps) {
 }
 
 function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps) {
+  const id = useId()
+  // Of entries that are there before it opens, the first is marked at once; else a frame later, over a key's choice.
+  const isNear = useMenuContext().highlightedValue === id
   return (
     <Menu.Root
+      ids={{ trigger: id }}
       open={item.disabled ? false : undefined}
       positioning={{ strategy: 'fixed' }}
-      lazyMount
-      unmountOnExit
+      lazyMount={!isNear}
+      unmountOnExit={!isNear}
     >
       <Menu.TriggerItem
         title={item.title}
@@ -154,9 +158,9 @@ function Submenu({ item, ...entries }: { item: ContextMenuItem } & EntriesProps)
       </Menu.TriggerItem>
       {createPortal(
         <Menu.Positioner>
-          <Menu.Content className="kr-menu-surface kr-context-menu kr-submenu">
+          <MenuSurface className="kr-context-menu kr-submenu">
             <Entries {...entries} />
-          </Menu.Content>
+          </MenuSurface>
         </Menu.Positioner>,
         entries.host,
       )}

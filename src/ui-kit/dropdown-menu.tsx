@@ -2,8 +2,8 @@ import { Menu } from '@ark-ui/react/menu'
 import { Check } from 'lucide-react'
 import type { ReactElement, ReactNode } from 'react'
 import { classNames } from './class-names'
+import { MenuSurface, MenuTrigger } from './menu-surface'
 import type { Placement } from './placement'
-import './menu-surface.css'
 
 export interface DropdownMenuItem {
   value: string
@@ -45,12 +45,9 @@ export function DropdownMenu({
       lazyMount
       unmountOnExit
     >
-      <Menu.Trigger asChild>{trigger}</Menu.Trigger>
+      <MenuTrigger asChild>{trigger}</MenuTrigger>
       <Menu.Positioner>
-        <Menu.Content
-          className={classNames('kr-menu-surface kr-dropdown-menu', className)}
-          style={{ minWidth }}
-        >
+        <MenuSurface className={classNames('kr-dropdown-menu', className)} style={{ minWidth }}>
           {items.map((item) => {
             const selected = value !== undefined && item.value === value
             return (
@@ -73,7 +70,7 @@ export function DropdownMenu({
               </Menu.Item>
             )
           })}
-        </Menu.Content>
+        </MenuSurface>
       </Menu.Positioner>
     </Menu.Root>
   )

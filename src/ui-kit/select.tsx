@@ -1,8 +1,9 @@
-import { Select as ArkSelect, createListCollection } from '@ark-ui/react/select'
+import { Select as ArkSelect, createListCollection, useSelectContext } from '@ark-ui/react/select'
 import { Check, ChevronDown } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { ControlSize } from './control-size'
+import { useLayerFocus } from './use-layer-focus'
 import './menu-surface.css'
 import './select.css'
 
@@ -100,7 +101,7 @@ export function Select({
       </ArkSelect.Trigger>
       {createPortal(
         <ArkSelect.Positioner>
-          <ArkSelect.Content className="kr-menu-surface kr-select-content">
+          <Options>
             {options.map((option) => (
               <ArkSelect.Item key={option.value} item={option} className="kr-menu-row">
                 {option.icon && (
@@ -113,10 +114,19 @@ export function Select({
                 {option === chosen && <Check aria-hidden="true" />}
               </ArkSelect.Item>
             ))}
-          </ArkSelect.Content>
+          </Options>
         </ArkSelect.Positioner>,
         layer,
       )}
     </ArkSelect.Root>
+  )
+}
+
+function Options({ children }: { children: ReactNode }) {
+  const list = useLayerFocus(useSelectContext().open)
+  return (
+    <ArkSelect.Content ref={list} className="kr-menu-surface kr-select-content">
+      {children}
+    </ArkSelect.Content>
   )
 }

@@ -1,5 +1,5 @@
 import { FlaskConical } from 'lucide-react'
-import { useDeferredValue, useEffect, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { FirstDocument } from '../../documents/import/first-document'
@@ -36,15 +36,13 @@ export default function TestDrawer(props: TestDrawerProps) {
   const hasDocument = useDocumentStore(({ activeId }) => activeId !== null)
   const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
-  /** The view of before stays until the new one is drawn. */
-  const shownId = useDeferredValue(active?.id)
 
   const isNew = useRef(false)
   useEffect(() => {
     // The menu that a new request came from still takes the focus back.
     if (isNew.current) requestAnimationFrame(beginWithAddress)
     isNew.current = false
-  }, [shownId])
+  }, [active?.id])
 
   // The first answer is shown in it.
   useEffect(() => void prefetchCodeEditor(), [])
@@ -88,7 +86,7 @@ export default function TestDrawer(props: TestDrawerProps) {
             <EnvironmentChip onManage={openEnvironmentDialog} />
           </DebugTabs>
           {testTabs.map((tab) => (
-            <KeepAlive key={tab.id} visible={tab.id === shownId}>
+            <KeepAlive key={tab.id} visible={tab === active}>
               <DebugOperationView
                 target={tabTarget(documentId, tab)}
                 onEdit={() => tab.node && tabs.pinNode(tab.node)}

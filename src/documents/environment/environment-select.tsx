@@ -3,6 +3,7 @@ import { Check, ChevronDown, Globe } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ServerRow } from '../../request/model/server-rows'
+import { MenuSurface, MenuTrigger } from '../../ui-kit/menu-surface'
 import './environment-select.css'
 
 export interface EnvironmentSelectProps {
@@ -71,7 +72,7 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
       lazyMount
       unmountOnExit
     >
-      <Menu.Trigger
+      <MenuTrigger
         className="kr-environment-select"
         data-appearance={appearance}
         data-empty={!current || undefined}
@@ -88,9 +89,9 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
             : defaultText}
         </span>
         <ChevronDown size={13} aria-hidden="true" />
-      </Menu.Trigger>
+      </MenuTrigger>
       <Menu.Positioner>
-        <Menu.Content className="kr-menu-surface kr-dropdown-menu kr-environment-menu">
+        <MenuSurface className="kr-dropdown-menu kr-environment-menu">
           <p className="kr-environment-menu-hint">
             {t(isGlobal ? 'debug.globalEnvironmentHint' : 'debug.baseUrlHint')}
           </p>
@@ -111,7 +112,7 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
               ))}
             </Menu.ItemGroup>
           ))}
-        </Menu.Content>
+        </MenuSurface>
       </Menu.Positioner>
     </Menu.Root>
   )

@@ -16,7 +16,7 @@ import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { TextInput } from '../../ui-kit/text-input'
-import { useTypeAhead } from '../../ui-kit/use-type-ahead'
+import { findTyped, useTypedText } from '../../ui-kit/type-ahead'
 import { ancestors, isAbsolute, joinPath, visibleEntries } from './visible-entries'
 import './file-chooser.css'
 
@@ -42,7 +42,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   const list = useRef<HTMLDivElement>(null)
   const nameField = useRef<HTMLInputElement>(null)
   const visit = useRef(0)
-  const findTyped = useTypeAhead()
+  const typedText = useTypedText()
 
   const show = useCallback(
     (answer: Awaited<ReturnType<NonNullable<typeof window.shellApi>['listFolder']>>) => {
@@ -149,13 +149,13 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       list.current?.children[index]?.scrollIntoView({ block: 'nearest' })
     } else if (event.key === 'Enter') go(entries[cursor])
     else if (event.key === 'Backspace' && listing?.parent) void open(listing.parent)
-    else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) {
-      const names = entries.map((entry) => entry.name)
-      const found = findTyped(event.key, names, cursor)
+    else {
+      const text = typedText(event)
+      const found = text ? findTyped(text, entries, (entry) => entry.name, cursor) : undefined
       if (found === undefined) return
       choose(found, { shiftKey: false, ctrlKey: false, metaKey: false })
       list.current?.children[found]?.scrollIntoView({ block: 'nearest' })
-    } else return
+    }
     event.preventDefault()
   }
 

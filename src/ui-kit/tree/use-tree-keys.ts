@@ -1,12 +1,11 @@
 import type { KeyboardEvent } from 'react'
 import type { TreeMetadata } from '../../base/tree'
-import { useTypeAhead } from '../use-type-ahead'
+import { findTyped, useTypedText } from '../type-ahead'
 import type { TreeRow } from './visible-rows'
 
 /** Answers the row that a key moves to from another one; undefined when the key moves nowhere. */
 export function useTreeKeys<M extends TreeMetadata>(rows: TreeRow<M>[], rowIndex: Map<string, number>) {
-  const findTyped = useTypeAhead()
-
+  const typedText = useTypedText()
   return (event: KeyboardEvent, from: number): number | undefined => {
     switch (event.key) {
       case 'ArrowDown':
@@ -22,9 +21,7 @@ export function useTreeKeys<M extends TreeMetadata>(rows: TreeRow<M>[], rowIndex
       case 'ArrowLeft':
         return rowIndex.get(rows[from]?.parentId ?? '')
     }
-    if (event.key.length !== 1 || event.key === ' ') return undefined
-    if (event.ctrlKey || event.metaKey || event.altKey) return undefined
-    const names = rows.map(({ node }) => node.name)
-    return findTyped(event.key, names, from)
+    const text = typedText(event)
+    return text ? findTyped(text, rows, ({ node }) => node.name, from) : undefined
   }
 }

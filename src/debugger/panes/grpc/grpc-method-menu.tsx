@@ -3,8 +3,8 @@ import { Check, ChevronDown, RefreshCw, Upload } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { GrpcMethod, GrpcService } from '../../../request/model/discovery-result'
 import { Button } from '../../../ui-kit/button'
+import { MenuSurface, MenuTrigger } from '../../../ui-kit/menu-surface'
 import { Spinner } from '../../../ui-kit/spinner'
-import '../../../ui-kit/menu-surface.css'
 import { GrpcCallKindIcon } from './grpc-call-kind-icon'
 import './grpc-method-menu.css'
 
@@ -42,7 +42,7 @@ export function GrpcMethodMenu(props: GrpcMethodMenuProps) {
       lazyMount
       unmountOnExit
     >
-      <Menu.Trigger asChild>
+      <MenuTrigger asChild>
         <Button
           className="kr-grpc-method"
           disabled={disabled}
@@ -62,9 +62,9 @@ export function GrpcMethodMenu(props: GrpcMethodMenuProps) {
           </span>
           {loading ? <Spinner /> : <ChevronDown aria-hidden="true" />}
         </Button>
-      </Menu.Trigger>
+      </MenuTrigger>
       <Menu.Positioner>
-        <Menu.Content className="kr-menu-surface kr-dropdown-menu kr-grpc-methods">
+        <MenuSurface className="kr-dropdown-menu kr-grpc-methods">
           {services.map(({ name, methods }) => (
             <Menu.ItemGroup key={name}>
               <Menu.ItemGroupLabel className="kr-grpc-service">{name}</Menu.ItemGroupLabel>
@@ -99,7 +99,7 @@ export function GrpcMethodMenu(props: GrpcMethodMenuProps) {
               <span className="kr-menu-label">{t('debug.grpc.importProto')}</span>
             </Menu.Item>
           )}
-        </Menu.Content>
+        </MenuSurface>
       </Menu.Positioner>
     </Menu.Root>
   )

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
-import { useTypeAhead } from './use-type-ahead'
+import { findTyped, useTypedText } from './type-ahead'
 
 const names = ['Books', 'gists', 'git', 'gitignore', 'issues']
 
@@ -12,8 +12,11 @@ test.each([
   ['ggg', 'gitignore'],
   ['gx', 'gists'],
 ])('typing "%s" leads to %s', (typed, expected) => {
-  const { current: find } = renderHook(useTypeAhead).result
+  const { current: typedText } = renderHook(useTypedText).result
   let at = 4
-  for (const letter of typed) at = find(letter, names, at) ?? at
+  for (const key of typed) {
+    const text = typedText(new KeyboardEvent('keydown', { key }))!
+    at = findTyped(text, names, (name) => name, at) ?? at
+  }
   expect(names[at]).toBe(expected)
 })
