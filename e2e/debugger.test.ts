@@ -165,3 +165,32 @@ paths:
   await expect.poll(() => readFileSync(path, 'utf8')).toMatch(card)
   expect(readFileSync(path, 'utf8').replace(card, '')).toBe(before)
 })
+
+test('the first request needs no document, and no environment moves its address', async () => {
+  const { page } = app
+  const { port } = server.address() as AddressInfo
+  await button('New quick request')
+  await page.locator('[role=menuitem] ::-p-text(HTTP)').click()
+  await page.waitForFunction(() => document.activeElement?.getAttribute('aria-label') === 'Request URL')
+  await page.keyboard.type(`127.0.0.1:${port}/free`, { delay: 20 })
+  await page.keyboard.press('Enter')
+  await expect.poll(() => asked.at(-1)).toBe('GET /free')
+
+  await button('Manage environments')
+  await button('New environment')
+  await page.keyboard.type('Elsewhere')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type(`http://localhost:${port}/elsewhere`)
+  await button('Use this environment')
+  await page.keyboard.press('Escape')
+  await shows(`localhost:${port}/elsewhere`)
+
+  // From its name to the value of a parameter it is one key.
+  await page.locator('::-p-aria([name="Name for "])').click()
+  for (const text of ['a', 'b c']) {
+    await page.keyboard.type(text, { delay: 20 })
+    await page.keyboard.press('Tab')
+  }
+  await button('Send')
+  await expect.poll(() => asked.at(-1)).toBe('GET /free?a=b%20c')
+})

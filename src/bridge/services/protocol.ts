@@ -69,6 +69,8 @@ export interface ProtocolResponse {
   body: string
   /** A picture or a PDF document as a data URL; `body` is empty then unless it is written as text. */
   media?: string
+  /** Of the body in bytes, decompressed. */
+  size: number
   /** Where redirects have led. */
   url: string
   durationMs: number

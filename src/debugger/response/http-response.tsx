@@ -70,7 +70,10 @@ export function HttpResponse(props: HttpResponseProps) {
     Assertions: (report?.assertions.length ?? 0) + brokenScripts,
     Console: consoleEntries.length,
   }
-  const size = useMemo(() => (response ? sizeOf(response) : 0), [response])
+  const size = useMemo(
+    () => (response ? (response.size ?? new TextEncoder().encode(response.body).length) : 0),
+    [response],
+  )
   const status = stream
     ? stream.status
     : response && {
@@ -144,13 +147,6 @@ const FailureLine = ({ title, children }: { title: string; children: ReactNode }
     <strong>{title}</strong> {children}
   </p>
 )
-
-/** In bytes, as it came. */
-function sizeOf({ body, media }: DebugResponse): number {
-  if (!media) return new TextEncoder().encode(body).length
-  const [, encoded = ''] = media.split(',', 2)
-  return (encoded.replace(/=+$/, '').length * 3) >> 2
-}
 
 function BodyPreview({ response }: { response: DebugResponse }) {
   if (response.media) return <MediaView source={response.media} />

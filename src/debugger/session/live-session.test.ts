@@ -261,12 +261,24 @@ test('a request that takes too long ends at the host too, and what it still answ
   expect(pick(state(), 'state', 'error', 'result')).toEqual(['Timed out', 'Request timed out', null])
 
   state().setSettings((settings) => ({ ...settings, timeoutMs: 0 }))
+  // Of the request before.
+  state().setResult(response)
   void start()
   await soon()
   stop()
   answer({ success: true, result: { response } })
   await soon()
   expect(pick(state(), 'state', 'running', 'result')).toEqual(['Stopped', false, null])
+})
+
+test('a placeholder that its document explains nowhere can be filled in', async () => {
+  const { open } = await page()
+  host.answers.request = { success: true, result: { response } }
+  const { state, start } = open({}, '/pets/{id}')
+  expect(state().parameters).toMatchObject([{ in: 'path', name: 'id' }])
+  state().setValues({ '["path","id"]': { value: 'a/b', enabled: true } })
+  await start()
+  expect(state().error).toBe('')
 })
 
 test('a unary gRPC call is sent at once, with all its digits, and ends by itself', async () => {

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useNavigate } from 'react-router'
 import { createStore, type StoreApi, useStore } from 'zustand'
 import { getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
+import { useDocumentStore } from '../../documents/use-document-store'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { endSessions } from './end-sessions'
@@ -24,16 +25,16 @@ function tabsOf(documentId: string) {
  */
 export function useWorkspaceTabs(documentId: string, mode: string) {
   const navigate = useNavigate()
-  const store = tabsOf(documentId)
-  const open = useStore(store)
+  const open = useStore(tabsOf(documentId))
 
-  const change = (step: (open: edit.OpenTabs) => edit.OpenTabs) => {
+  const change = (step: (open: edit.OpenTabs) => edit.OpenTabs, owner = documentId) => {
+    const store = tabsOf(owner)
     const before = store.getState()
     const after = step(before)
     if (after === before) return
     store.setState(after)
-    storeTabs(documentId, after)
-    endSessions(documentId, before, after)
+    storeTabs(owner, after)
+    endSessions(owner, before, after)
     const shown = edit.activeTab(after)
     if (shown && after.activeId !== before.activeId && shown.mode !== mode) void navigate(`/${shown.mode}`)
   }
@@ -72,9 +73,14 @@ export function useWorkspaceTabs(documentId: string, mode: string) {
     openScratch: (id: string) => change((open) => edit.openTab(open, edit.scratchTab(id))),
     closeScratch: (id: string) => closeTab(edit.scratchTab(id).id),
     promoteScratch: (id: string, node: edit.TabNode) => change((open) => edit.promoteScratch(open, id, node)),
-    newRequest(protocol: Protocol) {
-      const { id } = useScratchRequestStore.getState().addDraft(documentId, protocol)
-      change((open) => edit.openTab(open, edit.scratchTab(id)))
+    async newRequest(protocol: Protocol) {
+      const documents = useDocumentStore.getState
+      // Each belongs to a document: the first one brings its own along.
+      if (documents().activeId === null) await documents().create()
+      const owner = documents().activeId
+      if (owner === null) return
+      const { id } = useScratchRequestStore.getState().addDraft(owner, protocol)
+      change((open) => edit.openTab(open, edit.scratchTab(id)), owner)
     },
   }
 }

@@ -53,8 +53,10 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     'request.send',
     () => {
       const { running, connected } = store.getState()
-      if (running || connected) return false
-      if (!bar.sendDisabled) void session.start()
+      if (connected) {
+        if (session.protocol !== 'grpc' || session.duplexGrpc) void session.sendMessage()
+      } else if (!running && !bar.sendDisabled) void session.start()
+      // Not even while it has nothing to do may the key begin a new line in what is about to be sent.
       return true
     },
     isVisible,

@@ -2,8 +2,9 @@ import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { useVariablesStore } from '../../documents/variables/variables-store'
+import { splitUrl } from '../../openapi/server-url'
 import { editorVariables } from '../../request/model/editor-variables'
-import { relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
+import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
 import { variablesForServer } from '../../request/model/variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
@@ -62,7 +63,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
 
 /**
  * What is typed stays as it was typed until the field is left, even where the address says the same in other words. An
- * address outside the request's server is the request's own from then on: no environment moves it.
+ * address on another server is the request's own from then on: no environment moves it.
  */
 function useAddress({ store, protocol }: DebugSession, currentBase: string | undefined) {
   const url = useDebugSessionStore(store, (state) => state.url)
@@ -71,6 +72,7 @@ function useAddress({ store, protocol }: DebugSession, currentBase: string | und
     url: string
     /** Where the typing began. */
     base: string | undefined
+    home: string | undefined
     serverOverrideId: string | null
   }>()
   const now = typed?.url === url ? typed : undefined
@@ -80,8 +82,9 @@ function useAddress({ store, protocol }: DebugSession, currentBase: string | und
     onUrlChange(text: string) {
       const resolved = resolveRequestUrl(text, base, protocol)
       const serverOverrideId = now ? now.serverOverrideId : store.getState().serverOverrideId
-      const isElsewhere = base !== undefined && relativeRequestPath(resolved, base) === resolved
-      setTyped({ text, url: resolved, base, serverOverrideId })
+      const home = now ? now.home : (base ?? splitUrl(url)?.origin)
+      const isElsewhere = isAbsoluteUrl(resolved) && relativeRequestPath(resolved, home) === resolved
+      setTyped({ text, url: resolved, base, home, serverOverrideId })
       store.setState({ serverOverrideId: isElsewhere ? '' : serverOverrideId })
       store.getState().setUrl(resolved)
     },

@@ -1,5 +1,5 @@
 import { FlaskConical } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { FirstDocument } from '../../documents/import/first-document'
@@ -29,6 +29,9 @@ export interface TestDrawerProps {
   onPromoteScratch: DebugOperationViewProps['onPromoteScratch']
 }
 
+/** The next request that is shown was just made. The first one comes with a document, and with that a new drawer. */
+let isNew = false
+
 /** The debugger: all requests of the document on the left, the open ones in tabs. */
 export default function TestDrawer(props: TestDrawerProps) {
   const { documentId, tabs, onPromoteScratch } = props
@@ -37,11 +40,11 @@ export default function TestDrawer(props: TestDrawerProps) {
   const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
 
-  const isNew = useRef(false)
   useEffect(() => {
+    if (!isNew || !active) return
+    isNew = false
     // The menu that a new request came from still takes the focus back.
-    if (isNew.current) requestAnimationFrame(beginWithAddress)
-    isNew.current = false
+    requestAnimationFrame(beginWithAddress)
   }, [active?.id])
 
   // The first answer is shown in it.
@@ -67,8 +70,8 @@ export default function TestDrawer(props: TestDrawerProps) {
             documentControl={<WorkspaceDocumentSelect compact />}
             active={active && { pointer: active.node?.metadata?.pointer, scratchId: active.scratchId }}
             onNewRequest={(protocol) => {
-              isNew.current = true
-              tabs.newRequest(protocol)
+              isNew = true
+              void tabs.newRequest(protocol)
             }}
             onOpen={open}
             onDelete={props.onDelete}
@@ -115,6 +118,8 @@ export default function TestDrawer(props: TestDrawerProps) {
 /** Whatever is typed next takes the place of the sample address. */
 function beginWithAddress() {
   const fields = [...document.querySelectorAll<HTMLElement>('.kr-request-url [role="textbox"]')]
-  fields.find((field) => field.checkVisibility())?.focus()
+  const shown = fields.find((field) => field.checkVisibility())
+  if (!shown) return
+  shown.focus()
   document.execCommand('selectAll')
 }

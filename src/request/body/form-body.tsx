@@ -39,6 +39,7 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
   /** Two changes may come before the first of them is drawn. */
   const latest = useRef(rows)
   latest.current = rows
+  const added = useRef('')
   if (!rows) return <Notice variant="danger">{t('request.form.invalid')}</Notice>
 
   function replace(next: FormFieldRow[]) {
@@ -81,6 +82,7 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
                 <td>
                   <VariableTextEditor
                     {...field}
+                    autoFocus={row.id === added.current}
                     value={row.key}
                     placeholder={t('request.form.name')}
                     ariaLabel={`${t('request.form.name')} ${n}`}
@@ -140,7 +142,10 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
         variant="ghost"
         leadingIcon={<Plus />}
         disabled={readOnly}
-        onClick={() => replace([...latest.current!, { id: newId(), key: '', value: '', enabled: true }])}
+        onClick={() => {
+          added.current = newId()
+          replace([...latest.current!, { id: added.current, key: '', value: '', enabled: true }])
+        }}
       >
         {t('debug.formAdd')}
       </Button>

@@ -5,9 +5,11 @@ export interface DebugResponse {
   statusText?: string
   /** Names as the server wrote them; a repeated header has a list. */
   headers: Record<string, string | string[]>
-  /** As it arrived: size, numbers and layout are read from this text, never from a parsed value. */
+  /** As it arrived: numbers and layout are read from this text, never from a parsed value. */
   body: string
   /** A picture or a PDF document as a data URL. Its `body` is empty unless it is written as text. */
   media?: string
+  /** Of the body in bytes, as it came; absent where it came as text. */
+  size?: number
   durationMs?: number
 }

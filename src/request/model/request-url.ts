@@ -3,6 +3,8 @@ import { splitUrl } from '../../openapi/server-url'
 
 const baseReference = '{{baseUrl}}'
 const absoluteUrl = /^\s*(?:https?|wss?):\/\//i
+/** This machine, or a host with its port, as one types it in a hurry. */
+const bareHost = /^(?:localhost|[\w.-]+:\d+)(?=[:/?#]|$)/i
 
 const withoutTrailingSlash = (text: string): string => text.replace(/\/$/, '')
 const httpFromWs = (url: string): string => url.replace(/^ws/i, 'http')
@@ -52,6 +54,9 @@ export function isValidBaseUrl(text: string): boolean {
   }
 }
 
+/** Whether the URL names its server itself. */
+export const isAbsoluteUrl = (url: string): boolean => absoluteUrl.test(url)
+
 /** The request's URL on another server. One that starts with a variable of the user's own is not ours to move. */
 export function rebaseRequestUrl(
   protocol: Protocol,
@@ -91,8 +96,11 @@ export function resolveRequestUrl(
   protocol: Protocol,
 ): string {
   const typed = text ?? ''
+  if (protocol !== 'grpc' && bareHost.test(typed.trim())) {
+    return `${protocol === 'websocket' ? 'ws' : 'http'}://${typed.trim()}`
+  }
   if (!base) return typed
-  if (absoluteUrl.test(typed)) return typed.trim()
+  if (isAbsoluteUrl(typed)) return typed.trim()
   // An address, not a URL.
   if (protocol === 'grpc') return typed
   const target = typed.trimStart()

@@ -8,6 +8,7 @@ const labels: Record<string, string> = {
   complete: 'debug.stateComplete',
   closed: 'debug.stateClosed',
   failed: 'debug.stateFailed',
+  error: 'debug.stateFailed',
   'timed out': 'debug.stateTimedOut',
   'stream finished': 'debug.stateStreamFinished',
 }

@@ -9,7 +9,7 @@ export function statusTone(state = '', statusText = ''): StatusTone {
   const now = state.toLowerCase()
   if (now === 'connecting') return 'info'
   if (now === 'connected') return 'success'
-  if (now === 'failed' || now === 'timed out') return 'danger'
+  if (now === 'failed' || now === 'error' || now === 'timed out') return 'danger'
   const code = Number(/\b\d{3}\b/.exec(statusText)?.[0])
   if (now.startsWith('closed') || now === 'stopped' || !code) return 'neutral'
   if (code >= 400) return 'danger'

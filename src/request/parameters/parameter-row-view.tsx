@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { type KeyboardEvent, memo, useMemo } from 'react'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { changeSchemaType } from '../../schema-designer/model/change-schema-type'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -62,6 +62,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       data-mark={mark}
       data-off={entry?.enabled === false || undefined}
       aria-rowindex={place + 2}
+      onKeyDown={skipToValue}
     >
       <td>
         {!isNew && (
@@ -149,6 +150,15 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
     </tr>
   )
 })
+
+/** Who has typed a name goes on with the value. The way back leads by what stands between them. */
+function skipToValue(event: KeyboardEvent<HTMLTableRowElement>) {
+  if (event.key !== 'Tab' || event.shiftKey || event.defaultPrevented) return
+  const [name, value] = event.currentTarget.querySelectorAll<HTMLElement>('[role="textbox"]')
+  if (!name?.contains(event.target as Node)) return
+  event.preventDefault()
+  value?.focus()
+}
 
 function TypeCell({ row: { id, parameter }, mode, document, readOnly, actions, t }: ParameterRowViewProps) {
   const label = parameterTypeLabel(parameter, document)

@@ -134,6 +134,11 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   }
 
   function press(event: KeyboardEvent) {
+    // A path begins, and goes on in its field.
+    if (event.key === '/') {
+      nameField.current?.focus()
+      return nameField.current?.select()
+    }
     const steps: Record<string, number> = {
       ArrowDown: cursor + 1,
       ArrowUp: cursor - 1,

@@ -15,6 +15,7 @@ import type { ServerRow } from '../../../request/model/server-rows'
 import { normalizeMessageGroups } from './message-groups'
 import { chooseServer, placeOnServer } from './request-server'
 import type { RequestState } from './session-state'
+import { withUrlParameters } from './url-parameters'
 
 export interface RequestSource {
   protocol: Protocol
@@ -36,14 +37,16 @@ export function initialRequest(source: RequestSource): RequestState {
   const { parameters, values } = withHeaderRows(request)
   const messageGroups = openingMessages(source)
   const server = chooseServer({ ...source, serverOverrideId: request.serverOverrideId })
+  const url = server ? placeOnServer(source, request.url, server) : request.url
   return {
     serverId: server?.id ?? '',
     serverOverrideId: request.serverOverrideId,
     summary,
-    url: server ? placeOnServer(source, request.url, server) : request.url,
+    url,
     requestMethod: request.method.toUpperCase(),
     auth,
-    parameters,
+    // A document may name a placeholder in its path, and no parameter for it.
+    parameters: withUrlParameters(parameters, url),
     values,
     settings: request.settings,
     body: request.body,

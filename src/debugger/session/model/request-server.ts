@@ -1,5 +1,5 @@
 import type { Protocol } from '../../../openapi/operation-protocol'
-import { rebaseRequestUrl, relativeRequestPath } from '../../../request/model/request-url'
+import { isAbsoluteUrl, rebaseRequestUrl, relativeRequestPath } from '../../../request/model/request-url'
 import type { ServerRow } from '../../../request/model/server-rows'
 
 export interface ServerChoice {
@@ -29,8 +29,6 @@ export function chooseServer(choice: ServerChoice): ServerRow | undefined {
 export const serverOf = (url: string, servers: readonly ServerRow[]): ServerRow | undefined =>
   servers.find((server) => relativeRequestPath(url, server.url) !== url)
 
-const isAbsolute = (url: string): boolean => /^\s*(?:https?|wss?):\/\//i.test(url)
-
 /** The URL on the server that the request opens with. */
 export function placeOnServer(
   { protocol, servers, isSaved }: Pick<ServerChoice, 'protocol' | 'servers'> & { isSaved: boolean },
@@ -39,7 +37,7 @@ export function placeOnServer(
 ): string {
   const current = serverOf(url, servers)
   // An address elsewhere is the user's own, or the document says that the endpoint has one.
-  if (isAbsolute(url) && !current && (isSaved || isSpecServer(server))) return url
+  if (isAbsoluteUrl(url) && !current && (isSaved || isSpecServer(server))) return url
   return moveToServer(protocol, url, server, current?.url) ?? url
 }
 

@@ -82,7 +82,7 @@ async function readEvents(response: Response, { events, context, isCurrent }: Se
 async function readContent(
   response: Response,
   { context, isCurrent }: Sending,
-): Promise<Pick<DebugResponse, 'body' | 'media'>> {
+): Promise<Pick<DebugResponse, 'body' | 'media' | 'size'>> {
   if (!response.body) return { body: '' }
   const { maxResponseSize } = context.request.settings
   const pieces: Uint8Array<ArrayBuffer>[] = []
@@ -100,6 +100,7 @@ async function readContent(
   return {
     body: !type || isWrittenMedia(type) ? await content.text() : '',
     ...(type && { media: await dataUrlOf(content) }),
+    size,
   }
 }
 

@@ -15,6 +15,8 @@ import { type RequestSource, requestContext } from './request-context'
 import { createRun, type Run } from './run'
 import { startRequest } from './start-request'
 
+const noAnswer = { result: null, scriptReport: null, consoleEntries: [] }
+
 /** Sends the requests of one session, one at a time. Whatever an earlier one still answers is dropped. */
 export function createRunner(source: RequestSource): Runner {
   const { store, protocol } = source
@@ -49,11 +51,7 @@ export function createRunner(source: RequestSource): Runner {
       errorCode: null,
       messages: [],
       // An answer stays in view until the next one takes its place; a list of events starts anew.
-      ...((protocol === 'sse' || isSessionProtocol(protocol)) && {
-        result: null,
-        scriptReport: null,
-        consoleEntries: [],
-      }),
+      ...((protocol === 'sse' || isSessionProtocol(protocol)) && noAnswer),
     })
     try {
       const opened = await startRequest({ ...source, events, reply, run: own, isCurrent })
@@ -110,8 +108,16 @@ export function createRunner(source: RequestSource): Runner {
   return {
     start,
     stop() {
+      const { running, messages } = store.getState()
       reset()
-      store.setState({ running: false, connected: false, sending: false, state: 'Stopped' })
+      store.setState({
+        running: false,
+        connected: false,
+        sending: false,
+        state: 'Stopped',
+        // What is still in view then answered an earlier request.
+        ...(running && messages.length === 0 && noAnswer),
+      })
     },
     async sendMessage() {
       const { sending, awaitingMessage } = store.getState()

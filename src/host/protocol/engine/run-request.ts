@@ -113,6 +113,7 @@ function responseOf(
     headers: headerRecord(header),
     body: isText ? decodeText(body, contentType) : '',
     ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
+    size: body.length,
     url,
     durationMs,
   }
