@@ -73,6 +73,11 @@ export function addSuggestions(
         },
         disposeInlineCompletions() {},
       }),
+      // Else it would wait for the first letter, and then be too late.
+      instance.onDidFocusEditorText(() => {
+        if (own.getValueLength() === 0)
+          instance.trigger('schema-editor', 'editor.action.inlineSuggest.trigger', {})
+      }),
     )
 
   return () => {

@@ -234,4 +234,6 @@ function focusSetting(pane: HTMLElement | null, field: string): void {
     : place?.querySelector<HTMLElement>(controls)
   place?.scrollIntoView({ block: 'center' })
   control?.focus({ preventScroll: true })
+  // What is typed next takes its place.
+  if (control instanceof HTMLInputElement) control.select()
 }

@@ -102,6 +102,8 @@ test.each([
   ['unable to verify the first certificate', 'Certificate verification failed.'],
   ['connect ECONNREFUSED 127.0.0.1:80 token=abc', 'Connection refused.'],
   ['getaddrinfo ENOTFOUND api.example.con', 'Host not found.'],
+  ['write EPROTO 0:error:0A00010B:SSL routines:ssl3_get_record:wrong version number', 'Try http.'],
+  ['socket hang up (ECONNRESET)', 'without an answer'],
 ])('%s is explained', (text, explanation) => {
   const [first, ...rest] = explainConnectionError(text, i18n.t).split('\n')
   expect(first).toContain(explanation)

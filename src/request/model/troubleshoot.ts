@@ -60,6 +60,8 @@ const explanations: [(text: string) => boolean, { key: string }][] = [
   ],
   [(text) => /\beconnrefused\b/i.test(text), { key: 'responseError.connectionRefused' }],
   [(text) => /\b(?:enotfound|eai_again)\b/i.test(text), { key: 'responseError.hostNotFound' }],
+  [(text) => /wrong.version.number/i.test(text), { key: 'responseError.noTls' }],
+  [(text) => /socket hang up/i.test(text), { key: 'responseError.hungUp' }],
 ]
 
 /** The text of a failed connection, fit to be shown, after a sentence in plain words where the cause is known. */

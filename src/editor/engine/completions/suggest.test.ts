@@ -207,6 +207,12 @@ test.each([
   expect(ghost ? replaced(asked.text, ghost.range, ghost.insertText) : undefined).toBe(result)
 })
 
+test('an empty body shows what its schema wants', () => {
+  const ghost = suggestInline(request('|', 'json'))!
+  expect(JSON.parse(replaced('', ghost.range, ghost.insertText))).toHaveProperty('name')
+  expect(suggestInline({ ...request('|', 'json'), schema: undefined })).toBeNull()
+})
+
 test('snippets go with the word before the cursor', () => {
   const snippets = ['pm.test("a", () => {\n  x\n})', 'pm.expect(1)', 'const pm = 1']
   const labels = (text: string) =>

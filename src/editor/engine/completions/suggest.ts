@@ -90,7 +90,7 @@ const isJsonChoice = ({ kind, valueSchemas, insideQuotes }: JsonCompletionContex
 const isYamlChoice = ({ kind, valueSchemas, inSequenceItem }: YamlCompletionContext): boolean =>
   kind === 'sequence-item' ? inSequenceItem : kind === 'value' && valueSchemas.some(isChoice)
 
-/** The ghost text: in documents a value that the schema itself states, in scripts a snippet. */
+/** The ghost text: in an empty JSON text a whole sample, else a value that the schema states, in scripts a snippet. */
 export function suggestInline(request: SuggestRequest): InlineSuggestion | null {
   const { text, mode, cursor } = request
   if (mode === 'javascript') return inlineSnippet(request)
@@ -99,7 +99,14 @@ export function suggestInline(request: SuggestRequest): InlineSuggestion | null 
   const offset = lines.offsetAt(cursor)
   const behind = /.*/.exec(text.slice(offset, offset + 1000))![0].trim()
   if (notationOf(text, mode) === 'json') {
-    const { kind, currentWord, valueSchemas, replaceStart } = jsonCompletionContext(text, offset, schema)
+    const context = jsonCompletionContext(text, offset, schema)
+    if (text === '') {
+      const [sample] = request.schema ? jsonCompletions(text, context, schema) : []
+      return sample
+        ? { insertText: sample.insertText, range: { line: 1, column: 1, endLine: 1, endColumn: 1 } }
+        : null
+    }
+    const { kind, currentWord, valueSchemas, replaceStart } = context
     const isEmpty = currentWord === '' && replaceStart === offset && behind === ''
     return kind === 'property-value' && isEmpty ? statedInline(valueSchemas, JSON.stringify, cursor) : null
   }
