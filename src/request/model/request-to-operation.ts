@@ -3,7 +3,12 @@ import type { Operation, Parameter } from '../../openapi/document'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
 import { dropAbsentMembers } from './drop-absent-members'
 import { requestProtocols } from './request-protocols'
-import { debugRequestKey } from './saved-debug-request'
+import {
+  debugRequestKey,
+  type ParameterValues,
+  parameterKey,
+  type SavedDebugRequest,
+} from './saved-debug-request'
 import type { ScratchRequest } from './scratch-request'
 
 /** Where a request is about to stand in a document. */
@@ -25,7 +30,7 @@ export function requestToOperation(
   const config = isRecord(operation[key]) ? operation[key] : {}
   const { urlMember, messageType, changes } = requestProtocols[protocol]
   const { url, body } = request
-  const aim = target && (protocol === 'http' || protocol === 'sse') ? aimAt(target, url) : undefined
+  const aim = target && (protocol === 'http' || protocol === 'sse') ? aimAt(target, request) : undefined
   return dropAbsentMembers({
     ...operation,
     parameters: request.parameters.filter(isNamed),
@@ -46,7 +51,7 @@ const isNamed = (parameter: Parameter | undefined): boolean =>
   typeof parameter?.$ref === 'string' || (typeof parameter?.name === 'string' && parameter.name.trim() !== '')
 
 /** A URL that still holds {{baseUrl}} can't be taken apart and stays as it is. */
-function aimAt({ serverUrl, path, method }: OperationTarget, url: string) {
+function aimAt({ serverUrl, path, method }: OperationTarget, { url, values }: SavedDebugRequest) {
   const parts = URL.canParse(url) ? splitUrl(url) : undefined
   if (!parts) return undefined
   // Not as written: that may hold a user name and password.
@@ -54,6 +59,19 @@ function aimAt({ serverUrl, path, method }: OperationTarget, url: string) {
   const query = parts.suffix.replace(/#.*$/s, '')
   return {
     servers: [{ url: base }],
-    request: { url: joinUrl(base, path) + query, method: method.toUpperCase() },
+    request: {
+      url: joinUrl(base, path) + query,
+      method: method.toUpperCase(),
+      values: { ...values, ...variablesOfPath(path, url) },
+    },
   }
+}
+
+/** Where the URL had a variable, the path now has a parameter of its name: the variable is its value. */
+function variablesOfPath(path: string, url: string): ParameterValues {
+  const names = Array.from(path.matchAll(/\{([^{}]+)\}/g), ([, name]) => name!)
+  const variables = names.filter((name) => url.includes(`{{${name}}}`))
+  return Object.fromEntries(
+    variables.map((name) => [parameterKey('path', name), { value: `{{${name}}}`, enabled: true }]),
+  )
 }

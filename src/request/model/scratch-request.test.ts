@@ -54,6 +54,15 @@ test.each([
   expect(operation['x-korrindal-request']).toMatchObject({ url, method: 'GET' })
 })
 
+test("a variable in the URL becomes the value of the path's parameter", () => {
+  const request = http('https://a.example/pets/{{id}}')
+  const operation = requestToOperation(request, { path: '/pets/{id}', method: 'get' })
+  expect(operation['x-korrindal-request']).toMatchObject({
+    url: 'https://a.example/pets/{id}',
+    values: { '["path","id"]': { value: '{{id}}', enabled: true } },
+  })
+})
+
 test.each([
   [
     'http',
@@ -63,6 +72,7 @@ test.each([
     'https://a.example/v1',
   ],
   ['http', 'https://a.example/v1', 'https://a.example/v1', '/', 'https://a.example/v1'],
+  ['http', 'https://a.example/pets/{{id}}', undefined, '/pets/{id}', 'https://a.example'],
   ['sse', 'https://me:secret@a.example/v1', 'https://b.example', '/v1', 'https://a.example'],
   ['websocket', 'ws://a.example/api/live', 'http://a.example/api', '/live', undefined],
   ['http', '{{baseUrl}}/pets', 'https://a.example', '/resource', undefined],

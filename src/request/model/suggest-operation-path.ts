@@ -17,7 +17,9 @@ export function suggestOperationPath(
 
   const relative = relativeRequestPath(url, serverUrl)
   const isOnServer = serverUrl !== undefined && relative !== url
-  const path = isOnServer ? relative.replace(/[?#].*$/s, '') : parts.path
+  const written = isOnServer ? relative.replace(/[?#].*$/s, '') : parts.path
+  // A path has parameters where a URL has variables.
+  const path = written.replace(/\{(\{[^{}]+\})\}/g, '$1')
   if (protocol !== 'http' && protocol !== 'sse') return { path }
   return { path, serverUrl: isOnServer ? serverUrl.replace(/\/$/, '') : new URL(url).origin }
 }
