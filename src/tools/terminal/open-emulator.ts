@@ -48,6 +48,8 @@ export function openEmulator(frame: HTMLElement, onExit: () => void): () => void
     const size = frame.clientWidth > 0 ? fitting.proposeDimensions() : undefined
     if (!size || !(size.cols >= 2) || !(size.rows >= 1)) return
     fitting.fit()
+    // The letters of what came while it was hidden had no width.
+    emulator.refresh(0, size.rows - 1)
     terminal.resize(size.cols, size.rows).catch(() => {})
   }
   const say = (line: string) => isOpen && emulator.write(`\r\n${line}`)

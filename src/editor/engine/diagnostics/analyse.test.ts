@@ -41,6 +41,8 @@ test.each([
   ['{} // c', '1:4 error: JSON does not allow comments.'],
 ])('JSON %j', (text, message) => expect(syntaxOf(text, 'json')).toEqual([message]))
 
+test('a body that nobody has begun is no mistake', () => expect(syntaxOf(' \n', 'json')).toEqual([]))
+
 const schema = {
   type: 'object',
   required: ['info', 'tags'],

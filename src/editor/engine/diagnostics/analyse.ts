@@ -40,6 +40,8 @@ export interface Analysis {
 export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis {
   if (mode === 'javascript') return { status: 'Language diagnostics', diagnostics: [] }
   const notation = notationOf(text, mode)
+  // A body that nobody has begun is none.
+  if (notation === 'json' && text.trim() === '') return { status: 'Syntax checked', diagnostics: [] }
   const isLarge = text.length > maxAnalysedLength
   const warnings = notation === 'yaml' && !isLarge ? lintWarnings(text) : []
   const parsed =
