@@ -41,7 +41,11 @@ test.each([
   ['{} // c', '1:4 error: JSON does not allow comments.'],
 ])('JSON %j', (text, message) => expect(syntaxOf(text, 'json')).toEqual([message]))
 
-test('a body that nobody has begun is no mistake', () => expect(syntaxOf(' \n', 'json')).toEqual([]))
+test('a body that nobody has begun is no mistake, nor is a variable in place of a value', () => {
+  expect(syntaxOf(' \n', 'json')).toEqual([])
+  expect(syntaxOf('{"id": {{id}}, "a": "{{b}}", "c": [{{d}}]}', 'json')).toEqual([])
+  expect(syntaxOf('{"id": {{id}} "a": 1}', 'json')).toEqual(['1:15 error: A comma is missing before this.'])
+})
 
 const schema = {
   type: 'object',

@@ -44,8 +44,9 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   if (notation === 'json' && text.trim() === '') return { status: 'Syntax checked', diagnostics: [] }
   const isLarge = text.length > maxAnalysedLength
   const warnings = notation === 'yaml' && !isLarge ? lintWarnings(text) : []
+  const filled = mode === 'json' ? withValues(text) : text
   const parsed =
-    notation === 'json' ? parseJson(text, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
+    notation === 'json' ? parseJson(filled, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
   if ('offset' in parsed) {
     const { message, offset } = parsed
     const range = oneColumn(new TextLines(text).positionAt(offset))
@@ -55,7 +56,9 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
     }
   }
   if (isLarge) return { status: 'Validation paused: large document', diagnostics: [] }
-  if (check === 'syntax' || schema === undefined) return { status: 'Syntax checked', diagnostics: warnings }
+  // What the variables will hold is for the API to judge.
+  if (check === 'syntax' || schema === undefined || filled !== text)
+    return { status: 'Syntax checked', diagnostics: warnings }
   try {
     const findings = validateAgainstSchema(parsed.value, schema).map(
       ({ path, ...finding }): EditorDiagnostic => ({
@@ -76,6 +79,13 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
 }
 
 type Parsed = { value: unknown } | SyntaxFault
+
+/** The text with a number of the same length for each {{variable}} that stands for a value; those in quotes stay. */
+const withValues = (text: string): string =>
+  text.replace(
+    /("(?:[^"\\\n]|\\.)*")|\{\{[^{}"\n]*\}\}/g,
+    (found, quoted) => quoted ?? '0'.padEnd(found.length),
+  )
 
 function parseJson(text: string, mode: EditorMode): Parsed {
   try {
