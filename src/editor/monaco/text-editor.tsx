@@ -7,6 +7,7 @@ import './languages'
 import './monaco.css'
 import { stepOverEndQuote } from './end-quote'
 import { followSize } from './follow-size'
+import { inPieces, showAnew, showModel } from './long-texts'
 import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
@@ -36,7 +37,7 @@ const places = new Map<string, { view: editor.ICodeEditorViewState | null; text:
 function createModel(text: string, language: string, documentId?: string) {
   const uri = documentId === undefined ? undefined : Uri.from({ scheme: 'file', path: `/${documentId}` })
   // Two editors of one document have a history each.
-  return editor.createModel(text, language, uri && !editor.getModel(uri) ? uri : undefined)
+  return editor.createModel(inPieces(text), language, uri && !editor.getModel(uri) ? uri : undefined)
 }
 
 /** The code editor component as a React component: text in, edits out, as large as its box. */
@@ -70,7 +71,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(start, language, documentId)
     text.current = new ModelText(model, start, handOut, documentId)
-    instance.current.setModel(model)
+    showModel(instance.current, model, isLarge.current)
     if (place?.view) instance.current.restoreViewState(place.view)
     // Last, so that cursor and selection stay at the words where the user has left them.
     text.current.follow(value)
@@ -89,6 +90,8 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       if (large === isLarge.current) return
       isLarge.current = large
       applyOptions()
+      // Not before the editor has told everybody of the change.
+      if (!large) queueMicrotask(() => showAnew(created))
     })
     keepTokensPrompt(model)
     stepOverEndQuote(created)
