@@ -1,3 +1,5 @@
+import { PieceTreeTextBufferBuilder } from 'monaco-editor/editor/common/model/pieceTreeTextBuffer/pieceTreeTextBufferBuilder'
+import type { Steps } from '../../base/steps'
 import type { editor } from './monaco'
 
 /** Not in the component's published types, but how all of its own parts ask. */
@@ -5,18 +7,19 @@ interface WithSize extends editor.ITextModel {
   isTooLargeForTokenization?(): boolean
 }
 
+/** A text as the component keeps it. Its published types know plain ones only. */
+export type Lines = string
+
 const pieceLength = 65_536
 
-/** For a new model: the component reads a text faster that comes in pieces, as files do, than one of 13 MB. */
-export function inPieces(text: string): string {
-  let at = 0
-  const read = () => {
-    const piece = text.slice(at, at + pieceLength)
-    at += pieceLength
-    return piece || null
+/** Finds the lines of a text that a new model is made of. */
+export function* readLines(text: string): Steps<Lines> {
+  const builder = new PieceTreeTextBufferBuilder()
+  for (let at = 0; at < text.length; at += pieceLength) {
+    builder.acceptChunk(text.slice(at, at + pieceLength))
+    yield
   }
-  // The published types know whole texts only.
-  return { read } as unknown as string
+  return builder.finish() as Lines
 }
 
 /**
