@@ -4,6 +4,8 @@ import { loadEditorTexts } from './editor-texts'
 /** In parts: the component is so large that the page would stand still while it starts as a whole. */
 async function loadComponent() {
   await loadEditorTexts()
+  // It makes an error as it starts. For its place the browser reads the file around it again, so that one is small.
+  await import('monaco-editor/platform/contextkey/common/contextkey')
   await import('monaco-editor/editor')
   await import('./monaco/monaco')
 }
