@@ -54,7 +54,7 @@ async function edit(program?: string) {
   }
   const [renaming = 0] = await freezesDuring(page, rename)
 
-  await intoTitle(page)
+  const [opening = 0] = await freezesDuring(page, () => intoTitle(page))
   const [typing = 0] = await freezesDuring(page, async () => {
     for (const character of 'words with pauses') {
       await page.keyboard.press(character === ' ' ? 'Space' : (character as 'a'))
@@ -69,6 +69,7 @@ async function edit(program?: string) {
   await quit()
   return {
     'renaming a folder of 200 operations': renaming,
+    'the first look at its text': opening,
     'typing with pauses': typing,
     'another program changes the file meanwhile': conflict,
   }

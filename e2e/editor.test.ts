@@ -163,6 +163,32 @@ test('a large text arrives whole, once the typing pauses or the focus goes', asy
   expect(arrived.length).toBe('a: 1'.length + pasted.replaceAll('\r\n', '\n').length + 'end\n'.length)
 })
 
+test('a long text takes keys before it shows, and wraps its lines once little is left of it', async () => {
+  const { page } = preview
+  await page.evaluate(async (source) => {
+    const clicked = new Promise<void>((resolve) => {
+      const observer = new MutationObserver(() => {
+        const box = document.querySelector('.kr-text-editor:not(:has(.view-lines))')
+        if (!box) return
+        observer.disconnect()
+        box.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
+        resolve()
+      })
+      observer.observe(document.body, { childList: true, subtree: true })
+    })
+    openSource(source)
+    await clicked
+  }, 'key: value\n'.repeat(1_000_000))
+  await page.keyboard.type('first')
+  await expect.poll(() => page.evaluate(() => ownedText.slice(0, 10))).toBe('firstkey: ')
+
+  await press('Control', 'a')
+  await page.keyboard.sendCharacter('word '.repeat(200))
+  await expect.poll(() => page.$$eval('.view-line', (lines) => lines.length)).toBeGreaterThan(2)
+  await page.keyboard.type('end')
+  await expect.poll(text).toMatch(/^(word )+end$/)
+})
+
 test.each(['json', 'patch'])('axe has no serious findings in the scene %s', async (scene) => {
   await show(scene)
   expect(await accessFindings(preview.page)).toEqual([])

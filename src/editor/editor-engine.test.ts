@@ -16,11 +16,11 @@ class WorkerOnThisThread {
     const request = structuredClone(message)
     sent.push(request)
     if (hanging) return
-    setTimeout(() =>
-      failing
-        ? this.onerror?.({ message: 'lost' })
-        : this.onmessage?.({ data: structuredClone(this.handle(request)) }),
-    )
+    setTimeout(() => {
+      if (failing) return this.onerror?.({ message: 'lost' })
+      const answer = this.handle(request)
+      if (answer) this.onmessage?.({ data: structuredClone(answer) })
+    })
   }
 
   terminate() {}
@@ -54,6 +54,17 @@ test('a closed engine answers nothing more', async () => {
   const answer = engine.ask('formatYaml', 'a:   1')
   engine.close()
   expect(await answer).toBeUndefined()
+})
+
+test('a long text travels in pieces, and after an edit only what changed', async () => {
+  const engine = openEditorEngine()
+  const long = `a: 1\n${'# comment\n'.repeat(100_000)}`
+  const find = (text: string) => engine.ask('findNearestKey', { text, mode: 'yaml', path: ['last'] })
+  expect(await find(`${long}last: 2\n`)).toMatchObject({ line: 100_002 })
+  expect(await find(`b: 3\n${long}last: 2\n`)).toMatchObject({ line: 100_003 })
+  const lengths = sent.map(({ textChange }) => textChange!.inserted.length)
+  expect(Math.max(...lengths)).toBeLessThan(long.length / 2)
+  expect(lengths.at(-1)).toBe('b: 3\n'.length)
 })
 
 test('a schema travels once, and again only when the worker had to forget it', async () => {

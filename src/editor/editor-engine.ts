@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../base/record'
+import { inSteps, type Steps } from '../base/steps'
 import { changeBetween } from '../base/text-change'
 import type { Operation, Operations } from './engine/operations'
 import type { EngineAnswer, EngineRequest } from './engine/worker-protocol'
@@ -62,7 +63,7 @@ function runNext(): void {
     }
     running = job
     worker ??= startWorker()
-    worker.postMessage(messageOf(job))
+    void inSteps(send(job, worker))
     deadline = setTimeout(
       () => replaceWorker("The editor's worker takes too long."),
       timeLimit(job.operation),
@@ -98,6 +99,25 @@ function replaceWorker(reason: string): void {
   schemaIds.clear()
   lastText = ''
   finish((job) => job.reject(new Error(reason)))
+}
+
+/** To copy 13 MB at once would hold up the page. */
+const longestPiece = 250_000
+
+/** Hands a job over, and a long text before it in pieces. */
+function* send(job: Job, to: Worker): Steps<void> {
+  const { textChange, ...message } = messageOf(job)
+  let change = textChange
+  while (change && change.inserted.length > longestPiece) {
+    const { start, end, inserted } = change
+    const piece: EngineRequest = { textChange: { start, end, inserted: inserted.slice(0, longestPiece) } }
+    to.postMessage(piece)
+    const next = start + longestPiece
+    change = { start: next, end: next, inserted: inserted.slice(longestPiece) }
+    yield
+    if (to !== worker) return
+  }
+  to.postMessage({ ...message, textChange: change })
 }
 
 const maxSchemas = 16

@@ -2,4 +2,7 @@ import { createRequestHandler, type EngineRequest } from './engine/worker-protoc
 
 const handle = createRequestHandler()
 
-addEventListener('message', ({ data }: MessageEvent<EngineRequest>) => postMessage(handle(data)))
+addEventListener('message', ({ data }: MessageEvent<EngineRequest>) => {
+  const answer = handle(data)
+  if (answer) postMessage(answer)
+})

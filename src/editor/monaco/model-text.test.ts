@@ -12,6 +12,7 @@ function openModel(text: string, documentId?: string) {
   let changed: (event: { changes: object[] }) => void = () => {}
   const model = {
     getValue: () => value,
+    getEOL: () => '\n',
     getValueLength: () => value.length,
     setValue(next: string) {
       value = simplified(next)

@@ -1,3 +1,4 @@
+import { commonEnd, commonStart } from '../../base/common-ends'
 import { changeBetween } from '../../base/text-change'
 import { statesUpTo } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
@@ -58,10 +59,11 @@ export class ModelText implements HeldText {
     const isConnected = states[0] === this.known
     this.#echoes = [text]
     this.#replacing = true
-    if (documentId === undefined) this.#model.setValue(text)
-    else for (const state of isConnected ? states.slice(1) : [text]) replaceDifference(this.#model, state)
+    if (documentId === undefined) {
+      this.#model.setValue(text)
+      this.#keepSource(text)
+    } else for (const state of isConnected ? states.slice(1) : [text]) this.#replaceDifference(state)
     this.#replacing = false
-    this.#keepSource(text)
   }
 
   flush = () => {
@@ -98,8 +100,30 @@ export class ModelText implements HeldText {
     }
   }
 
+  /** Replaces only what differs, so that cursor, folding and markers stay where they are. */
+  #replaceDifference(text: string) {
+    const model = this.#model
+    const old = this.#source === undefined ? this.#edited.toString() : model.getValue()
+    let start = commonStart(old, text)
+    while (isInsideCharacter(old, start) || isInsideCharacter(text, start)) start--
+    let end = commonEnd(old, text, Math.min(old.length, text.length) - start)
+    while (isInsideCharacter(old, old.length - end) || isInsideCharacter(text, text.length - end)) end--
+    const from = model.getPositionAt(start)
+    const to = model.getPositionAt(old.length - end)
+    const range = {
+      startLineNumber: from.lineNumber,
+      startColumn: from.column,
+      endLineNumber: to.lineNumber,
+      endColumn: to.column,
+    }
+    model.pushStackElement()
+    model.pushEditOperations([], [{ range, text: text.slice(start, text.length - end) }], () => null)
+    model.pushStackElement()
+    this.#keepSource(text)
+  }
+
   #keepSource(text: string) {
-    this.#source = this.#model.getValue() === text ? undefined : text
+    this.#source = holdsAsItIs(this.#model, text) ? undefined : text
     if (this.#source === undefined) this.#edited = new EditedText(text)
   }
 
@@ -110,29 +134,10 @@ export class ModelText implements HeldText {
   }
 }
 
-/** Replaces only what differs, so that cursor, folding and markers stay where they are. */
-function replaceDifference(model: editor.ITextModel, text: string) {
-  const old = model.getValue()
-  const shorter = Math.min(old.length, text.length)
-  let start = 0
-  while (start < shorter && old.charCodeAt(start) === text.charCodeAt(start)) start++
-  while (isInsideCharacter(old, start) || isInsideCharacter(text, start)) start--
-  let end = 0
-  const same = () => old.charCodeAt(old.length - 1 - end) === text.charCodeAt(text.length - 1 - end)
-  while (end < shorter - start && same()) end++
-  while (isInsideCharacter(old, old.length - end) || isInsideCharacter(text, text.length - end)) end--
-  const from = model.getPositionAt(start)
-  const to = model.getPositionAt(old.length - end)
-  const range = {
-    startLineNumber: from.lineNumber,
-    startColumn: from.column,
-    endLineNumber: to.lineNumber,
-    endColumn: to.column,
-  }
-  model.pushStackElement()
-  model.pushEditOperations([], [{ range, text: text.slice(start, text.length - end) }], () => null)
-  model.pushStackElement()
-}
+/** Whether a model still is the text that it was made of. To compare a long one would put it together first. */
+const holdsAsItIs = (model: editor.ITextModel, text: string): boolean =>
+  !text.startsWith('\uFEFF') &&
+  (model.getEOL() === '\n' ? !text.includes('\r') : model.getValueLength() === text.length)
 
 /** The model has no position between the two halves of a character or of a line end. */
 const isInsideCharacter = (text: string, offset: number) =>

@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { atOnce, inSteps, type Steps } from '../../base/steps'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { statesUpTo } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
@@ -7,6 +8,7 @@ import './languages'
 import './monaco.css'
 import { stepOverEndQuote } from './end-quote'
 import { followSize } from './follow-size'
+import { type Lines, readLines, showAnew, showModel } from './long-texts'
 import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
@@ -33,10 +35,10 @@ export interface TextEditorProps {
 const places = new Map<string, { view: editor.ICodeEditorViewState | null; text: string }>()
 
 /** The component keeps the undo history of a closed text only if that is called a file. */
-function createModel(text: string, language: string, documentId?: string) {
+function createModel(lines: Lines, language: string, documentId?: string) {
   const uri = documentId === undefined ? undefined : Uri.from({ scheme: 'file', path: `/${documentId}` })
   // Two editors of one document have a history each.
-  return editor.createModel(text, language, uri && !editor.getModel(uri) ? uri : undefined)
+  return editor.createModel(lines, language, uri && !editor.getModel(uri) ? uri : undefined)
 }
 
 /** The code editor component as a React component: text in, edits out, as large as its box. */
@@ -64,31 +66,32 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       model: null,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
-    const place = documentId === undefined ? undefined : places.get(documentId)
-    // What was done to the document meanwhile follows step by step.
-    const start = place?.text ?? (documentId === undefined ? value : statesUpTo(documentId, value)[0]!)
+    return { created: instance.current, widgets }
+  })
+
+  /** What was done to the document since then follows step by step. */
+  const beginning = useEffectEvent(() => {
+    if (documentId === undefined) return value
+    return places.get(documentId)?.text ?? statesUpTo(documentId, value)[0]!
+  })
+  const show = useEffectEvent((created: editor.IStandaloneCodeEditor, start: string, lines: Lines) => {
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
-    const model = createModel(start, language, documentId)
-    text.current = new ModelText(model, start, handOut, documentId)
-    instance.current.setModel(model)
-    if (place?.view) instance.current.restoreViewState(place.view)
+    const model = createModel(lines, language, documentId)
+    const follower = new ModelText(model, start, handOut, documentId)
+    text.current = follower
+    showModel(created, model, isLarge.current)
+    const view = documentId === undefined ? undefined : places.get(documentId)?.view
+    if (view) created.restoreViewState(view)
     // Last, so that cursor and selection stay at the words where the user has left them.
-    text.current.follow(value)
-    return { model, widgets, created: instance.current, follower: text.current }
-  })
+    follower.follow(value)
 
-  const leave = useEffectEvent((created: editor.IStandaloneCodeEditor) => {
-    if (documentId) places.set(documentId, { view: created.saveViewState(), text: text.current!.known })
-  })
-
-  useLayoutEffect(() => {
-    const parent = box.current!
-    const { model, widgets, created, follower } = create(parent)
     created.onDidChangeModelContent(() => {
       const large = model.getValueLength() > maxAnalysedLength
       if (large === isLarge.current) return
       isLarge.current = large
       applyOptions()
+      // Not before the editor has told everybody of the change.
+      if (!large) queueMicrotask(() => showAnew(created))
     })
     keepTokensPrompt(model)
     stepOverEndQuote(created)
@@ -96,18 +99,47 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())
     const unmount = mounted(created)
+    return () => {
+      follower.dispose()
+      unmount()
+      leave(created, follower)
+      text.current = null
+      // Without a model its features stop at once; a request that ends after the editor would fail.
+      created.setModel(null)
+      model.dispose()
+    }
+  })
+  const leave = useEffectEvent((created: editor.IStandaloneCodeEditor, { known }: ModelText) => {
+    if (documentId) places.set(documentId, { view: created.saveViewState(), text: known })
+  })
+
+  useLayoutEffect(() => {
+    const parent = box.current!
+    const { created, widgets } = create(parent)
+    let hide: (() => void) | undefined
+    function* open(): Steps<void> {
+      yield
+      const start = beginning()
+      hide = show(created, start, yield* readLines(start))
+      parent.onmousedown = null
+    }
+    const opening = open()
+    // Who wants to type already finds the whole text.
+    parent.onmousedown = (event) => {
+      event.preventDefault()
+      atOnce(opening)
+      created.focus()
+    }
+    if (isLarge.current) void inSteps(opening)
+    else atOnce(opening)
     const stopFollowing = followSize(parent, created)
     return () => {
       stopFollowing()
-      follower.dispose()
-      unmount()
-      leave(created)
+      opening.return()
+      hide?.()
       instance.current = null
-      // Without a model its features stop at once; a request that ends after the editor would fail.
-      created.setModel(null)
       created.dispose()
       widgets.remove()
-      model.dispose()
     }
   }, [])
 
