@@ -1,4 +1,5 @@
 import { PieceTreeTextBufferBuilder } from 'monaco-editor/editor/common/model/pieceTreeTextBuffer/pieceTreeTextBufferBuilder'
+import { readerOf } from '../../base/joined-text'
 import type { Steps } from '../../base/steps'
 import type { editor } from './monaco'
 
@@ -15,8 +16,9 @@ const pieceLength = 65_536
 /** Finds the lines of a text that a new model is made of. */
 export function* readLines(text: string): Steps<Lines> {
   const builder = new PieceTreeTextBufferBuilder()
+  const reader = readerOf(text)
   for (let at = 0; at < text.length; at += pieceLength) {
-    builder.acceptChunk(text.slice(at, at + pieceLength))
+    builder.acceptChunk(reader.slice(at, at + pieceLength))
     yield
   }
   return builder.finish() as Lines

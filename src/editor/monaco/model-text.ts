@@ -1,4 +1,5 @@
 import { commonEnd, commonStart } from '../../base/common-ends'
+import { readerOf } from '../../base/joined-text'
 import { changeBetween } from '../../base/text-change'
 import { statesUpTo } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
@@ -135,9 +136,11 @@ export class ModelText implements HeldText {
 }
 
 /** Whether a model still is the text that it was made of. To compare a long one would put it together first. */
-const holdsAsItIs = (model: editor.ITextModel, text: string): boolean =>
-  !text.startsWith('\uFEFF') &&
-  (model.getEOL() === '\n' ? !text.includes('\r') : model.getValueLength() === text.length)
+function holdsAsItIs(model: editor.ITextModel, text: string): boolean {
+  const reader = readerOf(text)
+  if (reader.charCodeAt(0) === 0xfeff) return false
+  return model.getEOL() === '\n' ? reader.indexOf('\r', 0) < 0 : model.getValueLength() === text.length
+}
 
 /** The model has no position between the two halves of a character or of a line end. */
 const isInsideCharacter = (text: string, offset: number) =>
