@@ -14,6 +14,7 @@ import { useViewedDocument } from './viewed-document'
 export interface ContentHandle {
   /** Without an operation: to the top. */
   scrollTo(operation: ReferenceOperation | undefined): void
+  isAtTop(): boolean
 }
 
 interface ContentProps extends OperationActions {
@@ -62,6 +63,7 @@ export function Content({
       if (operation) list.current?.scrollTo(operation)
       else region?.scrollTo({ top: 0 })
     },
+    isAtTop: () => region !== null && region.scrollTop === 0 && region.scrollHeight > region.clientHeight,
   }))
 
   const begin = useRef(selected)

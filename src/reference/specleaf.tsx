@@ -61,6 +61,8 @@ export interface SpecleafHandle {
   selectOperation(id: string): boolean
   /** Without an id: to the selected operation. */
   scrollToOperation(id?: string): void
+  /** The reader has the introduction before them, and more to scroll to. */
+  isAtTop(): boolean
   focusSearch(): void
 }
 
@@ -139,6 +141,7 @@ function Viewer(props: SpecleafProps) {
       const operation = id === undefined ? selected : findReferenceOperation(operations, id)
       if (operation || id === undefined) content.current?.scrollTo(operation)
     },
+    isAtTop: () => content.current?.isAtTop() ?? false,
     focusSearch: () => root.current?.querySelector<HTMLInputElement>('.kre-oas-sidebar input')?.focus(),
   }))
 

@@ -40,14 +40,21 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
   const [place, setPlace] = useState<string[]>()
   /** What Design showed as the user came from elsewhere in the text: there is nothing to follow on the way back. */
   const bypassed = useRef<EndpointLocation>(undefined)
+  /** Design was left at its introduction, which belongs to no operation. */
+  const wasAtTop = useRef(false)
   const changeView = (mode: PreviewViewMode) => {
     const { shownOp } = preview
     const written = operationAtCursor(source.current)
+    if (mode === 'yaml') wasAtTop.current = preview.isAtTop()
     preview.setViewMode(mode)
     if (mode === 'visual') {
       if (!written) bypassed.current = shownOp
-      else if (!isSameOperation(shownOp, written)) preview.openOperation(written)
-    } else if (shownOp && shownOp !== bypassed.current && !isSameOperation(written, shownOp)) {
+      else if (wasAtTop.current || !isSameOperation(shownOp, written)) preview.openOperation(written)
+    } else if (!shownOp || shownOp === bypassed.current) {
+      return
+    } else if (wasAtTop.current) {
+      setPlace(['info'])
+    } else if (!isSameOperation(written, shownOp)) {
       const { path, method } = shownOp
       const pathItem = document?.paths?.[path]
       if (pathItem) setPlace(['paths', path, ...operationKeyPath(method, pathItem)])

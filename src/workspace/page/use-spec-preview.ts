@@ -89,6 +89,7 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
     reportShownOp(place: EndpointLocation) {
       if (!isOnTheWay.current) setShownOp((known) => (isSameOperation(known, place) ? known : place))
     },
+    isAtTop: () => !isOnTheWay.current && (previewRef.current?.isAtTop() ?? false),
     previewRef,
   }
 }
