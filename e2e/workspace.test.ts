@@ -306,7 +306,7 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   await quit()
 })
 
-test('a restart brings back the tool, its tabs and the way the document was shown', async () => {
+test('a restart brings back the tool, its tabs, the open folders and the way the document was shown', async () => {
   const first = await openApp()
   writeFileSync(join(first.home, 'shop.yaml'), written)
   const documents = await documentStoreOf(first.page)
@@ -333,7 +333,13 @@ test('a restart brings back the tool, its tabs and the way the document was show
   const { page, quit } = await openApp({ home: first.home })
   await page.waitForSelector('.kr-debug-tabs [role="tab"]')
   expect(await openTabs(page)).toEqual(tabs)
+  await placeOf(page, 'GET List orders')
   await click(page, 'API Workspace', 'button')
   await page.waitForSelector('.monaco-editor .view-line ::-p-text(openapi)')
+
+  const again = await documentStoreOf(page)
+  await again.call('remove', (await again.state()).activeId!)
+  const remembered = () => page.evaluate(() => Object.keys(localStorage).filter((key) => /:open-/.test(key)))
+  await expect.poll(remembered).toEqual([])
   await quit()
 })

@@ -19,6 +19,7 @@ import { explorerMenu } from './explorer-menu'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
 import { type ExplorerMetadata, type ExplorerNode, explorerTree, folderId, protocolOf } from './explorer-tree'
 import { FolderNameModal, type FolderRequest } from './folder-name-modal'
+import { readOpenFolders, storeOpenFolders } from './open-folders'
 import './request-explorer.css'
 import { RequestMark } from '../../request/request-mark'
 
@@ -34,9 +35,6 @@ export interface RequestExplorerProps {
   onDelete: (node: ExplorerNode) => void
 }
 
-/** The branches that were open when each document of this session was last shown. */
-const openBranches = new Map<string, string[]>()
-
 /** The document's operations in their folders, and its quick requests. */
 export function RequestExplorer(props: RequestExplorerProps) {
   const { documentId, active, onOpen } = props
@@ -51,6 +49,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
     [document, requests, t],
   )
   const folders = useMemo(() => folderActions(documentId), [documentId])
+  const [openAtFirst] = useState(() => readOpenFolders(documentId))
 
   const tree = useRef<TreeViewHandle<ExplorerMetadata>>(null)
   const isActive = ({ metadata }: ExplorerNode) =>
@@ -129,8 +128,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
             searchable
             searchPlaceholder={t('apiNavigator.findEndpoint')}
             defaultExpandDepth={2}
-            defaultExpandedIds={openBranches.get(documentId)}
-            onExpandedChange={(ids) => openBranches.set(documentId, ids)}
+            defaultExpandedIds={openAtFirst}
+            onExpandedChange={(ids) => storeOpenFolders(documentId, ids)}
             showExpandAll
             searchRowExtra={
               <IconButton

@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/record'
+import { readView, storeView } from '../../documents/remembered-views'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import {
   nodeTab,
   noTabs,
@@ -11,20 +11,15 @@ import {
   type WorkspaceTab,
 } from './open-tabs'
 
-const keyOf = (documentId: string) => `korrindal:open-tabs:v1:${documentId}`
 const mostTabs = 100
 
 /** The tabs that a document had when it was last shown, but for quick requests that are gone. */
 export function readTabs(documentId: string): OpenTabs {
-  try {
-    const stored = JSON.parse(forgivingStorage.getItem(keyOf(documentId)) ?? 'null')
-    if (!isRecord(stored) || !Array.isArray(stored.tabs)) return noTabs
-    const tabs = [overviewTab, ...stored.tabs.slice(0, mostTabs).flatMap((tab) => readTab(tab, documentId))]
-    const active = tabs.find(({ id }) => id === stored.active) ?? overviewTab
-    return { tabs, activeId: active.id, ...(typeof stored.left === 'string' && { leftId: stored.left }) }
-  } catch {
-    return noTabs
-  }
+  const stored = readView('open-tabs', documentId)
+  if (!isRecord(stored) || !Array.isArray(stored.tabs)) return noTabs
+  const tabs = [overviewTab, ...stored.tabs.slice(0, mostTabs).flatMap((tab) => readTab(tab, documentId))]
+  const active = tabs.find(({ id }) => id === stored.active) ?? overviewTab
+  return { tabs, activeId: active.id, ...(typeof stored.left === 'string' && { leftId: stored.left }) }
 }
 
 function readTab(stored: unknown, documentId: string): WorkspaceTab[] {
@@ -43,8 +38,5 @@ function readTab(stored: unknown, documentId: string): WorkspaceTab[] {
 export function storeTabs(documentId: string, { tabs, activeId, leftId }: OpenTabs): void {
   const kept = tabs.filter(({ node, scratchId }) => scratchId || node?.metadata?.method)
   const stored = kept.map(({ id: _, ...tab }) => tab)
-  forgivingStorage.setItem(
-    keyOf(documentId),
-    JSON.stringify({ active: activeId, left: leftId, tabs: stored }),
-  )
+  storeView('open-tabs', documentId, { active: activeId, left: leftId, tabs: stored })
 }

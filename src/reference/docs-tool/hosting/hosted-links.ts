@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
-import { useDocumentStore } from '../../../documents/use-document-store'
+import { onDocumentGone } from '../../../documents/on-document-gone'
 import { forgivingStorage } from '../../../ui-kit/forgiving-storage'
 
 /** By the id of the document. */
@@ -16,16 +16,7 @@ export function useHostedLinks() {
   const setLink = (id: string, link?: HostedDocumentLink) => setLinks((links) => withLink(links, id, link))
 
   useEffect(() => forgivingStorage.setItem(storageKey, JSON.stringify(withoutTokens(links))), [links])
-  useEffect(
-    () =>
-      useDocumentStore.subscribe(({ documents }, before) => {
-        if (documents === before.documents) return
-        // Only what has just gone: while the documents are still being read, all of them seem to be missing.
-        const gone = before.documents.filter(({ id }) => !documents.some((document) => document.id === id))
-        for (const { id } of gone) setLinks((links) => withLink(links, id))
-      }),
-    [],
-  )
+  useEffect(() => onDocumentGone((id) => setLinks((links) => withLink(links, id))), [])
   return [links, setLink] as const
 }
 
