@@ -57,6 +57,7 @@ export function AuthPanel({
         )}
         {!isOffered && <Notice>{t('auth.unsupported', { type: auth.type, protocol })}</Notice>}
         {isOffered &&
+          auth.type !== 'none' &&
           (auth.type === 'oauth2' ? (
             <OAuth2Panel {...fields} />
           ) : (

@@ -40,6 +40,8 @@ async function loadGrammar(grammar: Grammar): Promise<HighlighterCore | null> {
   core ??= createCore().catch(() => null)
   const highlighter = await core
   await highlighter?.loadLanguage(grammars[grammar])
+  // Its patterns are compiled with the first code: a slow machine would use up the time that a line may take.
+  highlighter?.codeToTokens('a', { lang: grammar, ...colors, tokenizeTimeLimit: 0 })
   if (highlighter) ready.set(grammar, highlighter)
   for (const listener of listeners) listener()
   return highlighter

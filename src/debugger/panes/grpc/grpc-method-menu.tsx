@@ -45,6 +45,7 @@ export function GrpcMethodMenu(props: GrpcMethodMenuProps) {
       <MenuTrigger asChild>
         <Button
           className="kr-grpc-method"
+          variant="ghost"
           disabled={disabled}
           aria-busy={loading}
           aria-label={`${t('debug.grpc.methodAria')}: ${method || t('debug.grpc.selectMethod')}`}

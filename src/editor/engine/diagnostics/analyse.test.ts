@@ -197,6 +197,7 @@ test.each([
   ['x'.repeat(maxAnalysedLength + 1), 'yaml', 'Validation paused: large document'],
   ['x = 1', 'javascript', 'Language diagnostics'],
   ['a: 1', 'yaml', 'Checked'],
+  [' \n', 'json', 'Syntax checked'],
 ] as const)('the status tells what was checked', (text, mode, status) => {
   expect(analyse({ text, mode, schema: {}, check: 'schema' })).toEqual({ status, diagnostics: [] })
 })

@@ -39,6 +39,8 @@ export interface Analysis {
 /** One pass of the editor's diagnostics. */
 export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis {
   if (mode === 'javascript') return { status: 'Language diagnostics', diagnostics: [] }
+  // A body that nobody has begun to write is no mistake.
+  if (mode === 'json' && !/\S/.test(text)) return { status: 'Syntax checked', diagnostics: [] }
   const notation = notationOf(text, mode)
   // A body that nobody has begun is none.
   if (notation === 'json' && text.trim() === '') return { status: 'Syntax checked', diagnostics: [] }
