@@ -8,6 +8,7 @@ import {
   ReactFlow,
   useNodesState,
   useReactFlow,
+  useViewportStore,
 } from '@xyflow/react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -69,6 +70,17 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
     }),
     [t],
   )
+
+  // Everything stays in view, however large the pane becomes, until the user has looked for a view of their own.
+  const hasOwnView = useRef(false)
+  const keepView = () => {
+    hasOwnView.current = true
+  }
+  const size = useViewportStore(({ width, height }) => `${width} × ${height}`)
+  useEffect(() => {
+    if (!hasOwnView.current) void fitView(fitting)
+  }, [size, fitView])
+
   return (
     <Frame>
       <ReactFlow
@@ -78,6 +90,7 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
         onNodesChange={onNodesChange}
         onNodeClick={(_, { id }) => onSelect(id)}
         onPaneClick={() => onSelect(undefined)}
+        onMoveStart={(event) => event && keepView()}
         onNodeDoubleClick={(_, { data }) => data.entityId && onOpenEntity(data.entityId)}
         // A live database may bring hundreds of tables.
         onlyRenderVisibleElements
@@ -94,7 +107,12 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
         ariaLabelConfig={labels}
       >
         <Background gap={20} size={1.5} />
-        <Controls showInteractive={false} fitViewOptions={slowFitting} />
+        <Controls
+          showInteractive={false}
+          fitViewOptions={slowFitting}
+          onZoomIn={keepView}
+          onZoomOut={keepView}
+        />
         <MiniMap
           width={150}
           height={100}
