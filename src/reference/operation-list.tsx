@@ -115,11 +115,14 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   useImperativeHandle(ref, () => ({
     scrollTo(operation) {
       const jump = () => virtualizer.scrollToIndex(operations.indexOf(operation), { align: 'start' })
+      const build = () => flushSync(() => region.dispatchEvent(new Event('scroll')))
       jump()
-      // The sections above take their true heights once they are built: before anything is painted, and then again.
+      // The sections above take their true heights once they are built, so where to jump shows only then. What belongs
+      // there is built before anything is painted, too: until then a long section above would fill the view.
       queueMicrotask(() => {
-        flushSync(() => region.dispatchEvent(new Event('scroll')))
+        build()
         jump()
+        build()
       })
     },
     // The page may show the sections of a moment ago; the virtualiser knows which ones belong here.
