@@ -39,11 +39,9 @@ export interface Analysis {
 /** One pass of the editor's diagnostics. */
 export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis {
   if (mode === 'javascript') return { status: 'Language diagnostics', diagnostics: [] }
-  // A body that nobody has begun to write is no mistake.
-  if (mode === 'json' && !/\S/.test(text)) return { status: 'Syntax checked', diagnostics: [] }
   const notation = notationOf(text, mode)
-  // A body that nobody has begun is none.
-  if (notation === 'json' && text.trim() === '') return { status: 'Syntax checked', diagnostics: [] }
+  // A body that nobody has begun to write is no mistake.
+  if (notation === 'json' && !/\S/.test(text)) return { status: 'Syntax checked', diagnostics: [] }
   const isLarge = text.length > maxAnalysedLength
   const warnings = notation === 'yaml' && !isLarge ? lintWarnings(text) : []
   const filled = mode === 'json' ? withValues(text) : text
