@@ -1,5 +1,5 @@
 import { FlaskConical } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { type RefObject, Suspense, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { FirstDocument } from '../../documents/import/first-document'
@@ -38,12 +38,6 @@ export default function TestDrawer(props: TestDrawerProps) {
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
 
   const isNew = useRef(false)
-  useEffect(() => {
-    // The menu that a new request came from still takes the focus back.
-    if (isNew.current) requestAnimationFrame(beginWithAddress)
-    isNew.current = false
-  }, [active?.id])
-
   // The first answer is shown in it.
   useEffect(() => void prefetchCodeEditor(), [])
 
@@ -87,12 +81,16 @@ export default function TestDrawer(props: TestDrawerProps) {
           </DebugTabs>
           {testTabs.map((tab) => (
             <KeepAlive key={tab.id} visible={tab === active}>
-              <DebugOperationView
-                target={tabTarget(documentId, tab)}
-                onEdit={() => tab.node && tabs.pinNode(tab.node)}
-                onSave={async (...edit) => tab.node !== undefined && props.onSave(tab.node, ...edit)}
-                onPromoteScratch={onPromoteScratch}
-              />
+              {/* Its parts load with the first request. Without a boundary here, the explorer would go and lose the focus. */}
+              <Suspense>
+                <DebugOperationView
+                  target={tabTarget(documentId, tab)}
+                  onEdit={() => tab.node && tabs.pinNode(tab.node)}
+                  onSave={async (...edit) => tab.node !== undefined && props.onSave(tab.node, ...edit)}
+                  onPromoteScratch={onPromoteScratch}
+                />
+                <BeginWithAddress wanted={isNew} />
+              </Suspense>
             </KeepAlive>
           ))}
           {!active && (
@@ -112,7 +110,16 @@ export default function TestDrawer(props: TestDrawerProps) {
   )
 }
 
-/** Whatever is typed next takes the place of the sample address. */
+/** Stands beside the view of a request: once that is there, what is typed next takes the place of a sample address. */
+function BeginWithAddress({ wanted }: { wanted: RefObject<boolean> }) {
+  useEffect(() => {
+    // The menu that a new request came from still takes the focus back.
+    if (wanted.current) requestAnimationFrame(beginWithAddress)
+    wanted.current = false
+  }, [wanted])
+  return null
+}
+
 function beginWithAddress() {
   const fields = [...document.querySelectorAll<HTMLElement>('.kr-request-url [role="textbox"]')]
   fields.find((field) => field.checkVisibility())?.focus()
