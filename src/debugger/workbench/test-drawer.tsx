@@ -1,5 +1,5 @@
 import { FlaskConical } from 'lucide-react'
-import { useEffect } from 'react'
+import { Suspense, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { FirstDocument } from '../../documents/import/first-document'
@@ -39,13 +39,6 @@ export default function TestDrawer(props: TestDrawerProps) {
   const hasDocument = useDocumentStore(({ activeId }) => activeId !== null)
   const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
-
-  useEffect(() => {
-    if (!isNew || !active) return
-    isNew = false
-    // The menu that a new request came from still takes the focus back.
-    requestAnimationFrame(beginWithAddress)
-  }, [active?.id])
 
   // The first answer is shown in it.
   useEffect(() => void prefetchCodeEditor(), [])
@@ -90,12 +83,16 @@ export default function TestDrawer(props: TestDrawerProps) {
           </DebugTabs>
           {testTabs.map((tab) => (
             <KeepAlive key={tab.id} visible={tab === active}>
-              <DebugOperationView
-                target={tabTarget(documentId, tab)}
-                onEdit={() => tab.node && tabs.pinNode(tab.node)}
-                onSave={async (...edit) => tab.node !== undefined && props.onSave(tab.node, ...edit)}
-                onPromoteScratch={onPromoteScratch}
-              />
+              {/* Its parts load with the first request. Without a boundary here, the explorer would go and lose the focus. */}
+              <Suspense>
+                <DebugOperationView
+                  target={tabTarget(documentId, tab)}
+                  onEdit={() => tab.node && tabs.pinNode(tab.node)}
+                  onSave={async (...edit) => tab.node !== undefined && props.onSave(tab.node, ...edit)}
+                  onPromoteScratch={onPromoteScratch}
+                />
+                <BeginWithAddress />
+              </Suspense>
             </KeepAlive>
           ))}
           {!active && (
@@ -115,7 +112,16 @@ export default function TestDrawer(props: TestDrawerProps) {
   )
 }
 
-/** Whatever is typed next takes the place of the sample address. */
+/** Stands beside the view of a request: once that is there, what is typed next takes the place of a sample address. */
+function BeginWithAddress() {
+  useEffect(() => {
+    // The menu that a new request came from still takes the focus back.
+    if (isNew) requestAnimationFrame(beginWithAddress)
+    isNew = false
+  }, [])
+  return null
+}
+
 function beginWithAddress() {
   const fields = [...document.querySelectorAll<HTMLElement>('.kr-request-url [role="textbox"]')]
   const shown = fields.find((field) => field.checkVisibility())
