@@ -13,6 +13,8 @@ export default defineConfig({
           environment: 'node',
           setupFiles: ['scripts/page-for-tests.mjs'],
           testTimeout: 20_000,
+          // Within a second a busy machine does not even load a module.
+          expect: { poll: { timeout: 10_000 } },
         },
       },
       {

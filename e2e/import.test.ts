@@ -147,6 +147,10 @@ test('a file that changed beside unsaved edits is settled side by side, either w
     `${notes}openapi: 3.2.0\ninfo:\n  title: ${title}\n  version: 1.0.0\npaths: {}\n${notes}`
   const paths = ['one.yaml', 'two.yaml'].map((name) => join(home, name))
   for (const path of paths) writeFileSync(path, spec('Pets'))
+  await app.page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await app.page.waitForSelector('.kr-file-list')
   await store.call('openPaths', paths)
   const documentAt = async (path: string) =>
     (await store.state()).documents.find((document) => document.path === path)!

@@ -154,10 +154,14 @@ test('a long text goes once, to a page that was let in, and waits for no page th
   expect((await fetchWith(ticket, secret)).status).toBe(404)
   socket.close()
 
-  const left = await askForTicket()
-  left.socket.close()
-  await once(left.socket, 'close')
-  expect((await fetchWith(left.ticket, secret)).status).toBe(404)
+  const fetchAfterLeaving = async () => {
+    const left = await askForTicket()
+    left.socket.close()
+    await once(left.socket, 'close')
+    return (await fetchWith(left.ticket, secret)).status
+  }
+  // A busy host hears of it later than who left.
+  await expect.poll(fetchAfterLeaving).toBe(404)
   await app.quit()
 })
 

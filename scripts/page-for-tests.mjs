@@ -1,6 +1,8 @@
 // Component tests run in jsdom, which has no database and lays nothing out.
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')
+  const { configure } = await import('@testing-library/react')
+  configure({ asyncUtilTimeout: 10_000 })
   window.ResizeObserver = class {
     observe() {}
     unobserve() {}

@@ -35,8 +35,10 @@ for (const [name, service] of Object.entries(services)) {
 }
 
 window.addEventListener('resize', () => line.notify('window:resized'))
-// When the system closes the window nobody can be asked any more: what is pending goes out now.
-window.addEventListener('pagehide', () => void quit.flush().catch(() => {}))
+// When the system closes the window nobody can be asked any more: what is pending goes out now. A busy browser drops
+// the last words of a page that hides, so most of it goes before.
+for (const type of ['beforeunload', 'pagehide'])
+  window.addEventListener(type, () => void quit.flush().catch(() => {}))
 // A file dropped where nothing takes it would replace the application.
 for (const type of ['dragover', 'drop']) {
   window.addEventListener(type, (event) => {

@@ -101,7 +101,7 @@ test('a change made while another is written goes out with the next flush', asyn
   const sessions = createChatSessions(history)
   sessions.storeChatSession('shop', session('First'))
   const flushed = sessions.flushChatSessions()
-  await vi.waitFor(() => expect(history.write).toHaveBeenCalledOnce())
+  await expect.poll(() => history.write).toHaveBeenCalledOnce()
   sessions.storeChatSession('shop', session('Second'))
   await next()
   await flushed

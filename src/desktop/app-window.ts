@@ -18,6 +18,8 @@ export interface AppWindowOptions {
   openExternal(url: string): unknown
   /** A file that the page offers for download, with the name it proposes. */
   onDownload(path: string, name: string): unknown
+  /** Resolves once the last words of a page that was closed have arrived. */
+  hearOut(): Promise<void>
   /** The window is gone, by the user's hand or because its browser died. */
   onGone(crashed: boolean): unknown
 }
@@ -99,7 +101,7 @@ export class AppWindow {
     })
     const page = (await browser.pages())[0] ?? (await browser.newPage())
     const window = new AppWindow(browser, page, await page.createCDPSession())
-    window.#watch(options.onGone)
+    window.#watch(options)
     const { unreachableUrl } = await window.#keepForeignPagesOut(options.openExternal)
     // A company may forbid its browsers to open files.
     if (unreachableUrl) await window.protocol.send('Page.navigate', { url: address })
@@ -107,15 +109,18 @@ export class AppWindow {
     return window
   }
 
-  #watch(onGone: (crashed: boolean) => unknown) {
+  #watch({ hearOut, onGone }: AppWindowOptions) {
     let closedByHand = false
-    this.page.once('close', () => {
+    this.page.once('close', async () => {
       closedByHand = true
-      // A browser may outlive its last window.
-      void this.browser.close().catch(() => {})
+      // The browser passes on what the page has sent, and may outlive its last window.
+      await hearOut()
+      await this.browser.close().catch(() => {})
     })
-    this.browser.once('disconnected', () => {
-      if (!this.#closing) onGone(!closedByHand)
+    this.browser.once('disconnected', async () => {
+      if (this.#closing) return
+      await hearOut()
+      onGone(!closedByHand)
     })
     // Work is kept, so a page that crashed just starts again. One that can't gets the browser's own sign of trouble.
     let lastCrash = Number.NEGATIVE_INFINITY

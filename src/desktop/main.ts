@@ -63,7 +63,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   let ending: Promise<void> | undefined
   const end = (code = 0) => {
     ending ??= (async () => {
-      // What a closing page has sent must arrive first.
+      // What the pages have asked for must be done first.
       await host.settle()
       await (await window?.catch(() => undefined))?.close()
       await host.shutdown()
@@ -110,6 +110,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       headless,
       openExternal,
       onDownload: (path, name) => saveDownload(host, path, name),
+      hearOut: () => host.hearOut(),
       onGone: (crashed) => {
         if (crashed)
           console.error("The window's browser has stopped. Your work is kept; start Korrindal again.")

@@ -109,9 +109,9 @@ test('saves of one document come one after the other, and equal ones are one', a
   const saves = [state().save('pets'), state().save('pets')]
   state().update('pets', 'three')
   saves.push(state().save('pets'))
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await expect.poll(() => answers).toHaveLength(1)
   answers[0]!()
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await expect.poll(() => answers).toHaveLength(2)
   expect(document()).toMatchObject({ value: 'three', dirty: true, hash: 'two' })
   answers[1]!()
   expect(await Promise.all(saves)).toEqual([true, true, true])
@@ -273,7 +273,7 @@ test('closing keeps a saved document and removes an unsaved one', async () => {
   expect(state().activeId).toBe('new')
   host.removeDocument.mockResolvedValueOnce({ success: false, code: 'not_found', error: '' } as never)
   state().close('new')
-  await vi.waitFor(() => expect(state().documents).toHaveLength(1))
+  await expect.poll(() => state().documents).toHaveLength(1)
   expect(host.removeDocument).toHaveBeenCalledWith('new')
 })
 

@@ -11,6 +11,7 @@ import type {
 } from '../bridge/contract'
 import type { FromWindow, ToWindow } from '../bridge/line'
 import type { Question } from '../bridge/services/shell'
+import { onAbort } from './abort-signals'
 import type { Shell } from './shell'
 
 /** The window that made a request. */
@@ -85,15 +86,16 @@ export class Host {
     this.#endings.push(end)
   }
 
+  /** Waits until what closing pages have sent is here, though not for ever: their lines end after it. */
+  async hearOut(patienceMs = 5000): Promise<void> {
+    const ended = [...this.#windows].map(({ gone }) => new Promise<void>((done) => onAbort(gone, done)))
+    await atMost(patienceMs, Promise.all(ended))
+  }
+
   /** Ends what the windows have under way, and waits for what must be finished, though not for ever. */
   async settle(patienceMs = 5000): Promise<void> {
     for (const window of [...this.#windows]) window.leave()
-    let timer: NodeJS.Timeout | undefined
-    const patience = new Promise((resolve) => {
-      timer = setTimeout(resolve, patienceMs)
-    })
-    await Promise.race([Promise.allSettled(this.#running), patience])
-    clearTimeout(timer)
+    await atMost(patienceMs, Promise.allSettled(this.#running))
   }
 
   async shutdown(): Promise<void> {
@@ -144,6 +146,15 @@ export class Host {
       send({ id, failure: String(error) })
     }
   }
+}
+
+async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  const patience = new Promise((resolve) => {
+    timer = setTimeout(resolve, ms)
+  })
+  await Promise.race([work, patience])
+  clearTimeout(timer)
 }
 
 const notYet = { success: false, error: 'This part of Korrindal is not built yet.' }

@@ -43,7 +43,7 @@ test('an edit travels alone, and what it leaves alone keeps its objects', async 
   const reader = openSpecReader(show)
   const read = async (text: string) => {
     reader.read(text)
-    await vi.waitFor(() => expect(show.mock.lastCall?.[1]).toBe(text))
+    await expect.poll(() => show.mock.lastCall?.[1]).toBe(text)
     return show.mock.lastCall![0] as Shop
   }
   const first = await read('pets: {a: [1, 2]}\nshop: {open: true}\n')
@@ -66,7 +66,7 @@ test('the first change of a document that the page has parsed itself travels alo
   const show = vi.fn<(document: unknown, text: string) => void>()
   const known = { text: '{"pets": {}, "shop": 1}', document: { pets: {}, shop: 1 } }
   openSpecReader(show, known).read('{"pets": {}, "shop": 2}')
-  await vi.waitFor(() => expect(show).toHaveBeenCalledOnce())
+  await expect.poll(() => show).toHaveBeenCalledOnce()
   const changed = show.mock.lastCall![0] as Shop
   expect(changed).toEqual({ pets: {}, shop: 2 })
   expect(changed.pets).toBe(known.document.pets)
@@ -76,7 +76,7 @@ test('of the texts that come while one is read, only the newest counts', async (
   const shown: string[] = []
   const reader = openSpecReader((_, text) => shown.push(text))
   for (const text of ['a: 1', 'a: 2', 'a: 3', 'a: 4']) reader.read(text)
-  await vi.waitFor(() => expect(shown).toEqual(['a: 1', 'a: 4']))
+  await expect.poll(() => shown).toEqual(['a: 1', 'a: 4'])
 
   reader.read('a: 5')
   reader.close()
@@ -88,5 +88,5 @@ test('where no worker starts there is no document', async () => {
   vi.stubGlobal('Worker', undefined)
   const show = vi.fn()
   openSpecReader(show).read('a: 1')
-  await vi.waitFor(() => expect(show.mock.calls).toEqual([[null, 'a: 1']]))
+  await expect.poll(() => show.mock.calls).toEqual([[null, 'a: 1']])
 })

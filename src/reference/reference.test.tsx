@@ -46,22 +46,22 @@ const protocols = {
   'x-mcp': { transport: 'stdio', command: 'pets', method: 'tools/list' },
 }
 
-test('a value of the wrong type takes nothing else away', async () => {
-  const document = shop()
-  const calls = Object.entries(protocols).map(([name, settings]) => [
-    `/${name}`,
-    { post: { [name]: settings } },
-  ])
-  Object.assign(document.paths, Object.fromEntries(calls))
-  const parts = [
-    document.info,
-    document.tags[0]!,
-    document.externalDocs,
-    document.paths['/pets'].post,
-    protocols,
-  ]
-  for (const part of parts)
-    for (const key of halfWritten(part)) {
+test.each([
+  ['introduction', ({ info }) => info],
+  ['folder', ({ tags }) => tags[0]!],
+  ['link', ({ externalDocs }) => externalDocs],
+  ['operation', ({ paths }) => paths['/pets'].post],
+  ['protocol', () => protocols],
+] satisfies [string, (document: ReturnType<typeof shop>) => object][])(
+  'a value of the wrong type in an %s takes nothing else away',
+  async (_, partOf) => {
+    const document = shop()
+    const calls = Object.entries(protocols).map(([name, settings]) => [
+      `/${name}`,
+      { post: { [name]: settings } },
+    ])
+    Object.assign(document.paths, Object.fromEntries(calls))
+    for (const key of halfWritten(partOf(document) as Record<string, unknown>)) {
       const { container } = render(
         <Specleaf input={structuredClone(document)} autoUpgrade={false} showTree={false} />,
       )
@@ -74,7 +74,8 @@ test('a value of the wrong type takes nothing else away', async () => {
         .toBe(7)
       cleanup()
     }
-})
+  },
+)
 
 test('links in descriptions lead to operations and headings, or are text', async () => {
   const document = shop()

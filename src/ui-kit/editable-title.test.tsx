@@ -40,7 +40,7 @@ test('a confirmation begins on Cancel and waits for its caller to close it', asy
   const onClose = vi.fn()
   const texts = { title: 'Delete?', description: 'It is gone then.', confirmLabel: 'Delete' }
   render(<ConfirmActionDialog open {...texts} onConfirm={onConfirm} onClose={onClose} />)
-  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe('Cancel'))
+  await expect.poll(() => document.activeElement?.textContent).toBe('Cancel')
   await userEvent.click(screen.getByRole('button', { name: 'Delete' }))
   expect(onConfirm).toHaveBeenCalledOnce()
   expect(onClose).not.toHaveBeenCalled()

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { startGrpcServer } from '../../../e2e/servers/grpc'
 import { startMcpServer } from '../../../e2e/servers/mcp'
@@ -34,7 +34,7 @@ function open(operation: Operation) {
     ...session,
     state,
     messages: () => state().messages.map(({ direction, kind, data }) => [direction, kind, data]),
-    until: (ended: string) => vi.waitFor(() => expect(state().state).toBe(ended), { timeout: 5000 }),
+    until: (ended: string) => expect.poll(() => state().state).toBe(ended),
   }
 }
 
@@ -78,7 +78,7 @@ test('a gRPC call shows what both sides said', async () => {
   await session.sendMessage()
   await session.finishStream()
   await session.until('Stream finished')
-  await vi.waitFor(() => expect(session.messages()).toHaveLength(6))
+  await expect.poll(() => session.messages()).toHaveLength(6)
   expect(session.messages()).toContainEqual(['out', 'message', { petName: 'Tom', chip: '9007199254740993' }])
   expect(session.messages()).toContainEqual(['in', 'message', { total: 1, names: ['Tom'] }])
 })
@@ -90,7 +90,7 @@ test('a WebSocket message gets its reply, and the end of the connection is seen'
   const { start, sendMessage, state, until, store } = open({ 'x-websocket': { url: server.url, messages } })
   await start()
   await sendMessage()
-  await vi.waitFor(() => expect(state().messageGroups[0]!.response).toBe('{"base64":"AAEC"}'))
+  await expect.poll(() => state().messageGroups[0]!.response).toBe('{"base64":"AAEC"}')
   store.setState({ selectedMessage: 'message-2' })
   await sendMessage()
   await until('closed')
@@ -104,7 +104,7 @@ test('what an MCP server refuses is an answer, not a failure of the request', as
   await session.start()
   session.state().setBody('{"method": "no/such"}')
   await session.sendMessage()
-  await vi.waitFor(() => expect(session.messages()).toHaveLength(2))
+  await expect.poll(() => session.messages()).toHaveLength(2)
   expect(session.messages().at(-1)![2]).toMatchObject({ error: { code: -32601 } })
   expect([session.state().error, session.state().connected]).toEqual(['', true])
 })
@@ -135,7 +135,7 @@ test.each([
   const endpoint = binding === 'GRPC' ? agent.grpc : agent.endpoint
   const session = open({ 'x-a2a': { binding, method: 'SendStreamingMessage', endpoint, example: body } })
   await session.start()
-  await vi.waitFor(() => expect(session.messages()).toHaveLength(3))
+  await expect.poll(() => session.messages()).toHaveLength(3)
   const last = session.messages().at(-1)![2]
   expect(JSON.stringify(last)).toContain('TASK_STATE_COMPLETED')
 })

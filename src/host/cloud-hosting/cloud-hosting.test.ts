@@ -17,7 +17,7 @@ function openWindow(cloud = 'https://cloud.example') {
     ...window,
     async start() {
       const answer = window.ask('cloud-hosting:start', request)
-      await vi.waitFor(() => expect(shell.openExternal).toHaveBeenCalled())
+      await expect.poll(() => shell.openExternal).toHaveBeenCalled()
       const { origin, hash } = new URL(shell.openExternal.mock.lastCall![0])
       return { answer, origin, key: hash.slice(1) }
     },
@@ -58,7 +58,14 @@ test('cancelling and leaving end the run and its server', async () => {
       await ask('cloud-hosting:cancel')
       expect(await answer).toEqual({ success: false, error: 'Canceled' })
     }
-    await vi.waitFor(() => expect(fetch(origin)).rejects.toThrow())
+    await expect
+      .poll(() =>
+        fetch(origin).then(
+          () => 'answers',
+          () => 'gone',
+        ),
+      )
+      .toBe('gone')
   }
 })
 

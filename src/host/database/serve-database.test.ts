@@ -191,17 +191,22 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
         } catch {}
 
     const login = { host: '127.0.0.1', port: server.port, user: 'owner', password }
-    const database = await createConnection(login)
-    await database.query("SET sql_mode = ''")
     let understood = 0
-    for (const statement of statements) {
-      if (!(await database.query(statement).catch(() => null))) continue
-      understood++
-      const [rows] = await database.query('SELECT @x AS x')
-      expect(rows, statement).toEqual([{ x: null }])
+    const left = statements.values()
+    const tryThem = async () => {
+      const database = await createConnection(login)
+      await database.query("SET sql_mode = ''")
+      for (const statement of left) {
+        if (!(await database.query(statement).catch(() => null))) continue
+        understood++
+        const [rows] = await database.query('SELECT @x AS x')
+        expect(rows, statement).toEqual([{ x: null }])
+      }
+      await database.end()
     }
+    // Side by side: there are thousands, which mostly wait for the server.
+    await Promise.all(Array.from({ length: 8 }, tryThem))
     expect(understood).toBeGreaterThan(100)
-    await database.end()
   })
 
   test('a password is stored sealed, stays when none is given, and comes back nowhere', async () => {

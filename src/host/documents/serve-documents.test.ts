@@ -114,7 +114,7 @@ test.each<[string, (path: string) => Promise<unknown>, Partial<DiskChange>]>([
   const { open, changes } = start()
   const { id, path } = await open('pets.yaml', 'one')
   await work(path)
-  await vi.waitFor(() => expect(changes).toHaveLength(1), 5000)
+  await expect.poll(() => changes).toHaveLength(1)
   expect(changes[0]).toMatchObject({ id, path, ...expected })
   await settle()
   expect(changes).toHaveLength(1)
@@ -132,10 +132,10 @@ test('a checkout that replaces whole folders is followed, and so is what comes a
   await ask('workspace:open-paths', { paths })
   await rm(join(home, 'project'), { recursive: true })
   await write('two')
-  await vi.waitFor(() => expect(changes).toHaveLength(10), 5000)
+  await expect.poll(() => changes).toHaveLength(10)
   expect(changes.map(({ value }) => value).sort()).toEqual(paths.map((_, file) => `two ${file}`))
   await write('three')
-  await vi.waitFor(() => expect(changes).toHaveLength(20), 5000)
+  await expect.poll(() => changes).toHaveLength(20)
 })
 
 test('one bad file keeps no other from opening, and stays as it is', async () => {

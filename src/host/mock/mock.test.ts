@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { MockOptions } from '../../bridge/services/mock'
 import { parseYaml } from '../../openapi/parse-spec'
 import { hostForTests, windowOf } from '../test/host-for-tests'
@@ -144,7 +144,7 @@ test('the log keeps what was asked, without secrets', async () => {
     { body: '(3 bytes)' },
   ])
   expect(requests![0]).not.toHaveProperty('matchedRoute')
-  await vi.waitFor(() => expect(heard('mock:changed').length).toBeGreaterThan(0))
+  await expect.poll(() => heard('mock:changed').length).toBeGreaterThan(0)
 
   await ask('mock:requests', { mockId: mock.id, clear: true })
   expect(await ask('mock:requests', { mockId: mock.id })).toEqual({ success: true, requests: [] })

@@ -1,5 +1,5 @@
 import { get } from 'node:http'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import { hostForTests, windowOf } from '../test/host-for-tests'
@@ -104,10 +104,17 @@ test('cancelling, leaving and a second sign-in end the first, and free its port'
     const ended = expect(waiting).rejects.toThrow(
       end === leave ? /abort/i : /^Error: Authorization cancelled\.$/,
     )
-    await vi.waitFor(() => expect(callback).not.toBe(''))
+    await expect.poll(() => callback).not.toBe('')
     const first = callback
     void end()
     await ended
-    await vi.waitFor(() => expect(fetch(first)).rejects.toThrow())
+    await expect
+      .poll(() =>
+        fetch(first).then(
+          () => 'answers',
+          () => 'gone',
+        ),
+      )
+      .toBe('gone')
   }
 })

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveLiveProtocols } from './serve-live-protocols'
@@ -47,7 +47,7 @@ test('a stream is told as it comes, until it ends or is called off', async () =>
   expect(stateIn(result)).toBe('TASK_STATE_COMPLETED')
 
   const waiting = say('SendStreamingMessage', 'wait')
-  await vi.waitFor(() => expect(states()).toHaveLength(5))
+  await expect.poll(() => states()).toHaveLength(5)
   await ask('a2a:cancel', { callId: 'one' })
   expect(await waiting).toEqual({ success: false, error: 'Request cancelled.' })
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { type GrpcServer, protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
 import { selfSigned } from '../../../e2e/servers/identity'
 import { startProxy } from '../../../e2e/servers/proxy'
@@ -23,8 +23,7 @@ async function openSession(options: Omit<SessionOpenOptions, 'sessionId'>) {
     answer,
     log,
     send: (message: unknown) => window.ask('session:send', { sessionId: 'one', message }),
-    untilOver: () =>
-      vi.waitFor(() => expect(window.heard('session:event').at(-1)?.state).toBeDefined(), { timeout: 5000 }),
+    untilOver: () => expect.poll(() => window.heard('session:event').at(-1)?.state).toBeDefined(),
   }
 }
 
@@ -137,9 +136,9 @@ test('both sides of a stream speak in turn, and closing it ends the call', async
   const { send, window } = await openSession(grpc('Chat'))
   for (const petName of ['Tom', 'Kim']) {
     await send({ petName })
-    await vi.waitFor(() =>
-      expect(window.heard('session:event').at(-1)?.data).toMatchObject({ petName: `${petName} too` }),
-    )
+    await expect
+      .poll(() => window.heard('session:event').at(-1)?.data)
+      .toMatchObject({ petName: `${petName} too` })
   }
   await window.ask('session:close', { sessionId: 'one' })
   expect(await send({ petName: 'Tom' })).toMatchObject({ success: false })

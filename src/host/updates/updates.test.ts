@@ -67,8 +67,7 @@ async function startUpdater() {
   await updater.start()
   return updater
 }
-const reached = (status: UpdateState['status']) =>
-  vi.waitFor(() => expect(states.at(-1)?.status).toBe(status), { timeout: 5000 })
+const reached = (status: UpdateState['status']) => expect.poll(() => states.at(-1)?.status).toBe(status)
 
 test('a newer version is found, downloaded with growing progress, and installed', async () => {
   publish('1.10.0')
@@ -90,7 +89,7 @@ test('a download can be stopped and started again', async () => {
   await updater.check()
   slow = (response, content) => response.write(content.subarray(0, 100))
   updater.download()
-  await vi.waitFor(() => expect(updater.state.progress?.transferred).toBe(100))
+  await expect.poll(() => updater.state.progress?.transferred).toBe(100)
   expect((await updater.cancel()).status).toBe('available')
   expect(readdirSync(join(home, 'updates'))).toEqual([])
 

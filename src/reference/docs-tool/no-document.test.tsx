@@ -17,6 +17,6 @@ test('in a browser tab a file is imported, unless it is too large', async () => 
   expect(onError).toHaveBeenLastCalledWith('File exceeds the 5 MB import limit.')
   expect(importText).not.toHaveBeenCalled()
   await userEvent.upload(picker, file(3))
-  await vi.waitFor(() => expect(importText).toHaveBeenCalledWith('pets.yaml', 'aaa'))
+  await expect.poll(() => importText).toHaveBeenCalledWith('pets.yaml', 'aaa')
   expect(onError).toHaveBeenLastCalledWith('')
 })

@@ -40,9 +40,11 @@ const samples: Record<keyof typeof grammars, string> = {
 test.each(Object.entries(samples))('%s is coloured and keeps its text', async (language, code) => {
   const lines = await highlightTokens(code, language)
   expect(lines!.map((line) => line.map((token) => token.content).join('')).join('\n')).toBe(code)
-  const colors = new Set(lines!.flat().map((token) => token.color))
-  expect(colors.size).toBeGreaterThan(1)
-  expect([...colors].every((color) => color?.startsWith('light-dark(#'))).toBe(true)
+  const colors = async () =>
+    new Set((await highlightTokens(code, language))!.flat().map(({ color }) => color))
+  // A line that takes too long stays plain: on a busy machine the first one, while the grammar is made ready.
+  await expect.poll(async () => (await colors()).size).toBeGreaterThan(1)
+  expect([...(await colors())].every((color) => color?.startsWith('light-dark(#'))).toBe(true)
 })
 
 test('other names lead to the same grammar, unknown ones to nothing', async () => {

@@ -96,5 +96,5 @@ test('math is typeset where it is asked for, money is not', () => {
 test('code takes its colours as soon as the grammar is there', async () => {
   const text = '```json title="a"\n{"a": 1}\n```'
   expect(renderMarkdown(text, { codeHighlight: true })).not.toContain('light-dark(')
-  await vi.waitFor(() => expect(renderMarkdown(text, { codeHighlight: true })).toContain('light-dark('))
+  await expect.poll(() => renderMarkdown(text, { codeHighlight: true })).toContain('light-dark(')
 })

@@ -101,7 +101,7 @@ test('documentation that is edited goes to its place in the text, unless the ope
   await userEvent.clear(summary)
   await userEvent.type(summary, 'Watch the stock')
   await userEvent.click(button('Save'))
-  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull()
   expect(value()).toBe(text('Watch the stock'))
 
   await openEditor()

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { isAlive } from '../../../../e2e/app'
 import { mcpProgram, startMcpServer } from '../../../../e2e/servers/mcp'
 import type { McpOpenOptions } from '../../../bridge/services/session'
@@ -65,7 +65,7 @@ test('an MCP server over HTTP: what is said, what is refused, and the end of the
   })
   expect(server.sessions()).toBe(1)
   await ask('session:close', { sessionId: 'one' })
-  await vi.waitFor(() => expect(server.sessions()).toBe(0))
+  await expect.poll(() => server.sessions()).toBe(0)
 })
 
 test('a server that refuses at the door says how', async () => {
@@ -142,7 +142,7 @@ test('a local program ends with its window, and all that it started', async () =
   const { child, cwd, token } = JSON.parse(contents[0]!.text)
   expect({ cwd, token, lives: isAlive(child) }).toEqual({ cwd: homedir(), token: 'abc', lives: true })
   leave()
-  await vi.waitFor(() => expect(isAlive(child)).toBe(false), { timeout: 5000 })
+  await expect.poll(() => isAlive(child)).toBe(false)
 })
 
 test('a program that fails says why', async () => {

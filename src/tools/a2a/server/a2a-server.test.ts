@@ -71,20 +71,17 @@ test('the archive lists five plain files', async () => {
   )
 })
 
-test('a server that is not set up says what it lacks', async () => {
-  const folder = await unpack()
+test.each([
+  [{ A2A_TOKEN: 'short text' }, 'Set A2A_TOKEN to a random secret of at least 32 characters.'],
+  [{ HANDLER_URL: 'http://me:secret@127.0.0.1/' }, 'Invalid HANDLER_URL.'],
+  [{ PUBLIC_URL: 'https://a.test/path' }, 'PUBLIC_URL must be an HTTP(S) origin.'],
+  [{ PORT: '70000' }, 'Invalid listen port.'],
+  [{ HOST: '0.0.0.0' }, 'Non-loopback gRPC requires TLS_CERT_FILE and TLS_KEY_FILE.'],
+])('a server with %j says what it lacks', async (change, message) => {
   const complete = { A2A_TOKEN: token, HANDLER_URL: 'http://127.0.0.1:9/' }
-  for (const [change, message] of [
-    [{ A2A_TOKEN: 'short text' }, 'Set A2A_TOKEN to a random secret of at least 32 characters.'],
-    [{ HANDLER_URL: 'http://me:secret@127.0.0.1/' }, 'Invalid HANDLER_URL.'],
-    [{ PUBLIC_URL: 'https://a.test/path' }, 'PUBLIC_URL must be an HTTP(S) origin.'],
-    [{ PORT: '70000' }, 'Invalid listen port.'],
-    [{ HOST: '0.0.0.0' }, 'Non-loopback gRPC requires TLS_CERT_FILE and TLS_KEY_FILE.'],
-  ] as const) {
-    const server = start(folder, { ...complete, ...change })
-    expect(await server.ended).toBe(1)
-    expect(server.said()).toBe(`${message}\n`)
-  }
+  const server = start(await unpack(), { ...complete, ...change } as Record<string, string>)
+  expect(await server.ended).toBe(1)
+  expect(server.said()).toBe(`${message}\n`)
 })
 
 test('a message reaches the handler, and the card is signed', async () => {
