@@ -442,6 +442,8 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       resolve(id, takeDisk) {
         const change = get().conflicts.find((conflict) => conflict.id === id)
         if (!change) return
+        // What an editor still holds belongs to the text that is decided about.
+        flushEdits()
         const { value, hash } = change
         const taken = takeDisk && value !== null
         patch(

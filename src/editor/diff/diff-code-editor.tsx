@@ -89,20 +89,22 @@ function DiffView({
       original: editor.createModel(original, language),
       modified: editor.createModel(modified, language),
     }
-    created.setModel(models)
+    const comparison = created.createViewModel(models)
+    created.setModel(comparison)
     instance.current = created
     onMount?.(created)
-    return { created, models }
+    return { created, comparison, models }
   })
   useLayoutEffect(() => {
-    const { created, models } = create(box.current!)
+    const { created, comparison, models } = create(box.current!)
     const stopFollowing = followSize(box.current!, created)
     return () => {
       stopFollowing()
       instance.current = null
-      // Without the models a comparison still under way ends at once; after them it would fail.
       created.setModel(null)
       created.dispose()
+      // Still under way, it would fail without its texts.
+      comparison.dispose()
       models.original.dispose()
       models.modified.dispose()
       // The newest editor serves the hovers of all, and a comparison takes that service along: the next suggestion
