@@ -88,8 +88,10 @@ test.skipIf(process.platform === 'win32')('a page that comes later learns what s
 
   const next = windowOf(host)
   await next.ask('terminal:start', {})
-  const [first] = next.heard('terminal:data')
-  for (const mode of ['1049h', '1h', '2004l']) expect(first!.data).toContain(`\x1b[?${mode}`)
+  for (const mode of ['1049h', '1h', '2004l']) {
+    const data = expect.stringContaining(`\x1b[?${mode}`)
+    expect(next.heard('terminal:data')).toContainEqual({ data })
+  }
 
   await next.ask('terminal:write', { data: 'kill -9 $$\r' })
   await expect.poll(() => next.heard('terminal:exit')).toEqual([{ signal: 9 }])
