@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { Events } from '../../bridge/contract'
 import { programInFront } from './program-in-front'
+import { TerminalModes } from './terminal-modes'
 
 interface TerminalPage {
   onData(data: string): void
@@ -27,6 +28,7 @@ export class Terminal {
   #starting: Promise<void> | undefined
   #shell: IPty | undefined
   #size = { cols: 80, rows: 24 }
+  #modes = new TerminalModes()
 
   constructor(private readonly page: TerminalPage) {}
 
@@ -65,6 +67,7 @@ export class Terminal {
 
   /** For a page that has seen nothing yet: programs draw themselves anew when their width changes. */
   redraw(): void {
+    this.page.onData(String(this.#modes))
     const { cols, rows } = this.#size
     this.#shell?.resize(cols + 1, rows)
   }
@@ -87,10 +90,12 @@ export class Terminal {
     })
     const leave = stayIn(shell)
     this.#shell = shell
+    this.#modes = new TerminalModes()
     const handOn = this.#paced(shell)
     await new Promise<void>((ready) => {
       const patience = setTimeout(ready, longestStart)
       shell.onData((data) => {
+        this.#modes.read(data)
         handOn.add(data)
         clearTimeout(patience)
         ready()
@@ -101,7 +106,8 @@ export class Terminal {
         clearTimeout(patience)
         this.#shell = undefined
         this.#starting = undefined
-        this.page.onExit({ code: exitCode, signal: signal || undefined })
+        // Who is killed has no code, though the system's number for it looks like that of success.
+        this.page.onExit(signal ? { signal } : { code: exitCode })
         ready()
       })
     })
