@@ -140,6 +140,18 @@ test.each<[string, Operation, kept: string]>([
     'code=DE',
   ],
   [
+    'a variable of a server',
+    {
+      servers: [
+        {
+          url: 'https://a.example/{region}/{apiToken}',
+          variables: { region: { default: 'eu' }, apiToken: { default: secret } },
+        },
+      ],
+    },
+    'https://a.example/eu/{{apiToken}}/pets',
+  ],
+  [
     'a message about one',
     {
       responses: {

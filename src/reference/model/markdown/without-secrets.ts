@@ -9,6 +9,7 @@ import {
   mapNamed,
   publicExample,
   publicMarkup,
+  publicText,
 } from '../../../openapi/credentials'
 import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
 import { textOf } from '../operations'
@@ -41,6 +42,28 @@ const publicUrl = (text: string): string =>
   text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
     letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved()}` : all,
   )
+
+/** A list of servers: their addresses, and what their variables are by default. */
+export const publicServers = (servers: unknown[]): unknown[] =>
+  servers.map((server) =>
+    isRecord(server)
+      ? mapMembers(server, (member, key) => {
+          if (key === 'url' && typeof member === 'string') return publicText(publicUrl(member))
+          return key === 'variables' && isRecord(member) ? mapMembers(member, publicPart) : member
+        })
+      : server,
+  )
+
+/** An address holds the values of its server's variables; the secret ones give way to their names. */
+export function withoutSecretVariables(url: string, servers: unknown[]): string {
+  const variables = servers.flatMap((server) =>
+    isRecord(server) && isRecord(server.variables) ? Object.entries(server.variables) : [],
+  )
+  return variables.reduce((shown, [name, variable]) => {
+    const value = isRecord(variable) && textOf(variable.default)
+    return value && letsIn(name, value) ? shown.replaceAll(value, asReference(name)) : shown
+  }, url)
+}
 
 const values = new Set(['example', 'default', 'const', 'value'])
 
