@@ -166,6 +166,13 @@ test.each<[string, Operation, kept: string]>([
     'Try https://a.example with Basic authentication.',
   ],
   [
+    'code in a description',
+    {
+      description: `Password: at-least-eight-letters\n\n~~~\n{"password": "${secret}"}\n~~~\n\nOr /?access_token=${secret}&page=2`,
+    },
+    'Password: at-least-eight-letters\n\n~~~\n{"password": "[redacted]"}\n~~~\n\nOr /?access_token=[redacted]&page=2',
+  ],
+  [
     'an example in a schema',
     {
       responses: {
