@@ -134,6 +134,7 @@ test.each<[string, Operation, kept: string]>([
       parameters: [
         { name: 'appid', in: 'query', example: secret },
         { name: 'session', in: 'cookie', example: secret },
+        { name: 'X-Auth', in: 'header', example: secret },
         { name: 'code', in: 'query', example: 'DE' },
       ],
     },

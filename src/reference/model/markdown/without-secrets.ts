@@ -38,12 +38,12 @@ const optionName = (before: unknown): string | undefined =>
 const letsIn = (name: string, value: unknown): boolean =>
   isSecretValue(name, value) || (looksRandom(value) && isCredential(name, String(value)))
 
-/** Whatever people wrote, code in it too: under a secret name, what no word can be. */
+/** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
 export const publicProse = (text: string): string =>
   publicText(text).replace(
-    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?)([\w+/=~.-]{12,})/g,
-    (all, name: string, sign: string, value: string) =>
-      looksRandom(value) && isSecretValue(name, value) ? `${name}${sign}${asRemoved()}` : all,
+    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?)([\w+/=~.-]{12,})(\(?)/g,
+    (all, name: string, sign: string, value: string, call: string) =>
+      !call && looksRandom(value) && isSecretValue(name, value) ? `${name}${sign}${asRemoved()}` : all,
   )
 
 const publicUrl = (text: string): string =>
