@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../base/record'
 import { isSecretName, isSecretValue } from '../base/secret-name'
 
 const keyName =
-  /^(?:key|sig|signature|code|jwt|auth|appid|app[-_]id)$|[-_](?:key|sig|signature)$|(?:access|app|auth|client|consumer|private|subscription)key$/i
+  /^(?:key|sig|signature|code|jwt|auth|appid|app[-_]id)$|[-_](?:key|sig|signature|auth)$|(?:access|app|auth|client|consumer|private|subscription)key$/i
 const harmless = /(?:idempotency|sort|partition|primary|object|cache)[-_]?key/i
 
 /** These go with a request without saying who sends it. */

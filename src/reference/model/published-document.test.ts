@@ -52,6 +52,8 @@ test('a document of OpenAPI 2.0 stays one', () => {
 
 test('what is published holds neither our notes nor what opens doors', () => {
   const text = `
+    servers:
+      - {url: 'https://me:k-5@{host}:8443/{apiToken}?key=1&token=k-6', variables: {apiToken: {default: k-7}, host: {default: token.test}}}
     components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}
     paths:
       /tools:
@@ -60,7 +62,14 @@ test('what is published holds neither our notes nor what opens doors', () => {
           x-mcp: {command: npx, env: {API_KEY: k-1, LOG: all}}
           x-websocket: {url: 'wss://me:k-2@a.test/?token=k-3&room=1', headers: {Authorization: k-4, Accept: any}}
   `
-  expect(dumpSpecForPublishing(parseSpecCached(text), text)).toBe(`components:
+  expect(dumpSpecForPublishing(parseSpecCached(text), text)).toBe(`servers:
+  - url: https://{host}:8443/{apiToken}?key=1&token=[redacted]
+    variables:
+      apiToken:
+        default: '[redacted]'
+      host:
+        default: token.test
+components:
   schemas:
     A: &ref_0
       maximum: 9223372036854775807

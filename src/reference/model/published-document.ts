@@ -3,7 +3,7 @@ import { isRecord } from '../../base/record'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { readNotation } from '../../openapi/text/notation'
-import { publicSettings } from './markdown/without-secrets'
+import { publicServers, publicSettings } from './markdown/without-secrets'
 
 /** Notes of ours in a document, of no use to its readers. */
 const internalKeys = new Set([
@@ -25,10 +25,14 @@ function copyInto(copies: Map<object, object>, value: unknown): unknown {
   copies.set(value, copy)
   for (const [key, member] of Object.entries(value)) {
     if (internalKeys.has(key)) continue
-    const isSettings = protocolKeys.has(key) && isRecord(member)
-    copy[key] = copyInto(copies, isSettings ? publicSettings(member) : member)
+    copy[key] = copyInto(copies, publicMember(key, member))
   }
   return copy
+}
+
+function publicMember(key: string, member: unknown): unknown {
+  if (protocolKeys.has(key) && isRecord(member)) return publicSettings(member)
+  return key === 'servers' && Array.isArray(member) ? publicServers(member) : member
 }
 
 /** The writer compares every object with every other one to find those that occur again. */

@@ -9,7 +9,7 @@ import { namedExamples } from '../response-examples'
 import type { Translate } from '../viewer-messages'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
-import { publicPart, publicRequest, publicValue } from './without-secrets'
+import { publicPart, publicRequest, publicValue, withoutSecretVariables } from './without-secrets'
 
 interface Program {
   language: string
@@ -41,11 +41,14 @@ export function httpBlocks(
 
 function programText(
   document: OpenApiDocument,
-  { path, method }: ReferenceOperation,
+  { raw, path, method }: ReferenceOperation,
   { language, client, serverUrl }: Program,
 ): string {
   const request = sendable(normalize({ document, path, method, serverUrl }))
-  const text = generate({ language, client, request: publicRequest(request) })
+  const pathItem = followLocalRef(document, document.paths?.[path])
+  const servers = [raw, pathItem, document].flatMap((place) => ownMember(place, 'servers') ?? [])
+  const baseUrl = withoutSecretVariables(request.baseUrl, servers)
+  const text = generate({ language, client, request: publicRequest({ ...request, baseUrl }) })
   // What it needs to run is said once, not in each operation.
   return (language === 'shell' ? text.replace(/^(?:#.*\n|\s*\n)+/, '') : text).trim()
 }

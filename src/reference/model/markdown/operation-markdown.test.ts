@@ -134,10 +134,23 @@ test.each<[string, Operation, kept: string]>([
       parameters: [
         { name: 'appid', in: 'query', example: secret },
         { name: 'session', in: 'cookie', example: secret },
+        { name: 'X-Auth', in: 'header', example: secret },
         { name: 'code', in: 'query', example: 'DE' },
       ],
     },
     'code=DE',
+  ],
+  [
+    'a variable of a server',
+    {
+      servers: [
+        {
+          url: 'https://a.example/{region}/{apiToken}',
+          variables: { region: { default: 'eu' }, apiToken: { default: secret } },
+        },
+      ],
+    },
+    'https://a.example/eu/{{apiToken}}/pets',
   ],
   [
     'a message about one',
@@ -152,6 +165,13 @@ test.each<[string, Operation, kept: string]>([
     'a description',
     { description: `Try https://anna:${secret}@a.example with Basic authentication.` },
     'Try https://a.example with Basic authentication.',
+  ],
+  [
+    'code in a description',
+    {
+      description: `Password: at-least-eight-letters\n\n~~~\n{"password": "${secret}"}\n~~~\n\nOr /?access_token=${secret}&page=2`,
+    },
+    'Password: at-least-eight-letters\n\n~~~\n{"password": "[redacted]"}\n~~~\n\nOr /?access_token=[redacted]&page=2',
   ],
   [
     'an example in a schema',

@@ -1,9 +1,9 @@
-import { publicText } from '../../../openapi/credentials'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { ReferenceOperation } from '../operations'
 import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import { httpBlocks } from './http-blocks'
 import { protocolBlocks } from './protocol-blocks'
+import { publicProse } from './without-secrets'
 
 export interface OperationMarkdownOptions {
   /** Of the program that sends the request. */
@@ -27,5 +27,5 @@ export function buildOperationMarkdown(
   const blocks = protocol
     ? protocolBlocks(document, operation, protocol, translate)
     : httpBlocks(document, operation, { language, client, serverUrl }, translate)
-  return `${publicText(blocks.filter(Boolean).join('\n\n'))}\n`
+  return `${publicProse(blocks.filter(Boolean).join('\n\n'))}\n`
 }

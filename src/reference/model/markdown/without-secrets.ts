@@ -9,6 +9,7 @@ import {
   mapNamed,
   publicExample,
   publicMarkup,
+  publicText,
 } from '../../../openapi/credentials'
 import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
 import { textOf } from '../operations'
@@ -37,10 +38,40 @@ const optionName = (before: unknown): string | undefined =>
 const letsIn = (name: string, value: unknown): boolean =>
   isSecretValue(name, value) || (looksRandom(value) && isCredential(name, String(value)))
 
+/** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
+export const publicProse = (text: string): string =>
+  publicText(text).replace(
+    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?)([\w+/=~.-]{12,})(\(?)/g,
+    (all, name: string, sign: string, value: string, call: string) =>
+      !call && looksRandom(value) && isSecretValue(name, value) ? `${name}${sign}${asRemoved()}` : all,
+  )
+
 const publicUrl = (text: string): string =>
   text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
     letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved()}` : all,
   )
+
+/** A list of servers: their addresses, and what their variables are by default. */
+export const publicServers = (servers: unknown[]): unknown[] =>
+  servers.map((server) =>
+    isRecord(server)
+      ? mapMembers(server, (member, key) => {
+          if (key === 'url' && typeof member === 'string') return publicText(publicUrl(member))
+          return key === 'variables' && isRecord(member) ? mapMembers(member, publicPart) : member
+        })
+      : server,
+  )
+
+/** An address holds the values of its server's variables; the secret ones give way to their names. */
+export function withoutSecretVariables(url: string, servers: unknown[]): string {
+  const variables = servers.flatMap((server) =>
+    isRecord(server) && isRecord(server.variables) ? Object.entries(server.variables) : [],
+  )
+  return variables.reduce((shown, [name, variable]) => {
+    const value = isRecord(variable) && textOf(variable.default)
+    return value && letsIn(name, value) ? shown.replaceAll(value, asReference(name)) : shown
+  }, url)
+}
 
 const values = new Set(['example', 'default', 'const', 'value'])
 
