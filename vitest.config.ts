@@ -20,6 +20,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          globalSetup: 'e2e/serve-builder-pages.ts',
           // After the others: these measure and wait, and want the machine for themselves.
           sequence: { groupOrder: 1 },
           include: ['e2e/**/*.test.ts'],
