@@ -20,8 +20,8 @@ export async function openBuilderPage(path: string): Promise<BuilderPage> {
   page.on('pageerror', (error) => errors.push(String(error)))
   const answer = await page.goto(new URL(path, inject('builderPages')).href, {
     waitUntil: 'networkidle0',
-    // The first visit of a run has all pages built.
-    timeout: 90_000,
+    // The first visit of a run has all pages built: only the test's own limit counts.
+    timeout: 0,
   })
   if (!answer?.ok()) throw new Error(await answer?.text())
   return {
