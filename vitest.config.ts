@@ -20,12 +20,13 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          globalSetup: 'e2e/serve-builder-pages.ts',
           // After the others: these measure and wait, and want the machine for themselves.
           sequence: { groupOrder: 1 },
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           testTimeout: 120_000,
-          hookTimeout: 120_000,
+          hookTimeout: 180_000,
           expect: { poll: { timeout: 20_000 } },
           // Each file opens a browser of its own.
           maxWorkers: 3,

@@ -40,7 +40,7 @@ let origin: string
 beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const session = '/debugger/session/open-debug-session.ts'
+  const session = '/assets/open-debug-session.js'
   // A page of the same origin that loads nothing by itself.
   app = await openBuilderPage(session)
   await app.page.evaluate(`(async () => {

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { consoleEntriesFromScript } from '../src/tools/console/console-entry'
 import { type BuilderPage, openBuilderPage } from './builder-page'
 
 let builder: BuilderPage
@@ -7,15 +8,15 @@ beforeAll(async () => {
 })
 afterAll(() => builder?.close())
 
-/** Prints the next lines as a script would. A text, since only the page can load these modules. */
-const print = (count: number) =>
-  builder.page.evaluate(`(async () => {
-    const { useConsoleStore } = await import('/tools/console/console-store.ts')
-    const { consoleEntriesFromScript } = await import('/tools/console/console-entry.ts')
-    const printed = useConsoleStore.getState().entries.at(-1)?.messages[0] ?? 0
-    const lines = Array.from({ length: ${count} }, (_, place) => ({ messages: [printed + place + 1] }))
-    useConsoleStore.getState().enqueue(consoleEntriesFromScript(lines))
-  })()`)
+/** Prints the next lines as a script would. */
+const print = async (count: number) => {
+  const lines = Array.from({ length: count }, () => ({ messages: [++printed] }))
+  await builder.page.evaluate(
+    `import('/assets/console-store.js').then(({ useConsoleStore }) =>
+      useConsoleStore.getState().enqueue(${JSON.stringify(consoleEntriesFromScript(lines))}))`,
+  )
+}
+let printed = 0
 
 /** The numbers of the lines at both ends of the view. */
 const view = () =>

@@ -63,13 +63,10 @@ async function browserTab(): Promise<Place> {
   await page.evaluate((content) => {
     document.head.append(Object.assign(document.createElement('meta'), { name: 'korrindal-cloud', content }))
   }, cloud.origin)
+  const store = await documentStoreOf(page)
   return {
     page,
-    importText: (...given) =>
-      page.evaluate(
-        `import('/documents/use-document-store.ts').then(({ useDocumentStore }) =>
-          useDocumentStore.getState().importText(...${JSON.stringify(given)}))`,
-      ),
+    importText: (name, text) => store.call('importText', name, text),
     cloudWindow: () => importPage(page.browser()),
     close,
   }
