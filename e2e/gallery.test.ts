@@ -65,11 +65,32 @@ test.each([
   await focusIsOn(opener)
 })
 
+/** Without a glance at the screen. */
+const pressAll = (...keys: Parameters<typeof gallery.page.keyboard.press>[0][]) =>
+  Promise.all(keys.map((key) => gallery.page.keyboard.press(key)))
+
+test('what is pressed in haste reaches the dialog or popover that it opens', async () => {
+  await (await control('button', 'Edit server'))!.focus()
+  await pressAll('Enter', 'a', 'b')
+  await expect.poll(() => gallery.page.$eval('[role=dialog] input', ({ value }) => value)).toBe('ab')
+
+  // The first control of the dialog above it closes that one alone.
+  await (await control('button', 'Certificates'))!.focus()
+  await pressAll('Enter', 'Enter')
+  await layersAre(1)
+  await focusIsOn('Certificates')
+  await press('Escape')
+  await layersAre(0)
+  await focusIsOn('Edit server')
+
+  await (await control('button', 'Display'))!.focus()
+  await pressAll('Enter', 'Enter')
+  await layersAre(0)
+  await focusIsOn('Display')
+})
+
 test('what is pressed in haste reaches the menu that it opens', async () => {
   const { keyboard } = gallery.page
-  /** Without a glance at the screen. */
-  const pressAll = (...keys: Parameters<typeof keyboard.press>[0][]) =>
-    Promise.all(keys.map((key) => keyboard.press(key)))
   const marked = () =>
     gallery.page.$$eval('[data-highlighted]', (entries) => entries.map(({ textContent }) => textContent))
 

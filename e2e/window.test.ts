@@ -296,6 +296,29 @@ test('a page that crashes starts again where it was', async () => {
   expect(await app.quit()).toBe(0)
 })
 
+test('a page whose code is lost on its way opens all the same, or says so and offers a way on', async () => {
+  const { page, quit } = await openApp()
+  const session = await page.createCDPSession()
+  await session.send('Network.enable')
+  await session.send('Network.setCacheDisabled', { cacheDisabled: true })
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*/assets/index-*.js' }] })
+  let losses = 1
+  session.on('Fetch.requestPaused', ({ requestId }) => {
+    void (losses-- > 0
+      ? session.send('Fetch.failRequest', { requestId, errorReason: 'ConnectionReset' })
+      : session.send('Fetch.continueRequest', { requestId }))
+  })
+  await page.reload()
+  await page.waitForSelector('::-p-text(Stay in control of every change)')
+
+  losses = 2
+  await page.reload()
+  const again = await page.waitForSelector('::-p-text(Open it again)', { visible: true })
+  await again!.click()
+  await page.waitForSelector('::-p-text(Stay in control of every change)')
+  expect(await quit()).toBe(0)
+})
+
 test('a page that hangs does not keep the program alive', async () => {
   const app = await openApp()
   const exited = new Promise((done) => app.process.once('exit', done))

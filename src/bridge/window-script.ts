@@ -1,9 +1,12 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
 import { learnFilePaths } from './file-paths'
+import { fetchMissingCode } from './missing-code'
 import { fetchText, openSocket } from './page-session'
 import { answerQuitRequests } from './quit'
 import { createServices } from './services'
 import { lineOver } from './socket-line'
+
+fetchMissingCode()
 
 const { platform = '', arguments: given = '' } = document.currentScript?.dataset ?? {}
 const flags = given.split(' ')

@@ -4,6 +4,8 @@ const placeKey = 'korrindal.place'
 /** The page that is gone may hold the lock a little longer, on a busy machine for seconds. */
 const ownLockMs = 15_000
 const foreignLockMs = 500
+/** Time for another page to write what is pending. One that hangs never gives way. */
+const givesWayMs = 20_000
 
 /**
  * True for the one page that may work with what this browser keeps: two would write over each other's drafts. When
@@ -40,9 +42,12 @@ export function isOnlyPage(flush: () => Promise<unknown>): Promise<boolean> {
   })
 }
 
-/** Continues here as soon as the other page has given way, or was closed. */
+/** Continues here as soon as the other page has given way, or was closed; or without its word when it hangs. */
 export async function becomeOnlyPage(): Promise<void> {
+  const { locks } = navigator
   new BroadcastChannel(name).postMessage('')
-  await navigator.locks.request(name, () => {})
+  await locks
+    .request(name, { signal: AbortSignal.timeout(givesWayMs) }, () => {})
+    .catch(() => locks.request(name, { steal: true }, () => {}))
   location.reload()
 }

@@ -3,6 +3,7 @@ import { flushDocumentStorage } from '../documents/document-storage'
 import { bootstrapWorkspace } from '../documents/use-document-store'
 import { flushEnvironmentStorage, useVariablesStore } from '../documents/variables/variables-store'
 import { i18nReady } from '../platform/texts-ready'
+import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
@@ -19,20 +20,28 @@ export async function startUp() {
   const root = createRoot(document.getElementById('root')!)
   root.render(<WorkspacePlaceholder />)
 
-  receiveQuestions()
-  returnToLastPlace()
-  const firstPage = fetchFirstPage()
-  if (!(await isOnlyPage(flushForNextPage))) {
-    const { OtherPageNotice } = await import('./other-page-notice')
-    await i18nReady
-    root.render(<OtherPageNotice />)
-    return
-  }
-  window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
-  void bootstrapWorkspace()
   try {
+    // Without its bridge the page would take itself for one without a host, and show none of the user's files.
+    if (document.querySelector('script[src="/bridge.js"]') && !window.desktopApi)
+      throw new Error('The page could not reach the program behind it.')
+    receiveQuestions()
+    returnToLastPlace()
+    const firstPage = fetchFirstPage()
+    if (!(await isOnlyPage(flushForNextPage))) {
+      const { OtherPageNotice } = await import('./other-page-notice')
+      await i18nReady
+      root.render(<OtherPageNotice />)
+      return
+    }
+    window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
+    void bootstrapWorkspace()
     await Promise.all([i18nReady, variablesRead(), firstPage])
-    root.render(<AppRoot />)
+    root.render(
+      // What fails outside of every page would else leave the window empty.
+      <ChunkErrorBoundary scope="application">
+        <AppRoot />
+      </ChunkErrorBoundary>,
+    )
     // Later, so that the code of the next page doesn't hold up the first.
     setTimeout(fetchNextPage, 1000)
   } catch (error) {

@@ -1,11 +1,12 @@
-import { Dialog } from '@ark-ui/react/dialog'
+import { Dialog, useDialogContext } from '@ark-ui/react/dialog'
 import { TriangleAlert, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { IconButton } from './icon-button'
 import { keepOwnEscape } from './own-escape'
+import { type FirstFocus, useEnterLayer, useFirstFocus } from './use-first-focus'
 import './modal.css'
 
 export interface ModalProps {
@@ -50,6 +51,7 @@ export function Modal({
   bodyClassName,
 }: ModalProps) {
   const { t } = useTranslation()
+  const focus = useFirstFocus(open, initialFocusEl, finalFocusEl)
   return (
     <Dialog.Root
       open={open}
@@ -58,9 +60,8 @@ export function Modal({
       closeOnInteractOutside={closeOnInteractOutside}
       closeOnEscape={closeOnEscape}
       onEscapeKeyDown={keepOwnEscape}
-      // Null: the first control. By itself an alert would begin on its close button.
-      initialFocusEl={initialFocusEl ?? (() => null)}
-      finalFocusEl={finalFocusEl}
+      initialFocusEl={focus.initialFocusEl}
+      finalFocusEl={focus.finalFocusEl}
       lazyMount
       unmountOnExit
     >
@@ -68,7 +69,13 @@ export function Modal({
         <>
           <Dialog.Backdrop className="kr-modal-backdrop" />
           <Dialog.Positioner className="kr-modal-positioner">
-            <Dialog.Content className="kr-modal" data-size={size} data-role={role} data-closable={!hideClose}>
+            <Panel
+              focus={focus}
+              className="kr-modal"
+              data-size={size}
+              data-role={role}
+              data-closable={!hideClose}
+            >
               <header className="kr-modal-header">
                 {role === 'alertdialog' && <TriangleAlert className="kr-modal-alert" aria-hidden="true" />}
                 <div className="kr-modal-heading">
@@ -100,11 +107,16 @@ export function Modal({
                   />
                 </Dialog.CloseTrigger>
               )}
-            </Dialog.Content>
+            </Panel>
           </Dialog.Positioner>
         </>,
         document.body,
       )}
     </Dialog.Root>
   )
+}
+
+function Panel({ focus, ...props }: ComponentProps<typeof Dialog.Content> & { focus: FirstFocus }) {
+  useEnterLayer(useDialogContext().open, focus)
+  return <Dialog.Content {...props} ref={focus.layer} />
 }

@@ -1,11 +1,12 @@
-import { Popover as ArkPopover } from '@ark-ui/react/popover'
+import { Popover as ArkPopover, usePopoverContext } from '@ark-ui/react/popover'
 import { X } from 'lucide-react'
-import { type ReactElement, type ReactNode, useEffect, useState } from 'react'
+import { type ComponentProps, type ReactElement, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { IconButton } from './icon-button'
 import { keepOwnEscape } from './own-escape'
 import type { Placement } from './placement'
+import { type FirstFocus, useEnterLayer, useFirstFocus } from './use-first-focus'
 import './menu-surface.css'
 import './popover.css'
 
@@ -41,6 +42,7 @@ export function Popover({
   // Opened after it was mounted: only then does the focus move into it.
   const [isOpen, setIsOpen] = useState(false)
   useEffect(() => setIsOpen(anchor !== undefined), [anchor])
+  const focus = useFirstFocus(isOpen, undefined, anchor && (() => anchor))
   return (
     <ArkPopover.Root
       open={anchor && isOpen}
@@ -54,14 +56,16 @@ export function Popover({
         getAnchorRect: (own) => besidePanel(anchor ?? own, placement),
       }}
       persistentElements={anchor && [() => anchor]}
-      finalFocusEl={anchor && (() => anchor)}
+      initialFocusEl={focus.initialFocusEl}
+      finalFocusEl={anchor && focus.finalFocusEl}
       onEscapeKeyDown={keepOwnEscape}
       lazyMount
       unmountOnExit
     >
       {trigger && <ArkPopover.Trigger asChild>{trigger}</ArkPopover.Trigger>}
       <ArkPopover.Positioner>
-        <ArkPopover.Content
+        <Panel
+          focus={focus}
           className={classNames('kr-popover', className)}
           aria-label={title ? undefined : ariaLabel}
           data-size={size}
@@ -81,10 +85,15 @@ export function Popover({
               <IconButton className="kr-popover-close" icon={<X />} label={t('common.close')} />
             </ArkPopover.CloseTrigger>
           )}
-        </ArkPopover.Content>
+        </Panel>
       </ArkPopover.Positioner>
     </ArkPopover.Root>
   )
+}
+
+function Panel({ focus, ...props }: ComponentProps<typeof ArkPopover.Content> & { focus: FirstFocus }) {
+  useEnterLayer(usePopoverContext().open, focus)
+  return <ArkPopover.Content {...props} ref={focus.layer} />
 }
 
 /** A panel that opens sideways from within another one stands beside that one, where there is room for both. */
