@@ -18,16 +18,30 @@ let states: { text: string; change: TextChange }[] = []
 /** Nobody who follows is further behind. */
 const maxStates = 8
 
-/** Answers the changed text, and knows it from now on. */
+/** Answers the changed text, and knows it from now on. Who goes a step back, or forth again, gets the very text back. */
 export function editText(before: string, change: TextChange): string {
-  const text = applyTextChange(before, change)
   if (base !== before) {
+    const last = states.find((state) => state.text === before)?.change
+    if (last && isSame(change, inverse(base, last))) return base
     base = before
     states = []
   }
+  const known = states.find((state) => isSame(state.change, change))
+  if (known) return known.text
+  const text = applyTextChange(before, change)
   states = [{ text, change }, ...states].slice(0, maxStates)
   return text
 }
+
+/** What takes the change of a text back. */
+const inverse = (text: string, { start, end, inserted }: TextChange): TextChange => ({
+  start,
+  end: start + inserted.length,
+  inserted: text.slice(start, end),
+})
+
+const isSame = (a: TextChange, b: TextChange) =>
+  a.start === b.start && a.end === b.end && a.inserted === b.inserted
 
 function stateOf(text: string): TextChange | undefined {
   const known = states.find((state) => state.text === text)?.change
@@ -51,8 +65,7 @@ export function partOf(text: string, start: number, end: number): string {
 export function changeBetween(before: string, after: string): TextChange {
   const [old, own] = [stateOf(before), stateOf(after)]
   if (old && own) {
-    const isSame = (change: TextChange) => change.start === change.end && !change.inserted
-    const changes = [old, own].filter((change) => !isSame(change))
+    const changes = [old, own].filter((change) => change.start < change.end || change.inserted)
     const start = Math.min(base.length, ...changes.map((change) => change.start))
     const rest = base.length - Math.max(start, ...changes.map((change) => change.end))
     return { start, end: before.length - rest, inserted: partOf(after, start, after.length - rest) }
@@ -60,4 +73,19 @@ export function changeBetween(before: string, after: string): TextChange {
   const start = commonStart(before, after)
   const same = commonEnd(before, after, Math.min(before.length, after.length) - start)
   return { start, end: before.length - same, inserted: after.slice(start, after.length - same) }
+}
+
+/** The same for who can't exchange half a character, or half a line end. */
+export function wholeChangeBetween(before: string, after: string): TextChange {
+  let { start, end, inserted } = changeBetween(before, after)
+  const first = partOf(before, Math.max(0, start - 1), start)
+  if (/[\r\uD800-\uDBFF]/.test(first)) {
+    start--
+    inserted = first + inserted
+  }
+  const last = partOf(before, end, end + 1)
+  const isCut =
+    /[\uDC00-\uDFFF]/.test(last) ||
+    (last === '\n' && /\r/.test(partOf(before, end - 1, end) + inserted.slice(-1)))
+  return isCut ? { start, end: end + 1, inserted: inserted + last } : { start, end, inserted }
 }
