@@ -144,7 +144,8 @@ export class ModelText implements HeldText {
     let own = change
     if (this.#source !== undefined) {
       this.#source = applyTextChange(this.#source, change)
-      own = wholeChangeBetween(model.getValue(), this.#source)
+      const simplified = this.#source.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, model.getEOL())
+      own = wholeChangeBetween(model.getValue(), simplified)
     }
     const from = model.getPositionAt(own.start)
     const to = model.getPositionAt(own.end)
