@@ -22,7 +22,7 @@ const maxStates = 8
 export function editText(before: string, change: TextChange): string {
   if (base !== before) {
     const last = states.find((state) => state.text === before)?.change
-    if (last && isSame(change, inverse(base, last))) return base
+    if (last && takesBack(change, last)) return base
     base = before
     states = []
   }
@@ -33,15 +33,13 @@ export function editText(before: string, change: TextChange): string {
   return text
 }
 
-/** What takes the change of a text back. */
-const inverse = (text: string, { start, end, inserted }: TextChange): TextChange => ({
-  start,
-  end: start + inserted.length,
-  inserted: text.slice(start, end),
-})
-
 const isSame = (a: TextChange, b: TextChange) =>
   a.start === b.start && a.end === b.end && a.inserted === b.inserted
+
+const takesBack = ({ start, end, inserted }: TextChange, last: TextChange) =>
+  start === last.start &&
+  end === last.start + last.inserted.length &&
+  inserted === base.slice(last.start, last.end)
 
 function stateOf(text: string): TextChange | undefined {
   const known = states.find((state) => state.text === text)?.change
