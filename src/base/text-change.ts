@@ -20,17 +20,22 @@ const maxStates = 8
 
 /** Answers the changed text, and knows it from now on. Who goes a step back, or forth again, gets the very text back. */
 export function editText(before: string, change: TextChange): string {
+  const last = base === before ? undefined : states.find((state) => state.text === before)?.change
+  if (last && takesBack(change, last)) return base
+  const known = base === before ? states.find((state) => isSame(state.change, change)) : undefined
+  if (known) return known.text
+  const text = applyTextChange(before, change)
+  noteChange(before, change, text)
+  return text
+}
+
+/** For who has found out what made one text of another. */
+export function noteChange(before: string, change: TextChange, text: string) {
   if (base !== before) {
-    const last = states.find((state) => state.text === before)?.change
-    if (last && takesBack(change, last)) return base
     base = before
     states = []
   }
-  const known = states.find((state) => isSame(state.change, change))
-  if (known) return known.text
-  const text = applyTextChange(before, change)
   states = [{ text, change }, ...states].slice(0, maxStates)
-  return text
 }
 
 const isSame = (a: TextChange, b: TextChange) =>

@@ -1,4 +1,4 @@
-import { editText, type TextChange, wholeChangeBetween } from '../base/text-change'
+import { editText, noteChange, type TextChange, wholeChangeBetween } from '../base/text-change'
 
 /** What was changed beside the editor: in the explorer, the reference or by the assistant. */
 export interface Action {
@@ -35,7 +35,9 @@ const copy = (part: string): string => ` ${part}`.slice(1)
 /** Remembers an action, so that one undo takes back it alone, whether or not an editor shows the document. */
 export function recordAction(documentId: string, before: string, after: string): void {
   if (before === after) return
-  const { start, end, ...change } = wholeChangeBetween(before, after)
+  const change = wholeChangeBetween(before, after)
+  noteChange(before, change, after)
+  const { start, end } = change
   const removed = copy(before.slice(start, end))
   const inserted = copy(change.inserted)
   const known = histories.get(documentId)
