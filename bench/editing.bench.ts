@@ -53,6 +53,23 @@ async function edit(program?: string) {
     await page.waitForSelector('.kr-explorer [role="treeitem"][aria-label$="workflows"]')
   }
   const [renaming = 0] = await freezesDuring(page, rename)
+  const undo = async () => {
+    await page.keyboard.down('Control')
+    await page.keyboard.press('z')
+    await page.keyboard.up('Control')
+  }
+
+  await page.locator('::-p-aria([name="Schemas"][role="button"])').click()
+  await page.waitForSelector('.kr-document-schemas li')
+  await pause(1000)
+  const [designing = 0] = await freezesDuring(page, async () => {
+    await page.locator('::-p-text(Add field)').click()
+    await page.waitForSelector('li[aria-label="newField"]')
+  })
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.kr-document-schemas', { hidden: true })
+  const [undoing = 0] = await freezesDuring(page, undo)
 
   const [opening = 0] = await freezesDuring(page, () => intoTitle(page))
   const [typing = 0] = await freezesDuring(page, async () => {
@@ -69,6 +86,8 @@ async function edit(program?: string) {
   await quit()
   return {
     'renaming a folder of 200 operations': renaming,
+    'adding a field to a schema': designing,
+    'taking that back': undoing,
     'the first look at its text': opening,
     'typing with pauses': typing,
     'another program changes the file meanwhile': conflict,

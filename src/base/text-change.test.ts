@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyTextChange, changeBetween, editText, partOf } from './text-change'
+import { applyTextChange, changeBetween, editText, partOf, wholeChangeBetween } from './text-change'
 
 test('what is known of a text under edit is what reading it would tell', () => {
   let seed = 11
@@ -24,5 +24,10 @@ test('what is known of a text under edit is what reading it would tell', () => {
     const from = random(after.length + 1)
     const to = from + random(after.length - from + 1)
     expect(partOf(after, from, to)).toBe(after.slice(from, to))
+
+    expect(applyTextChange(before, wholeChangeBetween(before, after))).toBe(after)
+    const [there, back] = [changeBetween(before, after), changeBetween(after, before)]
+    expect(editText(before, there)).toBe(after)
+    expect(editText(after, back)).toBe(before)
   }
 })

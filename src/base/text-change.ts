@@ -18,16 +18,33 @@ let states: { text: string; change: TextChange }[] = []
 /** Nobody who follows is further behind. */
 const maxStates = 8
 
-/** Answers the changed text, and knows it from now on. */
+/** Answers the changed text, and knows it from now on. Who goes a step back, or forth again, gets the very text back. */
 export function editText(before: string, change: TextChange): string {
+  const last = base === before ? undefined : states.find((state) => state.text === before)?.change
+  if (last && takesBack(change, last)) return base
+  const known = base === before ? states.find((state) => isSame(state.change, change)) : undefined
+  if (known) return known.text
   const text = applyTextChange(before, change)
+  noteChange(before, change, text)
+  return text
+}
+
+/** For who has found out what made one text of another. */
+export function noteChange(before: string, change: TextChange, text: string) {
   if (base !== before) {
     base = before
     states = []
   }
   states = [{ text, change }, ...states].slice(0, maxStates)
-  return text
 }
+
+const isSame = (a: TextChange, b: TextChange) =>
+  a.start === b.start && a.end === b.end && a.inserted === b.inserted
+
+const takesBack = ({ start, end, inserted }: TextChange, last: TextChange) =>
+  start === last.start &&
+  end === last.start + last.inserted.length &&
+  inserted === base.slice(last.start, last.end)
 
 function stateOf(text: string): TextChange | undefined {
   const known = states.find((state) => state.text === text)?.change
@@ -51,8 +68,7 @@ export function partOf(text: string, start: number, end: number): string {
 export function changeBetween(before: string, after: string): TextChange {
   const [old, own] = [stateOf(before), stateOf(after)]
   if (old && own) {
-    const isSame = (change: TextChange) => change.start === change.end && !change.inserted
-    const changes = [old, own].filter((change) => !isSame(change))
+    const changes = [old, own].filter((change) => change.start < change.end || change.inserted)
     const start = Math.min(base.length, ...changes.map((change) => change.start))
     const rest = base.length - Math.max(start, ...changes.map((change) => change.end))
     return { start, end: before.length - rest, inserted: partOf(after, start, after.length - rest) }
@@ -60,4 +76,19 @@ export function changeBetween(before: string, after: string): TextChange {
   const start = commonStart(before, after)
   const same = commonEnd(before, after, Math.min(before.length, after.length) - start)
   return { start, end: before.length - same, inserted: after.slice(start, after.length - same) }
+}
+
+/** The same for who can't exchange half a character, or half a line end. */
+export function wholeChangeBetween(before: string, after: string): TextChange {
+  let { start, end, inserted } = changeBetween(before, after)
+  const first = partOf(before, Math.max(0, start - 1), start)
+  if (/[\r\uD800-\uDBFF]/.test(first)) {
+    start--
+    inserted = first + inserted
+  }
+  const last = partOf(before, end, end + 1)
+  const isCut =
+    /[\uDC00-\uDFFF]/.test(last) ||
+    (last === '\n' && /\r/.test(partOf(before, end - 1, end) + inserted.slice(-1)))
+  return isCut ? { start, end: end + 1, inserted: inserted + last } : { start, end, inserted }
 }

@@ -1,7 +1,7 @@
-import { changeBetween } from '../base/text-change'
+import { editText, noteChange, type TextChange, wholeChangeBetween } from '../base/text-change'
 
 /** What was changed beside the editor: in the explorer, the reference or by the assistant. */
-interface Action {
+export interface Action {
   start: number
   removed: string
   inserted: string
@@ -18,9 +18,12 @@ const histories = new Map<string, History>()
 /** An editor that comes later takes every step once: together they must not be much to read. */
 const maxActions = (length: number) => Math.min(100, Math.max(5, Math.floor(100_000_000 / length)))
 
-const exchange = (text: string, { start, removed, inserted }: Action): string =>
-  text.slice(0, start) + inserted + text.slice(start + removed.length)
-const inverse = ({ start, removed, inserted }: Action): Action => ({
+export const changeOf = ({ start, removed, inserted }: Action): TextChange => ({
+  start,
+  end: start + removed.length,
+  inserted,
+})
+export const inverse = ({ start, removed, inserted }: Action): Action => ({
   start,
   removed: inserted,
   inserted: removed,
@@ -32,7 +35,9 @@ const copy = (part: string): string => ` ${part}`.slice(1)
 /** Remembers an action, so that one undo takes back it alone, whether or not an editor shows the document. */
 export function recordAction(documentId: string, before: string, after: string): void {
   if (before === after) return
-  const { start, end, ...change } = changeBetween(before, after)
+  const change = wholeChangeBetween(before, after)
+  noteChange(before, change, after)
+  const { start, end } = change
   const removed = copy(before.slice(start, end))
   const inserted = copy(change.inserted)
   const known = histories.get(documentId)
@@ -46,7 +51,7 @@ export function undoAction(documentId: string, text: string): string | undefined
   const action = history?.text === text ? history.done.pop() : undefined
   if (!history || !action) return undefined
   history.undone.push(action)
-  history.text = exchange(text, inverse(action))
+  history.text = editText(text, changeOf(inverse(action)))
   return history.text
 }
 
@@ -55,18 +60,39 @@ export function redoAction(documentId: string, text: string): string | undefined
   const action = history?.text === text ? history.undone.pop() : undefined
   if (!history || !action) return undefined
   history.done.push(action)
-  history.text = exchange(text, action)
+  history.text = editText(text, changeOf(action))
   return history.text
 }
 
-/** The states that actions led through up to `text`, oldest first: from `start`, if they began there. */
-export function statesUpTo(documentId: string, text: string, start?: string): string[] {
-  const states = [text]
+/** The actions that led to `text`, oldest first: those since `start`, and nothing if they did not begin there. */
+export function actionsUpTo(documentId: string, text: string, start?: string): Action[] {
   const history = histories.get(documentId)
-  if (history?.text !== text) return states
-  for (const action of history.done.toReversed()) {
-    if (states[0] === start) break
-    states.unshift(exchange(states[0]!, inverse(action)))
+  if (history?.text !== text) return []
+  if (start === undefined) return history.done
+  // Put together, each state of a long text would hold up the page.
+  let pieces = [text]
+  for (let index = history.done.length - 1; index >= 0; index--) {
+    const change = changeOf(inverse(history.done[index]!))
+    pieces = [...cut(pieces, 0, change.start), change.inserted, ...cut(pieces, change.end)]
+    if (isText(pieces, start)) return history.done.slice(index)
   }
-  return states
+  return []
+}
+
+function cut(pieces: string[], start: number, end = Number.POSITIVE_INFINITY): string[] {
+  let at = 0
+  return pieces.flatMap((piece) => {
+    const part = piece.slice(Math.max(0, start - at), Math.max(0, end - at))
+    at += piece.length
+    return part ? [part] : []
+  })
+}
+
+function isText(pieces: string[], text: string): boolean {
+  if (pieces.reduce((length, piece) => length + piece.length, 0) !== text.length) return false
+  let end = 0
+  return pieces.every((piece) => {
+    end += piece.length
+    return text.slice(end - piece.length, end) === piece
+  })
 }

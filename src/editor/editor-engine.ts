@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../base/record'
 import { inSteps, type Steps } from '../base/steps'
-import { changeBetween } from '../base/text-change'
+import { changeBetween, partOf } from '../base/text-change'
 import type { Operation, Operations } from './engine/operations'
 import type { EngineAnswer, EngineRequest } from './engine/worker-protocol'
 
@@ -107,17 +107,21 @@ const longestPiece = 250_000
 /** Hands a job over, and a long text before it in pieces. */
 function* send(job: Job, to: Worker): Steps<void> {
   const { textChange, ...message } = messageOf(job)
-  let change = textChange
-  while (change && change.inserted.length > longestPiece) {
-    const { start, end, inserted } = change
-    const piece: EngineRequest = { textChange: { start, end, inserted: inserted.slice(0, longestPiece) } }
-    to.postMessage(piece)
-    const next = start + longestPiece
-    change = { start: next, end: next, inserted: inserted.slice(longestPiece) }
+  if (!textChange) return to.postMessage(message)
+  const { inserted } = textChange
+  let { start, end } = textChange
+  let sent = 0
+  for (; inserted.length - sent > longestPiece; sent += longestPiece) {
+    const piece = partOf(inserted, sent, sent + longestPiece)
+    to.postMessage({ textChange: { start, end, inserted: piece } } satisfies EngineRequest)
+    start = end = start + longestPiece
     yield
     if (to !== worker) return
   }
-  to.postMessage({ ...message, textChange: change })
+  to.postMessage({
+    ...message,
+    textChange: { start, end, inserted: partOf(inserted, sent, inserted.length) },
+  })
 }
 
 const maxSchemas = 16

@@ -65,6 +65,7 @@ export class EditedText {
   }
 
   toString(): string {
+    if (this.#isWhole) return this.#whole
     this.#whole = editText(this.#before, { start: this.#start, end: this.#end, inserted: this.#stretch })
     this.#isWhole = true
     return this.#whole

@@ -1,6 +1,6 @@
 import { PieceTreeTextBufferBuilder } from 'monaco-editor/editor/common/model/pieceTreeTextBuffer/pieceTreeTextBufferBuilder'
-import { readerOf } from '../../base/joined-text'
 import type { Steps } from '../../base/steps'
+import { partOf } from '../../base/text-change'
 import type { editor } from './monaco'
 
 /** Not in the component's published types, but how all of its own parts ask. */
@@ -16,9 +16,8 @@ const pieceLength = 65_536
 /** Finds the lines of a text that a new model is made of. */
 export function* readLines(text: string): Steps<Lines> {
   const builder = new PieceTreeTextBufferBuilder()
-  const reader = readerOf(text)
   for (let at = 0; at < text.length; at += pieceLength) {
-    builder.acceptChunk(reader.slice(at, at + pieceLength))
+    builder.acceptChunk(partOf(text, at, at + pieceLength))
     yield
   }
   return builder.finish() as Lines

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { recordAction } from '../action-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { flushEdits, heldChangeOf } from '../pending-edits'
@@ -7,8 +8,15 @@ import type { editor } from './monaco'
 
 /** As much of the code editor's model as matters here: it knows one kind of line end. */
 function openModel(text: string, documentId?: string) {
-  const simplified = (value: string) => value.replace(/\r\n?/g, '\n')
+  const simplified = (value: string) => value.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   let value = simplified(text)
+  /** What undo would lead through. */
+  const states: string[] = []
+  type Edit = { range: { startColumn: number; endColumn: number }; text: string }
+  const applyModelEdits = ([{ range, text }]: [Edit]) => {
+    value = simplified(value.slice(0, range.startColumn) + text + value.slice(range.endColumn))
+    changed({ changes: [] })
+  }
   let changed: (event: { changes: object[] }) => void = () => {}
   const model = {
     getValue: () => value,
@@ -18,6 +26,12 @@ function openModel(text: string, documentId?: string) {
       value = simplified(next)
       changed({ changes: [] })
     },
+    getPositionAt: (column: number) => ({ column }),
+    applyEdits: applyModelEdits,
+    pushStackElement() {
+      if (states.at(-1) !== value) states.push(value)
+    },
+    pushEditOperations: (_: unknown, edits: [Edit]) => applyModelEdits(edits),
     onDidChangeContent(listener: typeof changed) {
       changed = listener
       return { dispose() {} }
@@ -38,7 +52,7 @@ function openModel(text: string, documentId?: string) {
     (edited) => told.push(edited),
     documentId,
   )
-  return { model, type, told, owned }
+  return { model, type, told, owned, states }
 }
 
 beforeEach(() => void vi.useFakeTimers())
@@ -105,4 +119,25 @@ test('whoever types without a pause still has a long text handed out every now a
     vi.advanceTimersByTime(100)
   }
   expect(told).toHaveLength(2)
+})
+
+test.each([
+  ['plain', ['a\nb\n', 'a\nb\nc\n', 'a 😀\nb\nc\n', 'a 😁\nb\nc\n']],
+  ['with a mark and two kinds of line ends', ['\uFEFFa\r\nb\n', '\uFEFFa\r\nb\nc\n', '\uFEFFa 😀\r\nb\nc\n']],
+  ['that had another kind of line end', ['a\nb\r\nc\n', 'a\nb\nc\n', 'a\nb\nd\n']],
+])('undo leads through what was done before and beside the editor, in a text %s', (name, texts) => {
+  const act = (from: number, to: number) => {
+    for (let at = from + 1; at <= to; at++) recordAction(name, texts[at - 1]!, texts[at]!)
+  }
+  const shown = texts.map((text) => text.replace(/\uFEFF|\r/g, ''))
+  act(0, 1)
+  const { owned, states, told, type } = openModel(texts[1]!, name)
+  owned.recall()
+  expect(states).toEqual([...new Set(shown.slice(0, 2))])
+  act(1, texts.length - 1)
+  owned.follow(texts.at(-1)!)
+  expect(states).toEqual([...new Set(shown)])
+  expect(told).toEqual([])
+  type(2, 'x')
+  expect(told).toEqual([texts.at(-1)!.replace('b', 'xb')])
 })

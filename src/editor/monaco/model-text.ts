@@ -1,7 +1,11 @@
-import { commonEnd, commonStart } from '../../base/common-ends'
-import { readerOf } from '../../base/joined-text'
-import { changeBetween } from '../../base/text-change'
-import { statesUpTo } from '../action-history'
+import {
+  applyTextChange,
+  changeBetween,
+  partOf,
+  type TextChange,
+  wholeChangeBetween,
+} from '../../base/text-change'
+import { actionsUpTo, changeOf, inverse } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
 import { EditedText } from './edited-text'
@@ -14,6 +18,7 @@ const pause = 200
 const longestWait = 5000
 /** Handed-out texts that may still come back from the owner. */
 const maxEchoes = 20
+const longPart = 1_000_000
 
 /** Keeps a code editor's model and its owner's text in step, in both directions. */
 export class ModelText implements HeldText {
@@ -56,21 +61,35 @@ export class ModelText implements HeldText {
     }
     this.#forgetPending()
     const { documentId } = this
-    const states = documentId === undefined ? [] : statesUpTo(documentId, text, this.known)
-    const isConnected = states[0] === this.known
+    const old = this.#text
     this.#echoes = [text]
     this.#replacing = true
     if (documentId === undefined) {
       this.#model.setValue(text)
       this.#keepSource(text)
-    } else for (const state of isConnected ? states.slice(1) : [text]) this.#replaceDifference(state)
+    } else {
+      const actions = actionsUpTo(documentId, text, old).map(changeOf)
+      this.#take(actions.length > 0 ? actions : [wholeChangeBetween(old, text)], text)
+    }
+    this.#replacing = false
+  }
+
+  /** Lets undo take back what was done to the document before it had an editor. */
+  recall() {
+    const actions = this.documentId === undefined ? [] : actionsUpTo(this.documentId, this.known)
+    if (actions.length === 0) return
+    this.#replacing = true
+    for (const action of actions.toReversed()) {
+      this.#model.applyEdits([this.#place(changeOf(inverse(action)))])
+    }
+    this.#take(actions.map(changeOf), this.known)
     this.#replacing = false
   }
 
   flush = () => {
     if (!this.#release) return
     this.#forgetPending()
-    const text = this.#source ?? this.#edited.toString()
+    const text = this.#text
     this.#echoes.push(text)
     if (this.#echoes.length > maxEchoes) this.#echoes.shift()
     this.#handOut(text)
@@ -101,26 +120,42 @@ export class ModelText implements HeldText {
     }
   }
 
+  get #text(): string {
+    return this.#source ?? this.#edited.toString()
+  }
+
   /** Replaces only what differs, so that cursor, folding and markers stay where they are. */
-  #replaceDifference(text: string) {
+  #take(changes: TextChange[], text: string) {
     const model = this.#model
-    const old = this.#source === undefined ? this.#edited.toString() : model.getValue()
-    let start = commonStart(old, text)
-    while (isInsideCharacter(old, start) || isInsideCharacter(text, start)) start--
-    let end = commonEnd(old, text, Math.min(old.length, text.length) - start)
-    while (isInsideCharacter(old, old.length - end) || isInsideCharacter(text, text.length - end)) end--
-    const from = model.getPositionAt(start)
-    const to = model.getPositionAt(old.length - end)
+    for (const change of changes) {
+      model.pushStackElement()
+      model.pushEditOperations([], [this.#place(change)], () => null)
+      model.pushStackElement()
+    }
+    if (this.#source === undefined) this.#edited = new EditedText(text)
+    else this.#keepSource(text)
+  }
+
+  /** A change of the owner's text as one of the model. */
+  #place(change: TextChange) {
+    const model = this.#model
+    const isSimplified = /[\r\n]/.test(change.inserted.replaceAll(model.getEOL(), ''))
+    if (isSimplified) this.#source ??= model.getValue()
+    let own = change
+    if (this.#source !== undefined) {
+      this.#source = applyTextChange(this.#source, change)
+      const simplified = this.#source.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, model.getEOL())
+      own = wholeChangeBetween(model.getValue(), simplified)
+    }
+    const from = model.getPositionAt(own.start)
+    const to = model.getPositionAt(own.end)
     const range = {
       startLineNumber: from.lineNumber,
       startColumn: from.column,
       endLineNumber: to.lineNumber,
       endColumn: to.column,
     }
-    model.pushStackElement()
-    model.pushEditOperations([], [{ range, text: text.slice(start, text.length - end) }], () => null)
-    model.pushStackElement()
-    this.#keepSource(text)
+    return { range, text: own.inserted }
   }
 
   #keepSource(text: string) {
@@ -137,11 +172,10 @@ export class ModelText implements HeldText {
 
 /** Whether a model still is the text that it was made of. To compare a long one would put it together first. */
 function holdsAsItIs(model: editor.ITextModel, text: string): boolean {
-  const reader = readerOf(text)
-  if (reader.charCodeAt(0) === 0xfeff) return false
-  return model.getEOL() === '\n' ? reader.indexOf('\r', 0) < 0 : model.getValueLength() === text.length
+  if (partOf(text, 0, 1) === '\uFEFF') return false
+  if (model.getEOL() !== '\n') return model.getValueLength() === text.length
+  for (let at = 0; at < text.length; at += longPart) {
+    if (partOf(text, at, at + longPart).includes('\r')) return false
+  }
+  return true
 }
-
-/** The model has no position between the two halves of a character or of a line end. */
-const isInsideCharacter = (text: string, offset: number) =>
-  /^(?:\r\n|[\uD800-\uDBFF][\uDC00-\uDFFF])$/.test(text.slice(offset - 1, offset + 1))

@@ -1,5 +1,6 @@
 import { isOrderKnown } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
+import { changeBetween, editText } from '../../base/text-change'
 import { valueAt } from '../json-pointer'
 import { arrange, type Part } from './arrange'
 import { belowBlock, detachedComments, withoutDeepLines } from './comments'
@@ -76,7 +77,13 @@ function updateJson(job: Job): string | undefined {
   const now = valueAt(after, keys)
   if (place.end - place.start > quicklyParsed) return appendMembers(job, place, old, now)
   if (!holdsJson(text, place, old)) return undefined
-  return text.slice(0, place.start) + rewrite(job, place, old, now) + text.slice(place.end)
+  return replace(text, place, rewrite(job, place, old, now))
+}
+
+/** A long text is not put together: whoever follows asks what has changed. */
+function replace(text: string, { start, end }: Pick<Place, 'start' | 'end'>, written: string): string {
+  const change = changeBetween(text.slice(start, end), written)
+  return editText(text, { ...change, start: start + change.start, end: start + change.end })
 }
 
 function holdsJson(text: string, { start, end }: Pick<Place, 'start' | 'end'>, value: unknown): boolean {
@@ -107,7 +114,7 @@ function appendMembers(
     .slice(names.length)
     .map((name) => writeEntry(collection, name, after[name], notation))
     .map((entry) => `,${notation.lineBreak}${collection.indent}${entry}`)
-  return text.slice(0, last.end) + added.join('') + text.slice(last.end)
+  return editText(text, { start: last.end, end: last.end, inserted: added.join('') })
 }
 
 function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
