@@ -8,4 +8,5 @@ if (typeof window !== 'undefined') {
     unobserve() {}
     disconnect() {}
   }
+  window.Element.prototype.checkVisibility = () => true
 }
