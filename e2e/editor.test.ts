@@ -189,8 +189,13 @@ test('a long text takes keys before it shows, and wraps its lines once little is
   await expect.poll(text).toMatch(/^(word )+end$/)
 })
 
-test.each(['json', 'patch'])('axe has no serious findings in the scene %s', async (scene) => {
+test.each([
+  ['json', '.view-line'],
+  // The comparison itself comes a moment after its texts.
+  ['patch', '.diff-hidden-lines'],
+])('axe has no serious findings in the scene %s', async (scene, shown) => {
   await show(scene)
+  await preview.page.waitForSelector(shown)
   expect(await accessFindings(preview.page)).toEqual([])
 })
 
