@@ -80,7 +80,7 @@ type WithStore = {
   documentStore: { getState(): { activeId: string | null; documents: { value: string }[] } }
 }
 
-/** What no page gets around: the text has to be somewhere, and new memory takes its time. */
+/** What a page pays that wants a text in one piece. New memory takes its time, and on some machines a lot. */
 async function copyText(page: Page): Promise<number> {
   const session = await page.createCDPSession()
   await session.send('Performance.enable')
