@@ -20,7 +20,8 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
   process.kill(engines()[0]!.pid, 'SIGKILL')
   const running: ReturnType<typeof send>[] = []
   for (let count = 0; count < 20; count++) {
-    running.push(send(url, { sessionId: String(count) }))
+    // Settings of their own: whoever has to read the user's may overtake another.
+    running.push(send(url, { sessionId: String(count), transport: {} }))
     await new Promise((done) => setTimeout(done, 1))
   }
   const isFine = (await Promise.all(running)).map(({ success }) => success)
