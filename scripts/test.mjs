@@ -9,7 +9,12 @@ import { prepare, root } from './setup.mjs'
 prepare()
 const KORRINDAL_BROWSER = needBrowser()
 // Where it can't be had, the tests that need it are skipped and say so.
-if (!findMariaDb()) installOnDebian('MariaDB, which runs the SQL that tests generate', 'mariadb-server-core')
+if (!findMariaDb())
+  installOnDebian(
+    'MariaDB, which runs the SQL that tests generate',
+    'mariadb-server-core',
+    'mariadb-client-core',
+  )
 const run = (...args) =>
   spawnSync(process.execPath, args, {
     cwd: root,
