@@ -19,6 +19,15 @@ test.each<[boolean, string, unknown]>([
   [false, 'password_changed', '2026-01-01T00:00:00Z'],
   [false, 'TokenRequestedType', 'urn:ietf:params:oauth:token-type:access_token'],
   [false, 'limit', 'h7Gf53kLmn0Q'],
+  [true, 'private_key', 'h7Gf53kLmn0Q'],
+  [true, 'accessKey', 'h7Gf53kLmn0Q'],
+  [false, 'accessKey', 'reports'],
+  [false, 'public_key', 'h7Gf53kLmn0Q'],
+  [true, 'password', 'hunter2'],
+  [true, 'password', '$ecret'],
+  ...['<token>', 'Bearer YOUR_API_KEY', '$API_KEY', 'sk-xxxx', '****', 'eyJh...', 'password'].map(
+    (text): [boolean, string, unknown] => [false, 'password', text],
+  ),
 ])('%s: %s = %s', (isSecret, name, value) => {
   expect(isSecretValue(name, value)).toBe(isSecret)
 })

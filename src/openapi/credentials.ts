@@ -20,8 +20,26 @@ export const isCredential = (name: string, value: string): boolean =>
  * Secrets that give themselves away: signed tokens, private keys, and the keys and bot addresses of large services. But
  * "Basic authentication" and "Bearer YOUR_TOKEN" are words.
  */
-const secretFormats =
-  /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?|-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?|\b(?:sk|rk|pk)_(?:live|test)_\w{8,}|\bsk-[\w-]{20,}|\bgh[pousr]_\w{20,}|\bgithub_pat_\w{20,}|\bglpat-[\w-]{16,}|\bxox[abeprs]-[\w-]{10,}|\bA(?:KIA|SIA)[A-Z\d]{16}\b|\bAIza[\w-]{30,}|\b(?:bot)?\d{6,}:[\w-]{30,}|\bBasic (?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}|\bBearer (?!auth|your|YOUR|access|ACCESS)[\w.~+/=-]{12,}/g
+const secretFormats = new RegExp(
+  [
+    /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?/,
+    /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
+    /\b(?:sk|rk|pk)_(?:live|test)_\w{8,}/,
+    /\b(?:gh[pousr]|github_pat)_\w{20,}/,
+    /\b(?:dop_v1|hf|lin_api|npm|shp[a-z]{2}|whsec)_[A-Za-z\d+/]{30,}/,
+    /\b(?:sk|glpat|GOCSPX|PMAK)-[\w-]{20,}/,
+    /\bxox[abeprs]-[\w-]{10,}/,
+    /\bA(?:KIA|SIA)[A-Z\d]{16}\b/,
+    /\bAIza[\w-]{30,}|\bya29\.[\w-]{20,}/,
+    /\bSG\.[\w-]{16,}\.[\w-]{16,}/,
+    /\b(?:bot)?\d{6,}:[\w-]{30,}/,
+    /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
+    /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'g',
+)
 
 const removed = '[redacted]'
 const onlyVariables = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i

@@ -58,6 +58,12 @@ test('what is published holds neither our notes nor what opens doors', () => {
     paths:
       /tools:
         x-korrindal-scan: {}
+        get:
+          description: 'Send Authorization: Bearer k2J9dkcl20dkLL, with your token.'
+          responses:
+            default:
+              headers: {X-Api-Key: {schema: {type: string, example: k-8}}}
+              content: {text/plain: {examples: {default: {value: 'token: k-9'}, none: {value: 'token: <token>'}}}}
         post:
           x-mcp: {command: npx, env: {API_KEY: k-1, LOG: all}}
           x-websocket: {url: 'wss://me:k-2@a.test/?token=k-3&room=1', headers: {Authorization: k-4, Accept: any}}
@@ -78,6 +84,22 @@ components:
     B: *ref_0
 paths:
   /tools:
+    get:
+      description: 'Send Authorization: Bearer [redacted], with your token.'
+      responses:
+        default:
+          headers:
+            X-Api-Key:
+              schema:
+                type: string
+                example: '[redacted]'
+          content:
+            text/plain:
+              examples:
+                default:
+                  value: 'token: [redacted]'
+                none:
+                  value: 'token: <token>'
     post:
       x-mcp:
         command: npx

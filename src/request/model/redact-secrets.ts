@@ -1,4 +1,5 @@
 import { isRecord } from '../../base/record'
+import { publicText } from '../../openapi/credentials'
 
 const removed = '[redacted]'
 const longestText = 2000
@@ -28,7 +29,7 @@ const rules: [secret: RegExp, shown: string][] = [
 
 /** A text fit to be shown, copied or handed to an assistant. */
 export const redactSecrets = (text: string): string =>
-  rules.reduce((left, [secret, shown]) => left.replace(secret, shown), text).slice(0, longestText)
+  publicText(rules.reduce((left, [secret, shown]) => left.replace(secret, shown), text)).slice(0, longestText)
 
 const secretKey = /authorization|cookie|password|passwd|secret|token|api[_-]?key/i
 

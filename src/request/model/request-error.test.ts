@@ -53,6 +53,7 @@ test.each([
   ],
   ['login failed: secret=hunter2, retry', 'login failed: secret=[redacted], retry'],
   ['Error: boom\n    at send (/home/me/app.js:1:2)\n    at next\nend', 'Error: boom\nend'],
+  ['refused: Bearer k2J9dkcl20dkLL', 'refused: Bearer [redacted]'],
   ['see https://a.example/x, or ask me@a.example', 'see https://a.example/x, or ask me@a.example'],
 ])('%s is shown without its secrets', (text, shown) => {
   expect(redactSecrets(text)).toBe(shown)

@@ -69,11 +69,6 @@ test.each([
   ['a tag', '<script>x</script> <petId>', '&lt;script>x&lt;/script> &lt;petId>'],
   ['an address', '<https://a.test> <me@a.test>', '<https://a.test> <me@a.test>'],
   ['quotes and signs', '> "a" & b < c', '> "a" & b < c'],
-  [
-    'all but a secret',
-    '`api_key=q7Zk4821xPw0aa`, `secret = Encoding.UTF8.of("a")`',
-    '`api_key=[redacted]`, `secret = Encoding.UTF8.of("a")`',
-  ],
   ['a code span', '`<b>` ``a`<b>`` <b>', '`<b>` ``a`<b>`` &lt;b>'],
   ['a code block', '```html\n<b>\n```\n<b>\n\n    <b>', '```html\n<b>\n```\n&lt;b>\n\n    <b>'],
   ['code without an end', '~~~\n<b>\n```', '~~~\n<b>\n```\n~~~'],

@@ -1,5 +1,4 @@
 import { Lexer, type Token } from 'marked'
-import { publicProse } from './without-secrets'
 
 // What the authors of a document wrote, made fit to stand within a larger text.
 
@@ -7,9 +6,9 @@ import { publicProse } from './without-secrets'
 const codeOrTag =
   /^ {0,3}(`{3,}|~{3,}).*(?:\n(?! {0,3}\1).*)*(?:\n.*)?|^(?: {4}|\t).*|(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\2(?!`)|<(?=[a-z/!?])(?![a-z][a-z\d+.-]*:|[^\s<>@]+@)/gim
 
-/** Markdown of the document's author without secrets, whose HTML tags show as the text that they are. */
+/** Markdown of the document's author, whose HTML tags show as the text that they are. */
 export const asProse = (markdown: string) =>
-  withClosedCode(publicProse(markdown).replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found)))
+  withClosedCode(markdown.replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found)))
 
 /** The text's blocks; their sources make up the text. Lines alone don't tell where code begins: it may stand in a list. */
 function blocksOf(markdown: string): Token[] {

@@ -191,6 +191,26 @@ test.each<[string, Operation, kept: string]>([
     '"description": "At least 8"',
   ],
   [
+    'the values that a schema allows or shows',
+    {
+      responses: {
+        200: {
+          content: {
+            'application/json': {
+              schema: {
+                properties: {
+                  private_key: { example: secret },
+                  api_key: { enum: [secret, 'YOUR_API_KEY', 'none given'], default: 'none given' },
+                },
+              },
+            },
+          },
+        },
+      },
+    },
+    '"[redacted]",\n        "YOUR_API_KEY",\n        "none given"\n      ],\n      "default": "none given"',
+  ],
+  [
     'what a local server is started with',
     {
       'x-mcp': {

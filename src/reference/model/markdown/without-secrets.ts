@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import { isSecretValue, looksRandom } from '../../../base/secret-name'
+import { isSecretValue, looksRandom, mayNameSecret } from '../../../base/secret-name'
 import { tryJson } from '../../../base/try-json'
 import {
   asReference,
@@ -11,6 +11,7 @@ import {
   publicMarkup,
   publicText,
 } from '../../../openapi/credentials'
+import { PROTOCOLS } from '../../../openapi/operation-protocol'
 import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
 import { textOf } from '../operations'
 
@@ -22,8 +23,8 @@ export function publicValue(value: unknown, name = ''): unknown {
     return value.map((item, at) => publicValue(item, optionName(value[at - 1]) ?? name))
   if (isRecord(value)) return mapNamed(value, name, publicValue)
   if (typeof value !== 'string') return publicExample(value, asRemoved, name)
-  const parsed = tryJson(value)
-  if (typeof parsed !== 'object' || parsed === null) {
+  const parsed = /^\s*[[{]/.test(value) && tryJson(value)
+  if (!parsed) {
     return publicExample(publicUrl(publicMarkup(value)), asRemoved, name)
   }
   const open = publicValue(parsed)
@@ -41,7 +42,7 @@ const letsIn = (name: string, value: unknown): boolean =>
 /** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
 export const publicProse = (text: string): string =>
   publicText(text).replace(
-    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?)([\w+/=~.-]{12,})(\(?)/g,
+    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.-]{12,})(\(?)/gi,
     (all, name: string, sign: string, value: string, call: string) =>
       !call && looksRandom(value) && isSecretValue(name, value) ? `${name}${sign}${asRemoved()}` : all,
   )
@@ -49,17 +50,6 @@ export const publicProse = (text: string): string =>
 const publicUrl = (text: string): string =>
   text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
     letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved()}` : all,
-  )
-
-/** A list of servers: their addresses, and what their variables are by default. */
-export const publicServers = (servers: unknown[]): unknown[] =>
-  servers.map((server) =>
-    isRecord(server)
-      ? mapMembers(server, (member, key) => {
-          if (key === 'url' && typeof member === 'string') return publicText(publicUrl(member))
-          return key === 'variables' && isRecord(member) ? mapMembers(member, publicPart) : member
-        })
-      : server,
   )
 
 /** An address holds the values of its server's variables; the secret ones give way to their names. */
@@ -75,14 +65,57 @@ export function withoutSecretVariables(url: string, servers: unknown[]): string 
 
 const values = new Set(['example', 'default', 'const', 'value'])
 
-/** A part of a document. The examples in it go by the name of their parameter or property. */
-export function publicPart(part: unknown, name = ''): unknown {
-  if (Array.isArray(part)) return part.map((item) => publicPart(item, name))
-  if (!isRecord(part)) return part
-  const own = (part.in ? textOf(part.name) : undefined) ?? name
+/** The author names what stands in these. So "default" is a response there, and no value. */
+const maps = new Set(
+  (
+    '$defs callbacks definitions headers links parameters pathItems patternProperties properties requestBodies ' +
+    'responses schemas securitySchemes variables'
+  ).split(' '),
+)
+const protocolKeys = new Set(PROTOCOLS.map((protocol) => `x-${protocol}`))
+
+/** One of the values to choose from tells nothing when it is a word. */
+const isWord = (value: unknown): boolean =>
+  typeof value === 'string' && /^[a-z]+(?:[ _-][a-z]+)*$/i.test(value)
+
+/**
+ * A document or a part of it. The examples in it go by the name of their parameter or property.
+ *
+ * @param copies what occurs in several places does so in the copy
+ */
+export function publicPart(part: unknown, name = '', copies: Copies = new Map()): unknown {
+  if (typeof part === 'string') return publicProse(part)
+  return copiedOnce(part, name, copies, () => {
+    if (isRecord(part)) return publicRecord(part, name, copies)
+    return Array.isArray(part) ? part.map((item) => publicPart(item, name, copies)) : part
+  })
+}
+
+type Copies = Map<unknown, unknown>
+
+function copiedOnce(source: unknown, name: string, copies: Copies, copy: () => unknown): unknown {
+  // By the name of a secret, the same object loses more than elsewhere.
+  if (typeof source !== 'object' || mayNameSecret(name)) return copy()
+  if (!copies.has(source)) copies.set(source, copy())
+  return copies.get(source)
+}
+
+function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObject {
+  const own = (part.in ? textOf(part.name) : undefined) ?? around
+  const choices = Array.isArray(part.enum) ? part.enum.filter(isWord) : []
+  const open = (value: unknown) =>
+    choices.includes(value) ? value : copiedOnce(value, own, copies, () => publicValue(value, own))
   return mapMembers(part, (member, key) => {
-    if (values.has(key) || (key === 'examples' && Array.isArray(member))) return publicValue(member, own)
-    return key === 'properties' && isRecord(member) ? mapMembers(member, publicPart) : publicPart(member, own)
+    if (values.has(key)) return open(member)
+    if (Array.isArray(member) && (key === 'enum' || key === 'examples')) return member.map(open)
+    if (isRecord(member)) {
+      if (protocolKeys.has(key)) return publicSettings(member)
+      if (maps.has(key)) return mapMembers(member, (each, name) => publicPart(each, name, copies))
+      if (key === 'examples') return mapMembers(member, (each) => publicPart(each, own, copies))
+    }
+    if (typeof member !== 'string') return publicPart(member, own, copies)
+    if (key === 'url') return publicText(publicUrl(member))
+    return looksRandom(member) && isSecretValue(key, member) ? asRemoved() : publicProse(member)
   })
 }
 
