@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { clientCodeGroups, clientLabel, sendable } from './client-code'
 import { generate } from './generate'
+import { buildHttpRequest } from './http-request'
 import type { SnippetRequest } from './request'
 
 test('clients stand under their language, in the order of the targets', () => {
@@ -38,4 +39,31 @@ test('a form that is documented as text goes out whole', () => {
   expect(generate({ language: 'shell', client: 'curl', request: sendable(request) })).toContain(
     "'grant=code&scope=a&scope=b%20c'",
   )
+})
+
+test('a credential that is described as a parameter too goes out once', () => {
+  const parameters = [
+    { name: 'authorization', in: 'header', value: 'a' },
+    { name: 'key', in: 'query', value: 'b' },
+    { name: 'key', in: 'header', value: 'c' },
+  ]
+  const request: SnippetRequest = {
+    ...{
+      method: 'GET',
+      baseUrl: 'http://a.b',
+      path: '/',
+      parameters,
+      headers: parameters.filter((each) => each.in === 'header'),
+    },
+    security: [
+      { name: 'token', type: 'http', scheme: 'bearer', value: '{{token}}' },
+      { name: 'key', type: 'apiKey', in: 'query', value: '{{key}}' },
+    ],
+  }
+  const { url, headers: sent } = buildHttpRequest(sendable(request))
+  expect(url).toBe('http://a.b/?key=%7B%7Bkey%7D%7D')
+  expect(sent).toEqual([
+    ['key', 'c'],
+    ['Authorization', 'Bearer {{token}}'],
+  ])
 })

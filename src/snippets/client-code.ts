@@ -1,8 +1,9 @@
 import type { OpenApiDocument } from '../openapi/document'
 import { generate, listTargets } from './generate'
+import { credentialOf } from './http-request'
 import { normalize, type OperationToSample } from './normalize'
 import { headerKey, isFormBody, outgoing } from './outgoing'
-import type { SnippetRequest } from './request'
+import type { SnippetParameter, SnippetRequest } from './request'
 
 const languageLabels: Record<string, string> = {
   c: 'C',
@@ -66,7 +67,17 @@ export const generateClientCode = (
 ): string => generate({ language, client, request: sendable(normalize({ document, ...operation })) })
 
 /** The request as servers take it, whatever its document left out. */
-export const sendable = (request: SnippetRequest): SnippetRequest => withContentType(withFormFields(request))
+export const sendable = (request: SnippetRequest): SnippetRequest =>
+  withContentType(withFormFields(withCredentialsOnce(request)))
+
+/** Many documents describe a credential twice, as a parameter too. Servers refuse two of them. */
+function withCredentialsOnce(request: SnippetRequest): SnippetRequest {
+  const credentials = request.security.map(credentialOf)
+  const isElsewhere = ({ in: place, name }: SnippetParameter) =>
+    !credentials.some((sent) => sent?.place === place && headerKey(sent.pair[0]) === headerKey(name))
+  const [parameters, headers] = [request.parameters, request.headers].map((all) => all.filter(isElsewhere))
+  return { ...request, parameters: parameters!, headers: headers! }
+}
 
 /** Many documents show a form as the text that is sent; programs are written from its fields. */
 function withFormFields(request: SnippetRequest): SnippetRequest {

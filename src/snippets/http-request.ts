@@ -56,7 +56,7 @@ interface Credential {
 }
 
 /** Nothing for kinds that a single fixed text cannot stand for. */
-function credentialOf({
+export function credentialOf({
   type,
   scheme,
   in: place,

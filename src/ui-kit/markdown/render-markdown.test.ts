@@ -50,6 +50,14 @@ test.each([
 })
 
 test.each([
+  ['![The *plan*](plan.png) of it', '<p><i>The plan</i> of it</p>\n'],
+  ['<img src="//a.test/b.png" alt="&lt;b&gt;"> <b>c</b>', '<p><i>&lt;b&gt;</i> <b>c</b></p>\n'],
+  ['[![Build](file:///a.svg)](#a)', '<p><a href="#a"><i>Build</i></a></p>\n'],
+])('a picture that is not there leaves its words: %s', (markdown, html) => {
+  expect(renderMarkdown(markdown)).toBe(html)
+})
+
+test.each([
   '<script>run()</script>',
   '<img src=x onerror="run()">',
   '<svg onload="run()"><script>run()</script></svg>',

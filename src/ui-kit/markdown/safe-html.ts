@@ -48,7 +48,14 @@ function createPurifier(): DOMPurify {
       element.setAttribute('aria-label', element.nextSibling?.textContent?.trim() ?? '')
     }
     if (element.tagName === 'IMG') {
-      element.setAttribute('alt', element.getAttribute('alt') ?? '')
+      const text = element.getAttribute('alt') ?? ''
+      // Nor are there pictures: a reader gets the words that stand for one.
+      if (!URL.canParse(element.getAttribute('src') ?? '')) {
+        const words = element.ownerDocument.createElement('i')
+        words.textContent = text
+        return element.replaceWith(words)
+      }
+      element.setAttribute('alt', text)
       element.setAttribute('loading', 'lazy')
       element.setAttribute('referrerpolicy', 'no-referrer')
     }
