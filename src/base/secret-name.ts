@@ -5,7 +5,7 @@ export const isSecretName = (name: string): boolean => secretName.test(name)
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|client|consumer|encryption|master|private|service|shared|signing|subscription)[-_ ]?key(?![\w-])/i
+  /(?:access|account|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)

@@ -84,7 +84,9 @@ const isWord = (value: unknown): boolean =>
  * @param copies what occurs in several places does so in the copy
  */
 export function publicPart(part: unknown, name = '', copies: Copies = new Map()): unknown {
-  if (typeof part === 'string') return publicProse(part)
+  if (typeof part === 'string') {
+    return looksRandom(part) && isSecretValue(name, part) ? asRemoved() : publicProse(part)
+  }
   return copiedOnce(part, name, copies, () => {
     if (isRecord(part)) return publicRecord(part, name, copies)
     return Array.isArray(part) ? part.map((item) => publicPart(item, name, copies)) : part
@@ -100,8 +102,14 @@ function copiedOnce(source: unknown, name: string, copies: Copies, copy: () => u
   return copies.get(source)
 }
 
+/** Undefined for what is no parameter. A cookie is the key to a session, whatever it is called. */
+function parameterName({ in: place, name }: { in?: unknown; name?: unknown }): string | undefined {
+  const text = place ? textOf(name) : undefined
+  return place === 'cookie' && text && !mayNameSecret(text) ? 'session key' : text
+}
+
 function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObject {
-  const own = (part.in ? textOf(part.name) : undefined) ?? around
+  const own = parameterName(part) ?? around
   const choices = Array.isArray(part.enum) ? part.enum.filter(isWord) : []
   const open = (value: unknown) =>
     choices.includes(value) ? value : copiedOnce(value, own, copies, () => publicValue(value, own))
@@ -114,8 +122,7 @@ function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObj
       if (key === 'examples') return mapMembers(member, (each) => publicPart(each, own, copies))
     }
     if (typeof member !== 'string') return publicPart(member, own, copies)
-    if (key === 'url') return publicText(publicUrl(member))
-    return looksRandom(member) && isSecretValue(key, member) ? asRemoved() : publicProse(member)
+    return key === 'url' ? publicText(publicUrl(member)) : publicPart(member, key)
   })
 }
 
@@ -127,9 +134,12 @@ export const publicSettings = (settings: JsonObject): JsonObject =>
     }
     if (/schema$/i.test(key)) return publicPart(member)
     if (typeof member !== 'string' || !codeAndProse.has(key)) return publicValue(member, key)
-    return member.replace(/(\w+)(\s*:\s*)"([^"\n]+)"/g, (all, name: string, sign: string, value: string) =>
-      isSecretValue(name, value) ? `${name}${sign}"${asRemoved()}"` : all,
+    const open = member.replace(
+      /(\w+)(\s*:\s*)"([^"\n]+)"/g,
+      (all, name: string, sign: string, value: string) =>
+        isSecretValue(name, value) ? `${name}${sign}"${asRemoved()}"` : all,
     )
+    return publicProse(open)
   })
 
 /** "token: String" or "string token = 1" declare one, they don't tell it. */
@@ -153,7 +163,7 @@ export function publicRequest(request: SnippetRequest): SnippetRequest {
 
 function publicParameter(parameter: SnippetParameter): SnippetParameter {
   const { name, value } = parameter
-  const isSecret = letsIn(name, value) || (parameter.in === 'cookie' && looksRandom(value))
+  const isSecret = letsIn(parameterName(parameter) ?? name, value)
   return { ...parameter, value: isSecret ? asReference(name) : publicExample(value, asReference, name) }
 }
 
