@@ -115,7 +115,9 @@ function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObj
     choices.includes(value) ? value : copiedOnce(value, own, copies, () => publicValue(value, own))
   return mapMembers(part, (member, key) => {
     if (values.has(key)) return open(member)
-    if (Array.isArray(member) && (key === 'enum' || key === 'examples')) return member.map(open)
+    if (Array.isArray(member) && (key === 'enum' || key === 'examples')) {
+      return [...new Set(member.map(open))]
+    }
     if (isRecord(member)) {
       if (protocolKeys.has(key)) return publicSettings(member)
       if (maps.has(key)) return mapMembers(member, (each, name) => publicPart(each, name, copies))
