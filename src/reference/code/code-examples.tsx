@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Select } from '../../ui-kit/select'
+import { useExactDigits } from '../exact-digits'
 import { useText } from '../localization'
 import type { ReferenceOperation } from '../model/operations'
 import { grpcAgentCall, requestProgram } from '../model/request-example'
@@ -29,13 +30,14 @@ export const CodeExamples = (props: CodeExamplesProps) => (
 function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
   const text = useText()
   const document = useViewedDocument()
+  const exact = useExactDigits()
   const { language, client } = useCodePreferences()
   const agentCall = grpcAgentCall(operation, serverUrl)
   const program = useMemo(
     () => requestProgram(document, operation, serverUrl, { language, client }),
     [document, operation, serverUrl, language, client],
   )
-  const code = agentCall ?? program
+  const code = exact(agentCall ?? program)
   return (
     <div className="kre-oas-code-card">
       <header>
@@ -58,13 +60,15 @@ function ResponseExample({ operation: { responses } }: Pick<CodeExamplesProps, '
   const text = useText()
   const document = useViewedDocument()
   const codes = useMemo(() => [...responses.keys()].sort(compareStatus), [responses])
+  const exact = useExactDigits()
   const [chosen, setChosen] = useState({ responses, status: codes[0]!, example: '' })
   const { status, example } = chosen.responses === responses ? chosen : { status: codes[0]!, example: '' }
   const examples = useMemo(
     () => responseExamples(document, responses.get(status)!),
     [document, responses, status],
   )
-  const { name, body } = examples.find((entry) => entry.name === example) ?? examples[0] ?? {}
+  const { name, body: read } = examples.find((entry) => entry.name === example) ?? examples[0] ?? {}
+  const body = read && exact(read)
   return (
     <div className="kre-oas-code-card">
       <header>

@@ -5,6 +5,7 @@ import { TextArea } from '../../ui-kit/text-area'
 import { useCopy } from '../../ui-kit/use-copy'
 import { useCodePreferences } from '../code/code-preferences'
 import { ViewerDrawer } from '../drawer'
+import { useExactDigits } from '../exact-digits'
 import { useMessages, useText } from '../localization'
 import { buildOperationMarkdown } from '../model/markdown/operation-markdown'
 import type { ReferenceOperation } from '../model/operations'
@@ -21,10 +22,11 @@ interface OperationExportProps {
 export function OperationExport({ operation, serverUrl }: OperationExportProps) {
   const document = useViewedDocument()
   const messages = useMessages()
+  const exact = useExactDigits()
   const { language, client } = useCodePreferences()
   const build = useMemo(
-    () => () => buildOperationMarkdown(document, operation, serverUrl, { language, client, messages }),
-    [document, operation, serverUrl, language, client, messages],
+    () => () => exact(buildOperationMarkdown(document, operation, serverUrl, { language, client, messages })),
+    [document, operation, serverUrl, language, client, messages, exact],
   )
   // What was opened or copied before says nothing about another text: the bar begins anew.
   const [bar, setBar] = useState({ build, generation: 0 })

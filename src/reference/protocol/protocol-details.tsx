@@ -3,6 +3,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { CopyCodeButton } from '../code/copy-code-button'
 import { HighlightedCode } from '../code/highlighted-code'
+import { useExactDigits } from '../exact-digits'
 import { useText } from '../localization'
 import { displayValue } from '../model/display-value'
 import type { ReferenceOperation } from '../model/operations'
@@ -231,8 +232,9 @@ interface DetailProps {
 
 function Detail({ title, value, language = 'json' }: DetailProps) {
   const text = useText()
+  const exact = useExactDigits()
   if (value === undefined || value === null || value === '') return null
-  const code = displayValue(value)
+  const code = exact(displayValue(value))
   return (
     <details className="kre-oas-detail" open>
       <summary>{text(title)}</summary>

@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { memo, type ReactNode, useState } from 'react'
 import { ownMember, type Parameter } from '../../openapi/document'
 import { Markdown } from '../../ui-kit/markdown/markdown'
+import { useExactDigits } from '../exact-digits'
 import { useText } from '../localization'
 import { type CompositionOption, compositionKind, compositionOptions } from '../model/composition'
 import { constraintText, measureText } from '../model/constraint-text'
@@ -131,6 +132,7 @@ interface RowProps {
 
 function Row({ name, schema, description, example, place, required, isDeprecated, children }: RowProps) {
   const text = useText()
+  const exact = useExactDigits()
   return (
     <li className="kre-oas-field">
       <div className="kre-oas-field-head">
@@ -142,7 +144,7 @@ function Row({ name, schema, description, example, place, required, isDeprecated
       <Description text={description} />
       {example !== undefined && (
         <p className="kre-oas-example">
-          {text('Example')} <code>{example}</code>
+          {text('Example')} <code>{exact(example)}</code>
         </p>
       )}
       {children}
@@ -160,14 +162,14 @@ interface TypeProps {
 
 function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
   const document = useViewedDocument()
+  const exact = useExactDigits()
   const [isWhole, setIsWhole] = useState(false)
   const held = innerSchema(schema, document)
   const ofEach = held === resolveViewSchema(schema, document) ? undefined : held
   const describe = (whole: boolean) => {
     const each = constraintText(ofEach, whole)
-    return [constraintText(schema, whole), isDeprecated && 'deprecated', each && `each: ${each}`]
-      .filter(Boolean)
-      .join(' ')
+    const parts = [constraintText(schema, whole), isDeprecated && 'deprecated', each && `each: ${each}`]
+    return exact(parts.filter(Boolean).join(' '))
   }
   const short = describe(false)
   const whole = describe(true)
@@ -178,7 +180,7 @@ function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
         <button
           type="button"
           className="kre-oas-constraints"
-          title={measureText(schema)}
+          title={exact(measureText(schema))}
           aria-expanded={isWhole}
           onClick={() => setIsWhole(!isWhole)}
         >
@@ -186,7 +188,7 @@ function TypeAndConstraints({ schema, isDeprecated = false }: TypeProps) {
         </button>
       ) : (
         short && (
-          <span className="kre-oas-constraints" title={measureText(schema)}>
+          <span className="kre-oas-constraints" title={exact(measureText(schema))}>
             {short}
           </span>
         )

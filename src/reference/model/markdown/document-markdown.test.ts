@@ -105,7 +105,13 @@ test('one broken reference leaves the other operations whole', async () => {
 })
 
 test('numbers that JavaScript can not hold keep their digits', async () => {
-  const digits = ['9223372036854775807', '-9223372036854775808', '1234']
+  const digits = [
+    '9223372036854775807',
+    '-9223372036854775808',
+    '1234',
+    '"12345678901234567891"',
+    '"12345678901234567892"',
+  ]
   const text = `{"openapi": "3.1.0", "info": {"title": "A", "version": "1"}, "paths": {"/a": {"get": {"responses":
     {"200": {"description": "OK", "content": {"application/json": {"example": [${digits}]}}}}}}}}`
   const { markdown } = await buildDocsMarkdown(JSON.parse(text), labels, { text })

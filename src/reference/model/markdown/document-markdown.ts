@@ -1,7 +1,7 @@
 import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
-import { readNotation } from '../../../openapi/text/notation'
+import { digitsFrom } from '../../../openapi/exact-json'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import { linkedOperation, type ReferenceOperation } from '../operations'
@@ -53,7 +53,7 @@ export async function buildDocsMarkdown(
 ): Promise<DocsMarkdown> {
   const { document, operations, navigationGroups } = await loadAsShown(input)
   const title = textIn(document.info?.title) ?? 'API Documentation'
-  const { digitsOf } = readNotation(text)
+  const exact = digitsFrom(text)
   const link = (text: string, id: string) => (isLinked ? `[${text}](#${id})` : text)
   const contents: string[] = []
   const details: DocsSection[] = []
@@ -67,9 +67,7 @@ export async function buildDocsMarkdown(
       const id = `operation-${at + 1}-${place + 1}`
       ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
-      const markdown = shiftMarkdownHeadings(operationText(document, operation, labels), 2)
-        .replace(/-?\b\d{16,}\b/g, (digits) => digitsOf(Number(digits)))
-        .trimEnd()
+      const markdown = exact(shiftMarkdownHeadings(operationText(document, operation, labels), 2)).trimEnd()
       details.push({ id, markdown })
     }
   }
