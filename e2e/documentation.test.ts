@@ -46,6 +46,7 @@ paths:
       summary: List pets
       description: |
         <b onclick="run()">All</b> <img src=x onerror="run()"> [them](javascript:run()) <style>* {display: none}</style>
+      parameters: [{name: after, in: query, schema: {type: integer, maximum: 9223372036854775807}}]
       responses: {'200': {description: OK}}
   /tools:
     post:
@@ -57,6 +58,7 @@ paths:
 
 test('documentation leaves as a file that reads by itself, without scripts and secrets', async () => {
   await open('pets.yaml', hostile)
+  await app.page.waitForSelector('.kr-docs-tool ::-p-text(9223372036854775807)')
   await download('Markdown')
   const markdown = readFileSync(await save('docs.md'), 'utf8')
   expect(markdown).toMatch(/^# Pets\n/)
