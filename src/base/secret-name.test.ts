@@ -25,9 +25,6 @@ test.each<[boolean, string, unknown]>([
   [false, 'public_key', 'h7Gf53kLmn0Q'],
   [true, 'password', 'hunter2'],
   [true, 'password', '$ecret'],
-  ...['<token>', 'Bearer YOUR_API_KEY', '$API_KEY', 'sk-xxxx', '****', 'eyJh...', 'password'].map(
-    (text): [boolean, string, unknown] => [false, 'password', text],
-  ),
 ])('%s: %s = %s', (isSecret, name, value) => {
   expect(isSecretValue(name, value)).toBe(isSecret)
 })

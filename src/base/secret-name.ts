@@ -23,19 +23,6 @@ const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) toke
 const harmlessValue =
   /^(?:enabled|disabled|active|inactive|not_set|none|required|optional|true|false|\d{4}-\d\d-\d\d(?:[T ][\d:.+Z-]*)?)$/i
 
-/** What stands where a reader puts the secret: `<token>`, `YOUR_API_KEY`, `$API_KEY`, `sk-xxxx`, "eyJh...", "password". */
-const placeholder = new RegExp(
-  [
-    '<[^<>]+>',
-    '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|password)',
-    '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
-    'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',
-  ]
-    .map((form) => `^["']?(?:(?:basic|bearer|token) )?(?:${form})["']?$`)
-    .join('|'),
-  'i',
-)
-
 /** Letters and digits in no order that a person would choose. */
 export const looksRandom = (value: unknown): boolean =>
   typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~-]{12,}$/i.test(value)
@@ -46,7 +33,7 @@ export const looksRandom = (value: unknown): boolean =>
  */
 export function isSecretValue(name: string, value: unknown): boolean {
   const text = String(value)
-  if (!mayNameSecret(name) || harmlessValue.test(text) || placeholder.test(text)) return false
+  if (!mayNameSecret(name) || harmlessValue.test(text)) return false
   const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^a-z\d]+/gi, ' ')
   const spoken = words.trim().toLowerCase()
   if (aboutSecret.test(spoken)) return looksRandom(value)

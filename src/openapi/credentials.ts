@@ -69,29 +69,49 @@ export function mapNamed(
   )
 }
 
+type StandIn = (name: string, value: unknown) => string
+
 /**
  * An example without secrets, at any depth.
  *
- * @param standIn what stands in place of the secret with this name
+ * @param standIn what stands in place of a secret
  */
-export function publicExample(value: unknown, standIn: (name: string) => string, name = ''): unknown {
+export function publicExample(value: unknown, standIn: StandIn, name = ''): unknown {
   if (Array.isArray(value)) return value.map((item) => publicExample(item, standIn, name))
   if (isRecord(value)) return mapNamed(value, name, (member, key) => publicExample(member, standIn, key))
-  if (typeof value === 'number') return isSecretValue(name, value) ? standIn(name) : value
+  if (typeof value === 'number') return isSecretValue(name, value) ? standIn(name, value) : value
   if (typeof value !== 'string') return value
-  return isSecretValue(name, value) && value && !holdsOnlyVariables(value) ? standIn(name) : publicText(value)
+  return isSecretValue(name, value) && value && !holdsOnlyVariables(value)
+    ? standIn(name, value)
+    : publicText(value)
 }
 
 /** A request that is sent with this fails with a sentence that names what is missing. */
 export const asReference = (name: string): string => `{{${name.replace(/[{}]/g, '')}}}`
-export const asRemoved = (): string => removed
+
+/** What stands where a reader puts the secret: `<token>`, `YOUR_API_KEY`, `$API_KEY`, `sk-xxxx`, "eyJh...", "password". */
+const placeholder = new RegExp(
+  [
+    '<[^<>]+>',
+    '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|password)',
+    '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
+    'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',
+  ]
+    .map((form) => `^["']?(?:(?:basic|bearer|token) )?(?:${form})["']?$`)
+    .join('|'),
+  'i',
+)
+
+/** Placeholders stay: they tell what belongs there. */
+export const asRemoved = (_name: string, value: unknown): string =>
+  typeof value === 'string' && placeholder.test(value) ? value : removed
 
 /** The same for texts that are no JSON: elements and attributes of XML, pairs of name and value. */
 export const publicMarkup = (text: string): string =>
   publicText(
     text
       .replace(/(<([\w:.-]+)[^<>]*>)([^<>]+)(?=<\/\2>)/g, (all, tag: string, name: string, value: string) =>
-        isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + removed : all,
+        isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + asRemoved(name, value) : all,
       )
       .replace(
         /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)(?=([ \t]+\w)?)/gi,
@@ -99,7 +119,7 @@ export const publicMarkup = (text: string): string =>
           // "Password: must have 8 characters"
           const isProse = more && sign.includes(':') && /^[a-z]+$/.test(value)
           return isSecretValue(name, value) && !isProse && !value.includes('{{')
-            ? `${name}${sign}${removed}`
+            ? `${name}${sign}${asRemoved(name, value)}`
             : all
         },
       ),

@@ -19,6 +19,8 @@ export function digitsFrom(text: string): (about: string) => string {
   let written: ReadonlyMap<string, string> | undefined
   return (about) =>
     about.replace(/(?<![\w.])-?\d{16,}(?!\w)/g, (number) => {
+      // Most are exact, or come from a text: they need no search.
+      if (Number.isSafeInteger(Number(number)) || String(Number(number)) !== number) return number
       written ??= writtenNumbers(text)
       return written.get(number) ?? number
     })

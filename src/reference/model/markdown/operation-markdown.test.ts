@@ -242,3 +242,13 @@ test.each<[string, Operation, kept: string]>([
   expect(text).toContain(kept)
   expect(text).not.toContain(secret)
 })
+
+test.each(['<token>', 'Bearer YOUR_API_KEY', '$API_KEY', 'sk-xxxx', '****', 'eyJh...', 'password'])(
+  '%s tells no secret, but what belongs there',
+  (password) => {
+    const json = { 'application/json': { example: { password } } }
+    const text = { 'text/plain': { example: `password=${password}` } }
+    expect(markdownOf({ responses: { 200: { content: json } } })).toContain(`"password": "${password}"`)
+    expect(markdownOf({ responses: { 200: { content: text } } })).toContain(`password=${password}`)
+  },
+)

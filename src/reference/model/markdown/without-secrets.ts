@@ -44,12 +44,14 @@ export const publicProse = (text: string): string =>
   publicText(text).replace(
     /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.-]{12,})(\(?)/gi,
     (all, name: string, sign: string, value: string, call: string) =>
-      !call && looksRandom(value) && isSecretValue(name, value) ? `${name}${sign}${asRemoved()}` : all,
+      !call && looksRandom(value) && isSecretValue(name, value)
+        ? `${name}${sign}${asRemoved(name, value)}`
+        : all,
   )
 
 const publicUrl = (text: string): string =>
   text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
-    letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved()}` : all,
+    letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
   )
 
 /** An address holds the values of its server's variables; the secret ones give way to their names. */
@@ -85,7 +87,7 @@ const isWord = (value: unknown): boolean =>
  */
 export function publicPart(part: unknown, name = '', copies: Copies = new Map()): unknown {
   if (typeof part === 'string') {
-    return looksRandom(part) && isSecretValue(name, part) ? asRemoved() : publicProse(part)
+    return looksRandom(part) && isSecretValue(name, part) ? asRemoved(name, part) : publicProse(part)
   }
   return copiedOnce(part, name, copies, () => {
     if (isRecord(part)) return publicRecord(part, name, copies)
@@ -139,7 +141,7 @@ export const publicSettings = (settings: JsonObject): JsonObject =>
     const open = member.replace(
       /(\w+)(\s*:\s*)"([^"\n]+)"/g,
       (all, name: string, sign: string, value: string) =>
-        isSecretValue(name, value) ? `${name}${sign}"${asRemoved()}"` : all,
+        isSecretValue(name, value) ? `${name}${sign}"${asRemoved(name, value)}"` : all,
     )
     return publicProse(open)
   })
