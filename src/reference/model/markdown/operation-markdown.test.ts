@@ -163,8 +163,8 @@ test.each<[string, Operation, kept: string]>([
   ],
   [
     'a description',
-    { description: `Try https://anna:${secret}@a.example with Basic authentication.` },
-    'Try https://a.example with Basic authentication.',
+    { description: `Try https://anna:${secret}@a.example with Basic authentication, or -u anna:${secret}.` },
+    'Try https://a.example with Basic authentication, or -u anna:[redacted]',
   ],
   [
     'code in a description',
