@@ -1,3 +1,6 @@
+import type { DataModelEntity } from '../entities/entity'
+import { physicalName } from '../entities/naming'
+
 /** How a live database's catalogue names a table. */
 export interface LiveTableName {
   schema?: string
@@ -38,5 +41,22 @@ export function findLiveTable<Table extends LiveTableName>(
   )
 }
 
+/** In any case, or else by the name that we would give it: many databases have "userId" for our "user_id". */
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
-  columns.find((column) => column.name.toLowerCase() === name.toLowerCase())
+  columns.find((column) => column.name.toLowerCase() === name.toLowerCase()) ??
+  columns.find((column) => physicalName(column.name) === name)
+
+/** The entity with the column names of its live table, as statements have to write them. */
+export function namedAsLive(entity: DataModelEntity, table: LiveTable | undefined): DataModelEntity {
+  if (!table) return entity
+  const { columns, compositePrimaryKey, compositeIndexes } = entity
+  const liveName = (name: string) => findLiveColumn(table, name)?.name ?? name
+  return {
+    ...entity,
+    columns: columns.map((column) => ({ ...column, columnName: liveName(column.columnName) })),
+    ...(compositePrimaryKey && { compositePrimaryKey: compositePrimaryKey.map(liveName) }),
+    ...(compositeIndexes && {
+      compositeIndexes: compositeIndexes.map((index) => ({ ...index, columns: index.columns.map(liveName) })),
+    }),
+  }
+}
