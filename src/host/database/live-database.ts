@@ -47,9 +47,14 @@ export class LiveDatabase {
 
   async columns(qualifiedName: string): Promise<LiveColumn[]> {
     const { schema = null, name } = await this.#find(qualifiedName)
-    return this.#use(async ({ read, catalogue }) =>
+    const columns = await this.#use(async ({ read, catalogue }) =>
       (await read(catalogue.columns, { names: { schema, name } })).rows.map(catalogue.toColumn),
     )
+    if (columns.length > 0) return columns
+    this.#tables = undefined
+    // Fails when it has been dropped since the tables were listed.
+    await this.#find(qualifiedName)
+    throw new Error('This user may not see its columns.')
   }
 
   /** Of the listed tables. */

@@ -103,6 +103,24 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(databaseErrorMessage(gone.error)).toBe('No table named “orders” exists on this database yet.')
   })
 
+  test('a table that somebody drops is missed, and one without visible columns is not empty', async () => {
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    await root.query('CREATE TABLE shop.passing (id INT)')
+    const { ask, profileId } = await connect()
+    expect(JSON.stringify(await ask('database:tables:list', { profileId }))).toContain('passing')
+    await root.query('DROP TABLE shop.passing')
+    const { error } = await ask('database:tables:columns', { profileId, table: 'passing' })
+    expect(databaseErrorMessage(error)).toBe('No table named “passing” exists on this database yet.')
+
+    await root.query(`CREATE USER cleaner@'%' IDENTIFIED BY '${password}'`)
+    await root.query("GRANT DELETE ON shop.customers TO cleaner@'%'")
+    await root.end()
+    const cleaner = await connect({ user: 'cleaner' })
+    expect(
+      await cleaner.ask('database:tables:columns', { profileId: cleaner.profileId, table: 'customers' }),
+    ).toEqual({ success: false, error: 'This user may not see its columns.' })
+  })
+
   test('tables made by our own script match the model', async () => {
     const { ask, profileId } = await connect({ user: 'owner', database: 'model' })
     const { tables } = await ask('database:tables:list', { profileId })

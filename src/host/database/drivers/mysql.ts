@@ -114,7 +114,8 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
       ORDER BY ordinal_position`,
     toColumn: ([name, type, nullable, key, isJson]) => ({
       name: String(name),
-      dataType: isJson ? 'json' : String(type),
+      // MariaDB adds how it stores the column: varchar(10) /*M!100301 COMPRESSED*/
+      dataType: isJson ? 'json' : String(type).replace(/ \/\*M?!.*\*\/$/, ''),
       nullable: nullable === 'YES',
       isPrimaryKey: key === 'PRI',
     }),
