@@ -72,8 +72,9 @@ export class LiveDatabase {
   }
 
   async sample(qualifiedName: string, count: number): Promise<LiveRow[]> {
+    const columns = await this.columns(qualifiedName)
     const table = quoteLiveTable(this.#dialect, await this.#find(qualifiedName))
-    const found = await this.#use((session) => session.read(session.catalogue.firstRows(table, count)))
+    const found = await this.#use(({ read, catalogue }) => read(catalogue.firstRows(table, count, columns)))
     return records(found).rows
   }
 

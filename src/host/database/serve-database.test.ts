@@ -134,16 +134,19 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(summary).toMatchObject({ missing: 0, drift: 0, extra: 0, warningItems: 0 })
   })
 
-  test('a query reads, and stops after 200 of a million rows', async () => {
+  test('a query reads, and the server stops after 200 of a billion rows', async () => {
     const { ask, profileId } = await connect()
-    const began = performance.now()
     const { rows, ...rest } = await ask('database:query', {
       profileId,
-      sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000;',
+      sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000000;',
     })
     expect(rest).toEqual({ success: true, columnsOut: ['seq', 'seq_2', 'one'], rowCount: 200, capped: 200 })
     expect(rows).toHaveLength(200)
-    expect(performance.now() - began).toBeLessThan(5000)
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    const running =
+      "SELECT info FROM information_schema.processlist WHERE user = 'reader' AND info IS NOT NULL"
+    await expect.poll(async () => (await root.query(running))[0]).toEqual([])
+    await root.end()
   })
 
   test('who names no database sees the tables of all', async () => {
