@@ -41,16 +41,19 @@ export function findLiveTable<Table extends LiveTableName>(
   )
 }
 
-/** In any case, or else by the name that we would give it: many databases have "userId" for our "user_id". */
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
-  columns.find((column) => column.name.toLowerCase() === name.toLowerCase()) ??
-  columns.find((column) => physicalName(column.name) === name)
+  columns.find((column) => column.name.toLowerCase() === name.toLowerCase())
 
-/** The entity with the column names of its live table, as statements have to write them. */
+/** The entity with the column names of its live table, which may have "userId" for our "user_id". */
 export function namedAsLive(entity: DataModelEntity, table: LiveTable | undefined): DataModelEntity {
   if (!table) return entity
   const { columns, compositePrimaryKey, compositeIndexes } = entity
-  const liveName = (name: string) => findLiveColumn(table, name)?.name ?? name
+  const liveNames = new Map(
+    [physicalName, (name: string) => name.toLowerCase()].flatMap((keyOf) =>
+      table.columns.map(({ name }) => [keyOf(name), name]),
+    ),
+  )
+  const liveName = (name: string) => liveNames.get(name.toLowerCase()) ?? name
   return {
     ...entity,
     columns: columns.map((column) => ({ ...column, columnName: liveName(column.columnName) })),

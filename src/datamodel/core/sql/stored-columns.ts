@@ -56,6 +56,7 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
 
 /** Also where the live type says no more than the schema: "a number" may have any precision, "a text" any length. */
 export function fitsLiveType({ column, type }: StoredColumn, liveType: string): boolean {
+  if (column.jsonType === 'unknown') return true
   const live = jsonSchemaForSqlType(liveType)
   const isAsVague =
     column.jsonType === live.type &&
