@@ -199,6 +199,21 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     })
   })
 
+  test('a server that begins a transaction for everybody gets no change into it', async () => {
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    await root.query("SET GLOBAL init_connect = 'SET autocommit = 0; START TRANSACTION'")
+    const { ask, profileId } = await connect()
+    const { error } = await ask('database:query', { profileId, sql: 'SELECT forget()' })
+    expect(error).toMatch(/READ ONLY transaction/)
+    // Nor does what was read stay locked.
+    await ask('database:tables:sample', { profileId, table: 'customers' })
+    await root.query("SET GLOBAL init_connect = ''")
+    await root.query('SET SESSION lock_wait_timeout = 5')
+    await root.query('ALTER TABLE shop.customers ADD COLUMN passing INT')
+    await root.query('ALTER TABLE shop.customers DROP COLUMN passing')
+    await root.end()
+  })
+
   test('whatever is hidden between quotes and comments stays hidden from the server, too', async () => {
     const signs = ["'", '"', '\\', '--', '#', '/*', '*/', '/**/', '\n', ' ']
     const ends = ['', "'", '"', '*/', "#'", '#"', "-- '"]

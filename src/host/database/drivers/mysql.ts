@@ -52,8 +52,9 @@ export async function openMySql(login: Login): Promise<Session> {
     const patience = isMariaDb
       ? `max_statement_time = ${statementSeconds}`
       : `max_execution_time = ${statementSeconds * 1000}`
-    // The mode decides how texts and names are quoted, which has to be as it was understood here.
-    await read(connection, `SET SESSION sql_mode = '', ${patience}`)
+    // The mode decides how texts and names are quoted, which has to be as it was understood here. And where the server
+    // leaves transactions open, a table that was read here could be altered by nobody.
+    await read(connection, `SET SESSION sql_mode = '', autocommit = 1, ${patience}`)
     // TiDB refuses this, and has no functions that could write.
     if (!version.includes('TiDB')) await read(connection, 'SET SESSION TRANSACTION READ ONLY')
     return {
