@@ -199,10 +199,15 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     })
   })
 
-  test('a server that begins a transaction for everybody gets no change into it', async () => {
+  test('whatever a server begins each connection with, it is read in our way', async () => {
     const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
-    await root.query("SET GLOBAL init_connect = 'SET autocommit = 0; START TRANSACTION'")
+    await root.query("SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0; START TRANSACTION'")
     const { ask, profileId } = await connect()
+    expect(await ask('database:query', { profileId, sql: "SELECT 'glücklich 日 😀' AS mood" })).toMatchObject(
+      {
+        rows: [{ mood: 'glücklich 日 😀' }],
+      },
+    )
     const { error } = await ask('database:query', { profileId, sql: 'SELECT forget()' })
     expect(error).toMatch(/READ ONLY transaction/)
     // Nor does what was read stay locked.

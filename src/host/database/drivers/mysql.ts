@@ -52,9 +52,9 @@ export async function openMySql(login: Login): Promise<Session> {
     const patience = isMariaDb
       ? `max_statement_time = ${statementSeconds}`
       : `max_execution_time = ${statementSeconds * 1000}`
-    // The mode decides how texts and names are quoted, which has to be as it was understood here. And where the server
-    // leaves transactions open, a table that was read here could be altered by nobody.
-    await read(connection, `SET SESSION sql_mode = '', autocommit = 1, ${patience}`)
+    // A server may begin each connection in its own way. Letters and mode decide how texts and names are quoted, which
+    // has to be as it was understood here; a transaction left open could write, and nobody could alter what it has read.
+    await read(connection, `SET NAMES utf8mb4, sql_mode = '', autocommit = 1, ${patience}`)
     // TiDB refuses this, and has no functions that could write.
     if (!version.includes('TiDB')) await read(connection, 'SET SESSION TRANSACTION READ ONLY')
     return {
