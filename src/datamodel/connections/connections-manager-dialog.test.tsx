@@ -65,7 +65,7 @@ test('a new connection is the one that opens, also where another one has its nam
   await screen.findByText('Host is required.')
   await user.type(field('Host'), 'mysql://root:s3cret@new.example/shop')
   await user.click(await button('Save & connect'))
-  await screen.findByText(/^Enter only the host’s name/)
+  await screen.findByText(/^The host is only a name/)
   await user.clear(field('Host'))
   await user.type(field('Host'), 'new.example')
   await user.click(await button('Save & connect'))
