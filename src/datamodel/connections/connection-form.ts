@@ -69,6 +69,8 @@ export function formToProfile(form: ConnectionForm): ProfileWithPassword {
 /** The text that says what is wrong with the form, if anything. */
 export function formProblem({ host, port }: ConnectionForm): string | undefined {
   if (!host.trim()) return 'database.conn.hostRequired'
+  // A whole address may hold the password, which is safe in its own field only.
+  if (/[\s/@]/.test(host.trim())) return 'database.conn.invalidHost'
   const number = port.trim()
   const isPort = /^\d+$/.test(number) && Number(number) >= 1 && Number(number) <= 65_535
   return number === '' || isPort ? undefined : 'database.conn.invalidPort'

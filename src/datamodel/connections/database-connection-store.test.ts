@@ -97,6 +97,29 @@ test('columns are read once for each connection, also when that failed', async (
   expect(tableColumns).toHaveBeenCalledTimes(3)
 })
 
+test('what somebody else changes meanwhile shows when it is asked for', async () => {
+  let live = [{ name: 'users' }]
+  let known = columns
+  const host = serving([], {
+    listTables: async () => ({ success: true, tables: live }),
+    tableColumns: async () => ({ success: true, columns: known }),
+  })
+  const state = await start(host)
+  await state().connect('shop')
+  const [users] = state().remoteTables
+  await state().ensureColumns(users!)
+  known = [...columns, { ...columns[0]!, name: 'email' }]
+  await state().refresh(users)
+  expect(state().columnsByTable.get('users')).toEqual(known)
+  expect(host.tableSample).toHaveBeenCalledTimes(1)
+  live = []
+  await state().refresh(users)
+  expect(state()).toMatchObject({ status: 'connected', remoteTables: [], columnsByTable: new Map() })
+  live = [{ name: 'users' }]
+  await state().refresh()
+  expect(state().remoteTables).toEqual(live)
+})
+
 test('sample rows are read again only by force', async () => {
   const host = serving([])
   const state = await start(host)

@@ -18,11 +18,11 @@ type Outcome<Fields = unknown> = ({ ok: true; error?: undefined } & Fields) | { 
 /** What has been read of a database; its maps go by the tables' qualified names. */
 interface Catalogue {
   remoteTables: LiveTableName[]
-  columnsByTable: ReadonlyMap<string, LiveColumn[]>
+  columnsByTable: ReadonlyMap<string, LiveColumn[] | undefined>
+  /** Empty after a success, as with `sampleErrors`. */
   columnErrors: ReadonlyMap<string, string>
   remoteForeignKeys: LiveForeignKey[]
   samplesByTable: ReadonlyMap<string, LiveRow[]>
-  /** Empty after a success. */
   sampleErrors: ReadonlyMap<string, string>
   /** What the assistant is told; built once for each connection. */
   aiContextSnapshot: string
@@ -45,7 +45,9 @@ interface DatabaseConnectionStore extends Catalogue {
   connect: (profileId?: string) => Promise<Outcome>
   disconnect: () => void
   setAiContextEnabled: (on: boolean) => void
-  ensureColumns: (table: LiveTableName) => Promise<LiveColumn[] | undefined>
+  /** Reads the list of tables anew, and this one: somebody may have changed them. */
+  refresh: (table?: LiveTableName) => Promise<void>
+  ensureColumns: (table: LiveTableName, force?: boolean) => Promise<LiveColumn[] | undefined>
   ensureForeignKeys: () => Promise<LiveForeignKey[]>
   loadSample: (table: LiveTableName, limit?: number, force?: boolean) => Promise<LiveRow[] | undefined>
   /** The tables named come first. */
@@ -95,19 +97,18 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
     key: string,
   ): Promise<LiveColumn[] | undefined> {
     const mine = connection
-    try {
-      const { columns, error } = await api.tableColumns(activeProfileId, key)
-      if (mine !== connection) return
-      if (!columns) throw new Error(error || 'Failed to read live columns.')
-      set(({ columnsByTable }) => ({ columnsByTable: withEntry(columnsByTable, key, columns) }))
-      return columns
-    } catch (error) {
-      if (mine !== connection) return
-      const message = databaseErrorMessage(error)
-      set(({ columnErrors }) => ({ columnErrors: withEntry(columnErrors, key, message) }))
-    } finally {
-      mine.columnReads.delete(key)
-    }
+    const answer = await api
+      .tableColumns(activeProfileId, key)
+      .catch((error: unknown) => ({ columns: undefined, error }))
+    mine.columnReads.delete(key)
+    if (mine !== connection) return
+    const { columns } = answer
+    const error = columns ? '' : databaseErrorMessage(answer.error || 'Failed to read live columns.')
+    set(({ columnsByTable, columnErrors }) => ({
+      columnsByTable: withEntry(columnsByTable, key, columns),
+      columnErrors: withEntry(columnErrors, key, error),
+    }))
+    return columns
   }
 
   return {
@@ -180,12 +181,28 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
       set({ aiContextEnabled: on, aiContextSnapshot: '', aiContextLoading: false })
     },
 
-    async ensureColumns(table) {
+    async refresh(table) {
+      const source = connected()
+      if (!source) return
+      const mine = connection
+      const { tables, error } = await source.api
+        .listTables(source.activeProfileId)
+        .catch((error: unknown) => ({ tables: undefined, error }))
+      if (mine !== connection) return
+      if (!tables) return set({ status: 'error', error: databaseErrorMessage(error) })
+      const isIt = (other: LiveTableName) => table && qualifiedTableName(other) === qualifiedTableName(table)
+      if (!table || !tables.some(isIt)) return set({ ...nothingRead, remoteTables: tables })
+      // What was known of it stays until the answers are there.
+      set({ remoteTables: tables })
+      await Promise.all([get().ensureColumns(table, true), get().loadSample(table, 20, true)])
+    },
+
+    async ensureColumns(table, force = false) {
       const source = connected()
       if (!source) return
       const key = qualifiedTableName(table)
-      const { columnsByTable, columnErrors } = get()
-      if (columnsByTable.has(key) || columnErrors.has(key)) return columnsByTable.get(key)
+      const { columnsByTable } = get()
+      if (columnsByTable.has(key) && !force) return columnsByTable.get(key)
       const read = connection.columnReads.get(key) ?? readColumns(source, key)
       connection.columnReads.set(key, read)
       return read

@@ -38,7 +38,7 @@ export function LiveTableSections({ entity, entities, dialect }: LiveTableSectio
           },
     [isUnread, dialect, entity, entities, table],
   )
-  const refresh = () => match && void useDatabaseConnectionStore.getState().loadSample(match.table, 20, true)
+  const refresh = () => void useDatabaseConnectionStore.getState().refresh(match?.table)
   return (
     <>
       <TitledSection
@@ -66,13 +66,13 @@ export function LiveTableSections({ entity, entities, dialect }: LiveTableSectio
       )}
       {match && table && (
         <TitledSection title={t('database.live.generateTitle')}>
-          <GenerateComponent key={match.name} table={table} />
+          <GenerateComponent key={JSON.stringify(table)} table={table} />
         </TitledSection>
       )}
       <TitledSection
         title={t('database.live.sampleRowsTitle')}
         aside={
-          <Button size="xs" leadingIcon={<RefreshCw />} disabled={!match} onClick={refresh}>
+          <Button size="xs" leadingIcon={<RefreshCw />} onClick={refresh}>
             {t('database.refresh')}
           </Button>
         }

@@ -47,9 +47,14 @@ export class LiveDatabase {
 
   async columns(qualifiedName: string): Promise<LiveColumn[]> {
     const { schema = null, name } = await this.#find(qualifiedName)
-    return this.#use(async ({ read, catalogue }) =>
+    const columns = await this.#use(async ({ read, catalogue }) =>
       (await read(catalogue.columns, { names: { schema, name } })).rows.map(catalogue.toColumn),
     )
+    if (columns.length > 0) return columns
+    this.#tables = undefined
+    // Fails when it has been dropped since the tables were listed.
+    await this.#find(qualifiedName)
+    throw new Error('This user may not see its columns.')
   }
 
   /** Of the listed tables. */
@@ -67,8 +72,9 @@ export class LiveDatabase {
   }
 
   async sample(qualifiedName: string, count: number): Promise<LiveRow[]> {
+    const columns = await this.columns(qualifiedName)
     const table = quoteLiveTable(this.#dialect, await this.#find(qualifiedName))
-    const found = await this.#use((session) => session.read(session.catalogue.firstRows(table, count)))
+    const found = await this.#use(({ read, catalogue }) => read(catalogue.firstRows(table, count, columns)))
     return records(found).rows
   }
 

@@ -103,6 +103,24 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(databaseErrorMessage(gone.error)).toBe('No table named “orders” exists on this database yet.')
   })
 
+  test('a table that somebody drops is missed, and one without visible columns is not empty', async () => {
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    await root.query('CREATE TABLE shop.passing (id INT)')
+    const { ask, profileId } = await connect()
+    expect(JSON.stringify(await ask('database:tables:list', { profileId }))).toContain('passing')
+    await root.query('DROP TABLE shop.passing')
+    const { error } = await ask('database:tables:columns', { profileId, table: 'passing' })
+    expect(databaseErrorMessage(error)).toBe('No table named “passing” exists on this database yet.')
+
+    await root.query(`CREATE USER cleaner@'%' IDENTIFIED BY '${password}'`)
+    await root.query("GRANT DELETE ON shop.customers TO cleaner@'%'")
+    await root.end()
+    const cleaner = await connect({ user: 'cleaner' })
+    expect(
+      await cleaner.ask('database:tables:columns', { profileId: cleaner.profileId, table: 'customers' }),
+    ).toEqual({ success: false, error: 'This user may not see its columns.' })
+  })
+
   test('tables made by our own script match the model', async () => {
     const { ask, profileId } = await connect({ user: 'owner', database: 'model' })
     const { tables } = await ask('database:tables:list', { profileId })
@@ -116,16 +134,19 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(summary).toMatchObject({ missing: 0, drift: 0, extra: 0, warningItems: 0 })
   })
 
-  test('a query reads, and stops after 200 of a million rows', async () => {
+  test('a query reads, and the server stops after 200 of a billion rows', async () => {
     const { ask, profileId } = await connect()
-    const began = performance.now()
     const { rows, ...rest } = await ask('database:query', {
       profileId,
-      sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000;',
+      sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000000;',
     })
     expect(rest).toEqual({ success: true, columnsOut: ['seq', 'seq_2', 'one'], rowCount: 200, capped: 200 })
     expect(rows).toHaveLength(200)
-    expect(performance.now() - began).toBeLessThan(5000)
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    const running =
+      "SELECT info FROM information_schema.processlist WHERE user = 'reader' AND info IS NOT NULL"
+    await expect.poll(async () => (await root.query(running))[0]).toEqual([])
+    await root.end()
   })
 
   test('who names no database sees the tables of all', async () => {
@@ -176,6 +197,26 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     ).toMatchObject({
       rows: [{ left_over: 1 }],
     })
+  })
+
+  test('whatever a server begins each connection with, it is read in our way', async () => {
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    await root.query("SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0; START TRANSACTION'")
+    const { ask, profileId } = await connect()
+    expect(await ask('database:query', { profileId, sql: "SELECT 'glücklich 日 😀' AS mood" })).toMatchObject(
+      {
+        rows: [{ mood: 'glücklich 日 😀' }],
+      },
+    )
+    const { error } = await ask('database:query', { profileId, sql: 'SELECT forget()' })
+    expect(error).toMatch(/READ ONLY transaction/)
+    // Nor does what was read stay locked.
+    await ask('database:tables:sample', { profileId, table: 'customers' })
+    await root.query("SET GLOBAL init_connect = ''")
+    await root.query('SET SESSION lock_wait_timeout = 5')
+    await root.query('ALTER TABLE shop.customers ADD COLUMN passing INT')
+    await root.query('ALTER TABLE shop.customers DROP COLUMN passing')
+    await root.end()
   })
 
   test('whatever is hidden between quotes and comments stays hidden from the server, too', async () => {

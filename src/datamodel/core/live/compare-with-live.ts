@@ -1,8 +1,7 @@
 import { type DataModelEntity, type JsonType, type TableOverrides, tableNameOf } from '../entities/entity'
 import type { DialectId } from '../sql/dialects'
-import { sqlTypesCompatible } from '../sql/sql-types'
-import { storedColumns } from '../sql/stored-columns'
-import { findLiveColumn, type LiveTable } from './live-table'
+import { fitsLiveType, storedColumns } from '../sql/stored-columns'
+import { findLiveColumn, type LiveTable, namedAsLive } from './live-table'
 
 /** A difference, with a sentence for reports. Screens word it themselves from `kind` and the fields. */
 export type ComparisonItem = { message: string } & (
@@ -29,8 +28,9 @@ export function compareWithLive(
   overrides?: TableOverrides,
 ): LiveComparison {
   const table = tableNameOf(entity, overrides)
+  const named = namedAsLive(entity, liveTable)
   const items = liveTable
-    ? [...modeledColumns(dialectId, entity, liveTable), ...extraColumns(entity, liveTable)]
+    ? [...modeledColumns(dialectId, named, liveTable), ...extraColumns(named, liveTable)]
     : [missingTable(table)]
   const actionableCount = items.filter(({ severity }) => severity === 'actionable').length
   const drift = actionableCount > 0 ? 'drift' : 'matched'
@@ -51,19 +51,19 @@ const missingTable = (table: string): ComparisonItem => ({
 })
 
 const modeledColumns = (dialectId: DialectId, entity: DataModelEntity, liveTable: LiveTable) =>
-  storedColumns(dialectId, entity).flatMap(({ column, type, isNullable }): ComparisonItem[] => {
-    const { columnName: name, jsonType: modelType } = column
+  storedColumns(dialectId, entity).flatMap((stored): ComparisonItem[] => {
+    const { columnName: name, jsonType: modelType } = stored.column
     const live = findLiveColumn(liveTable, name)
     if (!live) {
       const message = `Column ${name} is modeled but missing from the live table.`
       return [{ kind: 'missing_column', severity: 'actionable', column: name, modelType, message }]
     }
     const liveType = live.dataType
-    if (liveType && !sqlTypesCompatible(type, liveType)) {
+    if (liveType && !fitsLiveType(stored, liveType)) {
       const message = `Column ${name} type differs: model expects a ${modelType} value, live column is ${liveType}.`
       return [{ kind: 'type_mismatch', severity: 'actionable', column: name, modelType, liveType, message }]
     }
-    if (isNullable || live.nullable !== true) return []
+    if (stored.isNullable || live.nullable !== true) return []
     const message = `Column ${name} is modeled NOT NULL but the live column is nullable.`
     return [{ kind: 'nullability', severity: 'warning', column: name, liveType, message }]
   })

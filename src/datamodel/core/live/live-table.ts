@@ -1,3 +1,6 @@
+import type { DataModelEntity } from '../entities/entity'
+import { physicalName } from '../entities/naming'
+
 /** How a live database's catalogue names a table. */
 export interface LiveTableName {
   schema?: string
@@ -40,3 +43,23 @@ export function findLiveTable<Table extends LiveTableName>(
 
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
   columns.find((column) => column.name.toLowerCase() === name.toLowerCase())
+
+/** The entity with the column names of its live table, which may have "userId" for our "user_id". */
+export function namedAsLive(entity: DataModelEntity, table: LiveTable | undefined): DataModelEntity {
+  if (!table) return entity
+  const { columns, compositePrimaryKey, compositeIndexes } = entity
+  const liveNames = new Map(
+    [physicalName, (name: string) => name.toLowerCase()].flatMap((keyOf) =>
+      table.columns.map(({ name }) => [keyOf(name), name]),
+    ),
+  )
+  const liveName = (name: string) => liveNames.get(name.toLowerCase()) ?? name
+  return {
+    ...entity,
+    columns: columns.map((column) => ({ ...column, columnName: liveName(column.columnName) })),
+    ...(compositePrimaryKey && { compositePrimaryKey: compositePrimaryKey.map(liveName) }),
+    ...(compositeIndexes && {
+      compositeIndexes: compositeIndexes.map((index) => ({ ...index, columns: index.columns.map(liveName) })),
+    }),
+  }
+}

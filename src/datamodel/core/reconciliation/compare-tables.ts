@@ -2,7 +2,7 @@ import { type DataModelEntity, keyColumnName, type TableOverrides, tableNameOf }
 import { tableKey } from '../entities/naming'
 import { alignWithLiveKeys } from '../entities/reference-keys'
 import { compareWithLive, type LiveComparison } from '../live/compare-with-live'
-import { type LiveForeignKey, type LiveTable, qualifiedTableName } from '../live/live-table'
+import { type LiveForeignKey, type LiveTable, namedAsLive, qualifiedTableName } from '../live/live-table'
 import type { DialectId } from '../sql/dialects'
 import { referencingColumns } from '../sql/foreign-keys'
 import { planTables, type TablePlan } from '../sql/table-plan'
@@ -32,13 +32,13 @@ export function compareTables(
     if (!live.has(key)) live.set(key, table)
   }
   const liveTable = (name: string) => live.get(tableKey(name))
-  const aligned = alignWithLiveKeys(entities, (entity) => liveTable(tableNameOf(entity, overrides)))
-  const plan = planTables(dialectId, aligned, overrides)
+  const liveTableOf = (entity: DataModelEntity) => liveTable(tableNameOf(entity, overrides))
+  const named = entities.map((entity) => namedAsLive(entity, liveTableOf(entity)))
+  const plan = planTables(dialectId, alignWithLiveKeys(named, liveTableOf), overrides, liveTable)
   const compared = new Map(
     plan.entities.map((entity) => {
       const owner = plan.twinOf(entity) ?? entity
-      const live = liveTable(tableNameOf(owner, overrides))
-      return [entity, compareWithLive(dialectId, owner, live, overrides)]
+      return [entity, compareWithLive(dialectId, owner, liveTableOf(owner), overrides)]
     }),
   )
   const modeled = new Set(plan.entities.map((entity) => tableKey(tableNameOf(entity, overrides))))

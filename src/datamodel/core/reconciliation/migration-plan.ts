@@ -59,7 +59,7 @@ export function migrationPlan(tables: ComparedTables): MigrationStep[] {
 
   const quoteTable = (name: string) => {
     const live = liveTable(name)
-    return live?.schema ? quoteLiveTable(plan.dialectId, live) : plan.quote(name)
+    return live ? quoteLiveTable(plan.dialectId, live) : plan.quote(name)
   }
   const byId = new Map(plan.entities.map((entity) => [entity.id, entity]))
   for (const { fromTable, fromColumn, toTable, toColumn, origin, childEntityId } of relationships) {

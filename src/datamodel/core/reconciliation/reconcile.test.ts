@@ -83,7 +83,7 @@ test('a live database is brought towards the model, and nothing of it is dropped
   expect(report.migrationPlan.flatMap(({ sql }) => sql)).toEqual([
     'ALTER TABLE `sales`.`orders` ADD COLUMN `note` VARCHAR(255) NULL',
     '-- REVIEW ONLY: validate existing rows before enforcing the relationship.\n-- ALTER TABLE `sales`.`orders` ADD FOREIGN KEY (`customer`) REFERENCES `customers` (`id`)',
-    '-- REVIEW ONLY: verify existing indexes and duplicates.\n-- CREATE INDEX `idx_orders_customer` ON `orders` (`customer`)',
+    '-- REVIEW ONLY: verify existing indexes and duplicates.\n-- CREATE INDEX `idx_orders_customer` ON `sales`.`orders` (`customer`)',
   ])
   expect(report.openQuestions.map(({ code }) => code)).toEqual([
     'relationship_not_enforced',
@@ -96,6 +96,22 @@ test('a live database is brought towards the model, and nothing of it is dropped
   const enforced = reconcileDataModel({ doc, liveTables, liveForeignKeys })
   expect(enforced.relationships).toMatchObject([{ origin: 'both', enforced: true, confidence: 'high' }])
   expect(stepsOf(enforced)).toHaveLength(3)
+})
+
+test('names are written as the live database does', () => {
+  const liveTables = [table('CUSTOMERS', { ID: 'NUMBER(19)', firstName: 'VARCHAR2(255 CHAR)' })]
+  const first_name = { type: 'string' }
+  const customers = { properties: { id, first_name, vip: { type: 'boolean' } } }
+  const schemas = { ...doc.components.schemas, Customer: customers }
+  const { migrationPlan } = reconcileDataModel({
+    doc: { components: { schemas } },
+    liveTables,
+    dialectId: 'oracle',
+  })
+  expect(migrationPlan.flatMap(({ sql }) => sql)).toEqual([
+    expect.stringContaining('FOREIGN KEY ("customer") REFERENCES "CUSTOMERS" ("ID")'),
+    'ALTER TABLE "CUSTOMERS" ADD ("vip" NUMBER(1) NULL)',
+  ])
 })
 
 test('the report reads like one', () => {

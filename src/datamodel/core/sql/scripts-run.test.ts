@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { TableOverrides } from '../entities/entity'
 import { extractEntities } from '../entities/extract-entities'
+import { componentNameForTable } from '../entities/naming'
 import type { LiveColumn, LiveForeignKey } from '../live/live-table'
+import { componentSchemaFromLive } from '../live/schema-from-live'
 import { reconcileDataModel } from '../reconciliation/reconcile'
 import { documents, largeDocument } from '../test/documents'
 import { hardDocument, oddName } from '../test/hard-document'
@@ -83,6 +85,28 @@ test.skipIf(!hasMariaDb)('MariaDB joins old and new tables to a live key that is
     ['orders::customer->customers', true],
     ['visits::customer->customers', true],
   ])
+})
+
+const tablesOfOthers = `
+CREATE TABLE UserAccounts (userId INT UNSIGNED PRIMARY KEY, firstName VARCHAR(40) NOT NULL, \`home address\` TEXT,
+  balance DECIMAL(10,2), weight FLOAT, photo LONGBLOB, mood SET('glad','sad'), joinedAt TIMESTAMP NULL, isHTMLMail BOOL);
+CREATE TABLE orders (Id BIGINT PRIMARY KEY, buyerId INT UNSIGNED, FOREIGN KEY (buyerId) REFERENCES UserAccounts (userId));
+`
+
+test.skipIf(!hasMariaDb)('a document made from the tables of others matches them', () => {
+  const live = readCatalogue(runOnMariaDb<CatalogueRow>(tablesOfOthers, catalogue))
+  const schemas = Object.fromEntries(
+    live.liveTables.map((table) => {
+      const names = table.columns.map(({ name }) => name)
+      return [componentNameForTable(table.name), componentSchemaFromLive(table, names)]
+    }),
+  )
+  const { tables, migrationPlan } = reconcileDataModel({ doc: { components: { schemas } }, ...live })
+  expect(tables.map(({ table, diffs }) => [table, diffs])).toEqual([
+    ['orders', []],
+    ['UserAccounts', []],
+  ])
+  expect(migrationPlan).toEqual([])
 })
 
 test.each(['sqlserver', 'oracle'] as const)(

@@ -1,5 +1,6 @@
 import { type DataModelEntity, type EntityColumn, keyColumns } from '../entities/entity'
 import { type DialectId, sqlDialects } from './dialects'
+import { jsonSchemaForSqlType, sqlTypesCompatible } from './sql-types'
 
 /** A column as the database holds it: its table's other columns have a say in that. */
 export interface StoredColumn {
@@ -51,6 +52,18 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
   })
   if (dialectId === 'mysql') fitRow(stored, (column) => roomFor(column) !== undefined)
   return stored
+}
+
+/** Also where the live type says no more than the schema: "a number" may have any precision, "a text" any length. */
+export function fitsLiveType({ column, type }: StoredColumn, liveType: string): boolean {
+  if (column.jsonType === 'unknown') return true
+  const live = jsonSchemaForSqlType(liveType)
+  const isAsVague =
+    column.jsonType === live.type &&
+    column.format === live.format &&
+    column.maxLength === live.maxLength &&
+    column.enumValues === live.enum
+  return isAsVague || sqlTypesCompatible(type, liveType)
 }
 
 /** No database puts these into an index. */

@@ -1,10 +1,10 @@
-import type { DataModelEntity, TableOverrides } from '../entities/entity'
-import { findLiveColumn, type LiveTable } from '../live/live-table'
+import { type DataModelEntity, type TableOverrides, tableNameOf } from '../entities/entity'
+import { findLiveColumn, type LiveTable, namedAsLive } from '../live/live-table'
 import { columnDefinition, createTableText } from './create-tables'
-import { type DialectId, quoteLiveTable } from './dialects'
+import { type DialectId, sqlDialects } from './dialects'
 import { sqlComment } from './sql-comment'
-import { integerSize, sqlTypesCompatible } from './sql-types'
-import { type StoredColumn, storedColumns } from './stored-columns'
+import { integerSize } from './sql-types'
+import { fitsLiveType, type StoredColumn, storedColumns } from './stored-columns'
 import { planTables, type TablePlan } from './table-plan'
 
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
@@ -15,24 +15,28 @@ export function syncStatements(
   entities: readonly DataModelEntity[],
   overrides?: TableOverrides,
 ): string[] {
-  const all = entities.some(({ id }) => id === entity.id) ? entities : [...entities, entity]
-  return planSync(planTables(dialectId, all, overrides), entity, liveTable)
+  const named = namedAsLive(entity, liveTable)
+  const others = entities.some(({ id }) => id === entity.id) ? entities : [...entities, entity]
+  const all = others.map((other) => (other.id === entity.id ? named : other))
+  const table = tableNameOf(entity, overrides)
+  const plan = planTables(dialectId, all, overrides, (name) => (name === table ? liveTable : undefined))
+  return planSync(plan, named, liveTable)
 }
 
 export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: LiveTable): string[] {
   if (!liveTable) return [createTableText(plan, entity)]
   const { dialectId } = plan
   return storedColumns(dialectId, entity).flatMap((stored) => {
-    const { column, type, isNullable } = stored
+    const { column, isNullable } = stored
     const live = findLiveColumn(liveTable, column.columnName)
     if (!live) {
       const definition = columnDefinition(dialectId, stored)
-      const statement = `ALTER TABLE ${quoteTable(plan, entity, liveTable)} ${addColumn[dialectId](definition)}`
+      const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${addColumn[dialectId](definition)}`
       if (isNullable && !column.unique) return [statement]
       return [forReview('existing rows require a backfill and constraint review.', statement)]
     }
-    if (!live.dataType || sqlTypesCompatible(type, live.dataType)) return []
-    return [changeType(plan, entity, liveTable, stored)]
+    if (!live.dataType || fitsLiveType(stored, live.dataType)) return []
+    return [changeType(plan, entity, stored)]
   })
 }
 
@@ -46,20 +50,12 @@ export function fitReference(
   const size = integerSize(findLiveColumn(liveTable, columnName)?.dataType ?? '')
   return storedColumns(plan.dialectId, entity)
     .filter(({ column, type }) => column.columnName === columnName && size && integerSize(type) !== size)
-    .map((stored) => changeType(plan, entity, liveTable, stored))
+    .map((stored) => changeType(plan, entity, stored))
 }
 
-const quoteTable = (plan: TablePlan, entity: DataModelEntity, liveTable: LiveTable): string =>
-  liveTable.schema ? quoteLiveTable(plan.dialectId, liveTable) : plan.quoteTable(entity)
-
-function changeType(
-  plan: TablePlan,
-  entity: DataModelEntity,
-  liveTable: LiveTable,
-  stored: StoredColumn,
-): string {
-  const change = changeColumn[plan.dialectId](columnDefinition(plan.dialectId, stored))
-  const statement = `ALTER TABLE ${quoteTable(plan, entity, liveTable)} ${change}`
+function changeType(plan: TablePlan, entity: DataModelEntity, stored: StoredColumn): string {
+  const change = changeColumn[plan.dialectId](plan.quote(stored.column.columnName), stored)
+  const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${change}`
   return forReview('type change may truncate data or alter constraints.', statement)
 }
 
@@ -67,16 +63,19 @@ function changeType(
 export const forReview = (reason: string, statement: string): string =>
   `-- REVIEW ONLY: ${reason}\n${sqlComment(statement)}`
 
-type ColumnChange = Record<DialectId, (definition: string) => string>
-
-const addColumn: ColumnChange = {
+const addColumn: Record<DialectId, (definition: string) => string> = {
   mysql: (definition) => `ADD COLUMN ${definition}`,
   sqlserver: (definition) => `ADD ${definition}`,
   oracle: (definition) => `ADD (${definition})`,
 }
 
-const changeColumn: ColumnChange = {
-  mysql: (definition) => `MODIFY COLUMN ${definition}`,
-  sqlserver: (definition) => `ALTER COLUMN ${definition}`,
-  oracle: (definition) => `MODIFY (${definition})`,
+const nullability = ({ isNullable }: StoredColumn) => (isNullable ? 'NULL' : 'NOT NULL')
+
+/** The column keeps its keys: no database takes them with a change, or it makes second ones. */
+const changeColumn: Record<DialectId, (name: string, stored: StoredColumn) => string> = {
+  mysql: (name, stored) =>
+    `MODIFY COLUMN ${name} ${stored.isIdentity ? sqlDialects.mysql.identityType : stored.type} ${nullability(stored)}`,
+  sqlserver: (name, stored) => `ALTER COLUMN ${name} ${stored.type} ${nullability(stored)}`,
+  // It refuses to be told once more whether NULL may stand there.
+  oracle: (name, { type }) => `MODIFY (${name} ${type})`,
 }

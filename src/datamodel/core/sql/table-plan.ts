@@ -6,7 +6,8 @@ import {
   type TableOverrides,
   tableNameOf,
 } from '../entities/entity'
-import { type DialectId, sqlDialects } from './dialects'
+import type { LiveTableName } from '../live/live-table'
+import { type DialectId, quoteLiveTable, sqlDialects } from './dialects'
 import { foreignKeyOrder, referenceEdge, referencingColumns } from './foreign-keys'
 import { primaryKeyNames } from './stored-columns'
 
@@ -25,6 +26,7 @@ export interface TablePlan {
   order: readonly DataModelEntity[]
   overrides: TableOverrides | undefined
   quote(name: string): string
+  /** As the live database writes it, where the table exists. */
   quoteTable(entity: DataModelEntity): string
   /** None when nothing can enforce the reference. */
   foreignKey(entity: DataModelEntity, column: EntityColumn): ForeignKey | undefined
@@ -61,10 +63,13 @@ export function planTables(
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
   overrides?: TableOverrides,
+  liveTable?: (name: string) => LiveTableName | undefined,
 ): TablePlan {
   const quote = sqlDialects[dialectId].quoteIdent
   const quoteTable = (entity: DataModelEntity) => {
     const name = tableNameOf(entity, overrides)
+    const live = liveTable?.(name)
+    if (live) return quoteLiveTable(dialectId, live)
     return entity.isQualified && name === entity.tableName
       ? name.split('.').map(quote).join('.')
       : quote(name)

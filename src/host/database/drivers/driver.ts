@@ -45,7 +45,7 @@ export interface Catalogue {
   toColumn(row: unknown[]): LiveColumn
   /** Rows of schema, table and column, and of those that they refer to. */
   foreignKeys: string
-  firstRows(table: string, count: number): string
+  firstRows(table: string, count: number, columns: readonly LiveColumn[]): string
 }
 
 export const connectMs = 15_000

@@ -1,9 +1,12 @@
-import { connect } from 'node:net'
+import { connect, type Socket } from 'node:net'
 import { type Connection, createConnection } from 'mysql2'
+import type { LiveColumn } from '../../../datamodel/core/live/live-table'
+import { sqlDialects } from '../../../datamodel/core/sql/dialects'
 import {
   type Catalogue,
   connectMs,
   type Login,
+  longestValue,
   type ReadOptions,
   type Rows,
   type Session,
@@ -49,8 +52,9 @@ export async function openMySql(login: Login): Promise<Session> {
     const patience = isMariaDb
       ? `max_statement_time = ${statementSeconds}`
       : `max_execution_time = ${statementSeconds * 1000}`
-    // The mode decides how texts and names are quoted, which has to be as it was understood here.
-    await read(connection, `SET SESSION sql_mode = '', ${patience}`)
+    // A server may begin each connection in its own way. Letters and mode decide how texts and names are quoted, which
+    // has to be as it was understood here; a transaction left open could write, and nobody could alter what it has read.
+    await read(connection, `SET NAMES utf8mb4, sql_mode = '', autocommit = 1, ${patience}`)
     // TiDB refuses this, and has no functions that could write.
     if (!version.includes('TiDB')) await read(connection, 'SET SESSION TRANSACTION READ ONLY')
     return {
@@ -60,7 +64,8 @@ export async function openMySql(login: Login): Promise<Session> {
       },
       catalogue: catalogue(isMariaDb, database),
       read: (sql, options) => read(connection, sql, options),
-      close: () => connection.destroy(),
+      // With a farewell: a server notes in its log who leaves without.
+      close: () => connection.end(),
     }
   } catch (error) {
     connection.destroy()
@@ -72,7 +77,13 @@ async function read(connection: Connection, sql: string, { names, limit }: ReadO
   const found: Rows = { columns: [], rows: [] }
   let fail = (_: Error) => {}
   // The server keeps the time itself, unless it no longer answers.
-  const patience = setTimeout(() => fail(new Error('ER_QUERY_TIMEOUT')), (statementSeconds + 5) * 1000)
+  const patience = setTimeout(
+    () => {
+      cut(connection)
+      fail(new Error('ER_QUERY_TIMEOUT'))
+    },
+    (statementSeconds + 5) * 1000,
+  )
   try {
     await new Promise<void>((done, failed) => {
       fail = failed
@@ -88,8 +99,7 @@ async function read(connection: Connection, sql: string, { names, limit }: ReadO
           if (!Array.isArray(row) || found.rows.length === limit) return
           found.rows.push(row.map(shortened))
           if (found.rows.length !== limit) return
-          // There may be millions more on their way.
-          connection.destroy()
+          cut(connection)
           done()
         })
         .on('end', () => done())
@@ -99,6 +109,12 @@ async function read(connection: Connection, sql: string, { names, limit }: ReadO
     clearTimeout(patience)
     connection.off('error', fail)
   }
+}
+
+/** The driver alone would go on reading what the server sends, be it millions of rows. */
+function cut(connection: Connection): void {
+  connection.destroy()
+  ;(connection as unknown as { stream: Socket }).stream.destroy()
 }
 
 /** Without a chosen database its user sees the tables of all. */
@@ -114,7 +130,8 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
       ORDER BY ordinal_position`,
     toColumn: ([name, type, nullable, key, isJson]) => ({
       name: String(name),
-      dataType: isJson ? 'json' : String(type),
+      // MariaDB adds how it stores the column: varchar(10) /*M!100301 COMPRESSED*/
+      dataType: isJson ? 'json' : String(type).replace(/ \/\*M?!.*\*\/$/, ''),
       nullable: nullable === 'YES',
       isPrimaryKey: key === 'PRI',
     }),
@@ -122,8 +139,16 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
         NULLIF(referenced_table_schema, DATABASE()), referenced_table_name, referenced_column_name
       FROM information_schema.key_column_usage
       WHERE table_schema ${isChosen} AND referenced_table_name IS NOT NULL`,
-    firstRows: (table, count) => `SELECT * FROM ${table} LIMIT ${count}`,
+    firstRows: (table, count, columns) =>
+      `SELECT ${columns.map(beginningOf).join(', ')} FROM ${table} LIMIT ${count}`,
   }
+}
+
+/** Whole files would take their time on the way here. */
+function beginningOf({ name, dataType = '' }: LiveColumn): string {
+  const column = sqlDialects.mysql.quoteIdent(name)
+  const isLong = /^(?:json|(?:medium|long)?(?:text|blob))\b/.test(dataType)
+  return isLong ? `LEFT(${column}, ${longestValue + 1}) AS ${column}` : column
 }
 
 const schema = 'COALESCE(:schema, DATABASE())'
