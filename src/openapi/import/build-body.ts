@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../base/media-type'
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
 import { uniqueName } from '../../base/unique-name'
@@ -16,9 +17,6 @@ import type { Warnings } from './warnings'
 const formType = 'application/x-www-form-urlencoded'
 const multipart = 'multipart/form-data'
 const file = { contentMediaType: 'application/octet-stream' }
-
-/** "text/XML; charset=utf-8" is text/xml. */
-export const mediaTypeOf = (header: string): string => header.split(';')[0]!.trim().toLowerCase()
 
 /** One way to fill a body of a media type. */
 export interface Sample {

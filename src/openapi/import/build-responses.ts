@@ -1,6 +1,7 @@
+import { mediaTypeOf } from '../../base/media-type'
 import { asRemoved, isCredential, publicExample, publicMarkup, publicText } from '../credentials'
 import type { Response } from '../document'
-import { contentOf, mediaTypeOf, type Sample } from './build-body'
+import { contentOf, type Sample } from './build-body'
 import { groupBy } from './group-by'
 import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
