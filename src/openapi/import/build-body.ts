@@ -10,7 +10,7 @@ import { groupBy } from './group-by'
 import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
 import { readPairs } from './read-address'
-import { readJson } from './read-json'
+import { readLooseJson } from './read-json'
 import type { SourceBody, SourceFormField } from './source-api'
 import type { Warnings } from './warnings'
 
@@ -87,7 +87,7 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
       return readForm(body.mediaType, body.fields, variables)
     case 'text': {
       const text = expandVariables(body.text, variables)
-      const json = readJson(text)
+      const json = readLooseJson(text)
       const isStructure = isRecord(json?.value) || Array.isArray(json?.value)
       const mediaType = stated || (isStructure ? 'application/json' : body.mediaType) || 'text/plain'
       if (json && mediaType.includes('json')) return sampleOf(mediaType, json.value)
