@@ -2,8 +2,9 @@ import { useRef, useState } from 'react'
 import { type CodeEditorProps, operationAt } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { isSameOperation } from '../../openapi/operation-ref'
 import { operationKeyPath } from '../../openapi/path-item'
-import { isSameOperation, type SpecPreview } from './use-spec-preview'
+import type { SpecPreview } from './use-spec-preview'
 
 type SourceEditor = Parameters<NonNullable<CodeEditorProps['onMount']>>[0]
 
