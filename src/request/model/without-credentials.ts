@@ -28,7 +28,7 @@ function publicHeaders(headers: string): string {
   return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
 }
 
-/** A cookie is a credential whatever its name. */
+/** By their keys, which say where a value goes as well: a cookie is a credential whatever its name. */
 const publicValues = (values: ParameterValues): ParameterValues =>
   Object.fromEntries(
     Object.entries(values).map(([key, entry]) => [key, { ...entry, value: blankSecret(key, entry.value) }]),
