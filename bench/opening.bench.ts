@@ -7,6 +7,7 @@ import { documentStoreOf } from '../e2e/document-store'
 import type { Figure } from './frame'
 import { freezesDuring, pause } from './freezes'
 import { hugeDocument, largeDocument } from './large-document'
+import { pageMemory } from './page-memory'
 
 /** An unpacked release of another version, which then opens the same documents in turn with ours. */
 const other = process.env.KORRINDAL_AGAINST
@@ -97,15 +98,6 @@ async function copyText(page: Page): Promise<number> {
   const after = await threadTime()
   await session.detach()
   return after - before
-}
-
-/** In MB, after a garbage collection. */
-async function pageMemory(page: Page): Promise<number> {
-  const session = await page.createCDPSession()
-  await session.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await session.send('Runtime.getHeapUsage')
-  await session.detach()
-  return Math.round(usedSize / 1_000_000)
 }
 
 /** Only Linux tells. */

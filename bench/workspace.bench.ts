@@ -8,6 +8,7 @@ import { type Figure, median } from './frame'
 import { pause } from './freezes'
 import { intoTitle } from './into-title'
 import { largeDocument } from './large-document'
+import { pageMemory } from './page-memory'
 
 const others = 19
 
@@ -33,7 +34,7 @@ export async function run(): Promise<Figure[]> {
   })
   await page.waitForSelector('.kr-explorer [role="treeitem"]')
   await pause(3000)
-  const memoryBefore = await heap(page)
+  const memoryBefore = await pageMemory(page)
 
   const first = await untilShown(page, documents, ids['large.json']!, 'actions')
   await page.waitForSelector('.kre-oas-content')
@@ -53,7 +54,7 @@ export async function run(): Promise<Figure[]> {
   for (let number = 1; number <= others; number++)
     switches.push(await untilShown(page, documents, ids[`${number}.json`]!, `part ${number}`))
   await pause(2000)
-  const memoryAfter = await heap(page)
+  const memoryAfter = await pageMemory(page)
   const again = await untilShown(page, documents, ids['large.json']!, 'actions')
   await quit()
   const baseline = await median(() => JSON.parse(text))
@@ -97,15 +98,6 @@ function smallerDocuments(text: string): Record<string, string> {
       return [`${index + 1}.json`, JSON.stringify(document, null, 2)]
     }),
   )
-}
-
-/** In MB, after a garbage collection. */
-async function heap(page: Page): Promise<number> {
-  const session = await page.createCDPSession()
-  await session.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await session.send('Runtime.getHeapUsage')
-  await session.detach()
-  return Math.round(usedSize / 1_000_000)
 }
 
 /** From the choice of a document until the navigator has its folder. */

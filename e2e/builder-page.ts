@@ -1,8 +1,6 @@
-import axe from 'axe-core'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { inject } from 'vitest'
 import { needBrowser } from '../scripts/browser.mjs'
-import { atRest } from './findings'
 
 export interface BuilderPage {
   page: Page
@@ -31,14 +29,5 @@ export async function openBuilderPage(path: string): Promise<BuilderPage> {
   }
 }
 
-/** What keeps people with assistive technology from using the page as it stands. */
-export async function accessFindings(page: Page): Promise<string[]> {
-  await atRest(page)
-  await page.evaluate(axe.source)
-  return page.evaluate(async () => {
-    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run()
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
-  })
-}
+/** Builders' pages are held to the same as the application. */
+export { findings as accessFindings } from './findings'

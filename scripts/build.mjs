@@ -39,14 +39,16 @@ export const buildConverter = (outDir = join(root, 'build/converter')) =>
 export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
   buildProgram('src/host/dev-mcp/main.ts', outDir)
 
+/** Loaded only when something has to be built: a start mostly has nothing to do. */
+const vite = () => import('vite')
+
+/** Bundles something else than the page, which has a configuration of its own. */
+const bundle = async (options) =>
+  (await vite()).build({ configFile: false, root, logLevel: 'warn', publicDir: false, ...options })
+
 /** What runs beside the host, so that it may take long. */
-async function buildProgram(entry, outDir) {
-  const { build: bundle } = await import('vite')
-  await bundle({
-    configFile: false,
-    root,
-    logLevel: 'warn',
-    publicDir: false,
+const buildProgram = (entry, outDir) =>
+  bundle({
     ssr: { noExternal: true },
     build: {
       outDir,
@@ -60,23 +62,16 @@ async function buildProgram(entry, outDir) {
       },
     },
   })
-}
 
 /** A script that a page loads as it stands. */
-async function buildScript(entry, folder, name) {
-  const { build: bundle } = await import('vite')
-  await bundle({
-    configFile: false,
-    root,
-    logLevel: 'warn',
-    publicDir: false,
+const buildScript = (entry, folder, name) =>
+  bundle({
     build: {
       outDir: `build/${folder}`,
       target: 'es2023',
       lib: { entry, formats: ['iife'], name: 'korrindal', fileName: () => `${name}.js` },
     },
   })
-}
 
 /** `parts` names what to build; a development server builds no page. */
 export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp']) {
@@ -85,12 +80,10 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
   console.log('Building…')
   // Removed first: a build that fails half-way must not count as made.
   rmSync(stamp, { force: true })
-  const { build: bundle } = await import('vite')
-  const common = { configFile: false, root, logLevel: 'warn', publicDir: false }
   const made = {
     engine: () => Promise.all([buildEngine(), buildConverter()]),
     devMcp: () => buildDevMcp(),
-    page: () => bundle({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+    page: async () => (await vite()).build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>
       Promise.all([
         buildScript('src/bridge/window-script.ts', 'window', 'bridge'),
@@ -98,7 +91,6 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
       ]),
     host: () =>
       bundle({
-        ...common,
         ssr: { noExternal: true, external: unbundled },
         // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
         resolve: {

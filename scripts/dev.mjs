@@ -1,4 +1,5 @@
 // The application with a page that reloads while you edit it. A change of the host needs a new start.
+import { readdirSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -12,11 +13,8 @@ await build(['window', 'host', 'engine', 'devMcp'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })
 await vite.listen()
-const previews = ['editor', 'reference', 'request', 'response', 'schema-designer'].map(
-  (name) => `${name}-preview`,
-)
-for (const page of ['gallery', ...previews]) {
-  console.log(`${vite.resolvedUrls?.local[0]}${page}.html`)
+for (const page of readdirSync(join(root, 'src')).filter((name) => /(?<!index)\.html$/.test(name))) {
+  console.log(vite.resolvedUrls?.local[0] + page)
 }
 const { start } = await import(pathToFileURL(join(root, 'build/host/main.js')).href)
 await start({

@@ -9,4 +9,3 @@ export {
   prefetchCodeEditor,
   SpecDiffView,
 } from './lazy-views'
-export { flushEdits } from './pending-edits'

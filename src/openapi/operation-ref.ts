@@ -7,3 +7,7 @@ export function parseOperationRef(reference: string): EndpointLocation | null {
   const [, method, path] = /^(\S+) (.+)$/.exec(reference) ?? []
   return method && path ? { method: method.toLowerCase(), path } : null
 }
+
+/** Whether both name one operation, in whatever letter case they write its method. */
+export const isSameOperation = (one: EndpointLocation | undefined, other: EndpointLocation): boolean =>
+  one?.path === other.path && one.method.toLowerCase() === other.method.toLowerCase()

@@ -25,7 +25,9 @@ export const QualityPage = pageOf(async () => {
   const { QualityPage } = await import('../review/quality-page')
   return () => <QualityPage sidebar={<HomeSidebar />} />
 })
-export const WorkspacePage = pageOf(async () => (await import('../workspace')).WorkspacePage)
+export const WorkspacePage = pageOf(
+  async () => (await import('../workspace/page/workspace-page')).WorkspacePage,
+)
 
 /** The workspace page picks its tool by the path. */
 export const workspacePaths = ['/spec', '/environment', ...toolPages.map(({ path }) => path)]

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../base/record'
+import { isRecord, type JsonObject, recordOf } from '../base/record'
 import { setMember } from '../openapi/document'
 import type { RefResolver } from './ref-resolver'
 import type { FileValue } from './request'
@@ -120,7 +120,6 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
 const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0
 const numberOr = (value: unknown, otherwise: number): number =>
   typeof value === 'number' ? value : otherwise
-const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})
 const membersOf = (value: unknown): [string, unknown][] => Object.entries(recordOf(value))
 
 const statedValue = ({

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../base/record'
+import { isRecord, type JsonObject, listOf } from '../base/record'
 import type { OpenApiDocument } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { getOperation, isMethodToken } from '../openapi/path-item'
@@ -55,8 +55,6 @@ export function normalize(options: OperationToSample): SnippetRequest {
     ),
   }
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Those of the operation stand in the place of the path's with the same name and location. */
 function parametersOf(

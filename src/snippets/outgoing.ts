@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../base/media-type'
 import { buildHttpRequest } from './http-request'
 import type { SnippetRequest } from './request'
 import type { Pair } from './serialize-parameter'
@@ -106,17 +107,15 @@ export const headerContentType = ({ headers }: SnippetRequest): string | undefin
     .map(nonBlankText)
     .find(Boolean)
 
-const mediaTypeEssence = (request: SnippetRequest): string | undefined =>
-  requestContentType(request)?.replace(/;.*/s, '').trim().toLowerCase()
+const bodyType = (request: SnippetRequest): string => mediaTypeOf(requestContentType(request) ?? '')
 
 export const isJsonBody = (request: SnippetRequest): boolean =>
-  /^application\/json$|\+json$/.test(mediaTypeEssence(request) ?? '')
+  /^application\/json$|\+json$/.test(bodyType(request))
 
 export const isFormBody = (request: SnippetRequest): boolean =>
-  mediaTypeEssence(request) === 'application/x-www-form-urlencoded'
+  bodyType(request) === 'application/x-www-form-urlencoded'
 
-const isMultipartBody = (request: SnippetRequest): boolean =>
-  mediaTypeEssence(request) === 'multipart/form-data'
+const isMultipartBody = (request: SnippetRequest): boolean => bodyType(request) === 'multipart/form-data'
 
 function bodyText(request: SnippetRequest): string {
   const value = request.body?.value

@@ -1,6 +1,5 @@
 import type { CSSProperties } from 'react'
 import { Link } from 'react-router'
-import { openSettings } from '../platform/open-settings'
 import { AppLogo } from '../ui-kit/app-logo'
 import { useSidebar } from './layout/use-sidebar'
 import { SidebarFoot } from './sidebar-foot'
@@ -17,7 +16,7 @@ export function HomeSidebar() {
         Korrindal
       </Link>
       <WorkModeToggle />
-      <SidebarFoot onSettings={openSettings} />
+      <SidebarFoot />
     </aside>
   )
 }

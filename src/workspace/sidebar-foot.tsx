@@ -1,17 +1,12 @@
 import { Settings } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { AccountMenu } from '../platform/account/account-menu'
+import { openSettings } from '../platform/open-settings'
 import { Button } from '../ui-kit/button'
 import './sidebar-foot.css'
 
-interface SidebarFootProps {
-  /** Icons alone. */
-  collapsed?: boolean
-  onSettings?: () => void
-}
-
-/** What every sidebar ends with, at the same place on every page. */
-export function SidebarFoot({ collapsed = false, onSettings }: SidebarFootProps) {
+/** What every sidebar ends with, at the same place on every page. Collapsed, it shows the icons alone. */
+export function SidebarFoot({ collapsed = false }: { collapsed?: boolean }) {
   const { t } = useTranslation()
   const label = t('shell.sidebar.settingsHint')
   return (
@@ -21,7 +16,7 @@ export function SidebarFoot({ collapsed = false, onSettings }: SidebarFootProps)
         leadingIcon={<Settings />}
         aria-label={label}
         title={label}
-        onClick={onSettings}
+        onClick={openSettings}
       >
         {!collapsed && label}
       </Button>

@@ -1,3 +1,4 @@
+import { base64 } from '../../base/base64'
 import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
 import type { Answer, Opaque, TextMap } from '../answers'
 import { field, operationsOver, runsLong, same } from '../invoker'
@@ -122,9 +123,7 @@ export interface SessionEvents {
   'session:event': SessionEvent
 }
 
-const asBase64 = (bytes: Uint8Array): Base64Data => ({
-  base64: btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')),
-})
+const asBase64 = (bytes: Uint8Array): Base64Data => ({ base64: base64(bytes) })
 const withSession = (sessionId: string, options?: Opaque) => ({ sessionId, ...options })
 
 export function sessionApi(line: Line) {

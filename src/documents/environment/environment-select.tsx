@@ -2,12 +2,11 @@ import { Menu } from '@ark-ui/react/menu'
 import { Check, ChevronDown, Globe } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { ServerRow } from '../../request/model/server-rows'
+import { isSpecServer, type ServerRow } from '../../request/model/server-rows'
 import { MenuSurface, MenuTrigger } from '../../ui-kit/menu-surface'
 import './environment-select.css'
 
 export interface EnvironmentSelectProps {
-  /** The document's servers have ids that begin with "spec-server-". */
   servers: readonly ServerRow[]
   /** Empty for the URL as typed. */
   value: string
@@ -50,14 +49,13 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
   const defaultText = isGlobal ? t('debug.documentDefault') : t('debug.customUrl')
   const current = servers.find(({ id }) => id === value)
   const checked = inherited ? inherit : (current?.id ?? manual)
-  const ofDocument = ({ id }: ServerRow) => id.startsWith('spec-server-')
   const groups = [
     {
       label: isGlobal ? defaultText : t('debug.hostCustom'),
       rows: [{ id: manual, name: isGlobal ? '' : t('debug.manual'), url: '' }],
     },
-    { label: t('debug.hostDocument'), rows: servers.filter(ofDocument) },
-    { label: t('debug.hostEnvironments'), rows: servers.filter((row) => !ofDocument(row)) },
+    { label: t('debug.hostDocument'), rows: servers.filter(isSpecServer) },
+    { label: t('debug.hostEnvironments'), rows: servers.filter((row) => !isSpecServer(row)) },
   ].filter(({ rows }) => rows.length > 0)
 
   function choose(id: string) {

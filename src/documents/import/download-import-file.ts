@@ -1,5 +1,5 @@
-import { newId } from '../../base/id'
 import { textBlob } from '../../base/text-blob'
+import { askPublicly } from '../../platform/ask-publicly'
 import { MAX_IMPORT_BYTES } from './import-format'
 
 export class UrlImportError extends Error {
@@ -39,44 +39,24 @@ export async function downloadImportFile(address: string, signal: AbortSignal): 
 }
 
 async function downloadByHost(url: URL, signal: AbortSignal): Promise<string> {
-  const sessionId = newId()
-  const close = () => void window.sessionApi?.close(sessionId).catch(() => {})
-  signal.addEventListener('abort', close)
-  try {
-    const answer = await window.protocolApi!.send({
-      spec: {
-        openapi: '3.2.0',
-        info: { title: 'Import document', version: '1' },
-        paths: { [url.pathname]: { get: { responses: { 200: { description: 'Document' } } } } },
-      },
-      target: { path: url.pathname, method: 'GET' },
-      serverUrl: url.origin,
-      sessionId,
-      values: { querystring: url.search.slice(1), header: { Accept: accepted } },
-      auth: { type: 'none' },
-      timeoutMs: downloadTimeoutMs,
-      maxResponseSize: MAX_IMPORT_BYTES,
-      runner: { requester: { followRedirects: false, disableCookies: true } },
-    })
-    signal.throwIfAborted()
-    const { response, error } = answer.result ?? {}
-    if (error?.code === 'maxResponseSize') throw new UrlImportError('too_large')
-    if (error?.code === 'timeout') throw new UrlImportError('timeout')
-    if (!response || answer.error || error) {
-      throw new UrlImportError('request', { reason: answer.error ?? error?.message })
-    }
-    const { status, headers, body } = response
-    if (status < 200 || status > 299) {
-      const [location] = Object.entries(headers).flatMap(([name, value]) =>
-        /^location$/i.test(name) ? value : [],
-      )
-      const target = location && URL.canParse(location, url) ? new URL(location, url).href : undefined
-      throw new UrlImportError('request', { status, location: target })
-    }
-    return body
-  } finally {
-    signal.removeEventListener('abort', close)
+  const limits = { timeoutMs: downloadTimeoutMs, maxResponseSize: MAX_IMPORT_BYTES }
+  const answer = await askPublicly(url, { accept: accepted, ...limits }, signal)
+  signal.throwIfAborted()
+  const { response, error } = answer.result ?? {}
+  if (error?.code === 'maxResponseSize') throw new UrlImportError('too_large')
+  if (error?.code === 'timeout') throw new UrlImportError('timeout')
+  if (!response || answer.error || error) {
+    throw new UrlImportError('request', { reason: answer.error ?? error?.message })
   }
+  const { status, headers, body } = response
+  if (status < 200 || status > 299) {
+    const [location] = Object.entries(headers).flatMap(([name, value]) =>
+      /^location$/i.test(name) ? value : [],
+    )
+    const target = location && URL.canParse(location, url) ? new URL(location, url).href : undefined
+    throw new UrlImportError('request', { status, location: target })
+  }
+  return body
 }
 
 async function downloadByPage(url: URL, signal: AbortSignal): Promise<string> {

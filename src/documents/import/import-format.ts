@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 import { withoutPrompts } from '../../openapi/import/curl/as-typed'
 
 export type ImportFormat = 'curl' | 'openapi' | 'postman' | 'unknown'
@@ -22,7 +23,7 @@ export function detectImportFormat(_fileName: string, text: string): DetectedImp
   // Descriptions of APIs like to show curl commands.
   if (/^(?:openapi|swagger):/m.test(trimmed)) return { format: 'openapi' }
   if (/^\s*(?:sudo\s+)?curl(?!\w)/m.test(withoutPrompts(trimmed))) return { format: 'curl' }
-  const value = /^[[{]/.test(trimmed) ? parseJson(trimmed) : undefined
+  const value = /^[[{]/.test(trimmed) ? tryJson(trimmed) : undefined
   if (isRecord(value)) {
     if (typeof value.openapi === 'string' || typeof value.swagger === 'string') {
       return { format: 'openapi', document: value }
@@ -44,14 +45,6 @@ const isCollection = (info: JsonObject, { item }: JsonObject): boolean =>
   (typeof info.schema === 'string' && collectionSchema.test(info.schema)) ||
   typeof info._postman_id === 'string' ||
   (typeof info.name === 'string' && Array.isArray(item))
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /** Where an OpenAPI file lies, when it can be edited in place; null in a browser tab and for everything else. */
 export function openablePathOf(

@@ -6,10 +6,9 @@ import metaData from 'ajv/dist/refs/json-schema-2020-12/meta/meta-data.json'
 import unevaluated from 'ajv/dist/refs/json-schema-2020-12/meta/unevaluated.json'
 import validation from 'ajv/dist/refs/json-schema-2020-12/meta/validation.json'
 import draft04 from 'ajv-draft-04/dist/refs/json-schema-draft-04.json'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { publishedSchemas } from '../../openapi/schemas/published'
 import type { OpenApiVersion } from '../../openapi/version'
-import { recordOf } from '../engine/schema/json-schema'
 
 const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\.[012])(?=[.'"\s]|$)/m
 

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { fullFormats } from 'ajv-formats/dist/formats'
 import { generateSync } from 'json-schema-faker'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../base/record'
 import { setMember } from '../../openapi/document'
 import { synthesizeExample } from '../../snippets/example'
 import type { RefResolver } from '../../snippets/ref-resolver'
@@ -184,7 +184,6 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   }
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const numberOr = (value: unknown, otherwise: number): number =>
   typeof value === 'number' ? value : otherwise
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { fragmentKeys } from '../../openapi/json-pointer'
 import type { RefResolver } from '../../snippets/ref-resolver'
 
@@ -38,8 +38,6 @@ export function xmlText(value: unknown, schema: unknown, resolver: RefResolver):
 
   return `<?xml version="1.0" encoding="UTF-8"?>\n${elements(value, schema, componentOf(schema) ?? 'root', true)}`
 }
-
-const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})
 
 /** Version 3.2 says with one word what took two flags before. */
 function notationOf({ xml }: JsonObject, usualName: string) {

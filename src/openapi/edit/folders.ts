@@ -3,6 +3,7 @@ import { type OpenApiDocument, type Operation, setMember, type Tag } from '../do
 import { valueAt } from '../json-pointer'
 import type { EndpointLocation } from '../move-operation'
 import { readText } from '../navigation/read-members'
+import { isSameOperation } from '../operation-ref'
 import { findOperation, operationsOf, withChangedOperation } from '../operations-of'
 import { getOperation, listOperations, withOperation } from '../path-item'
 import { parentOf, withParent } from '../tag-parent'
@@ -161,9 +162,10 @@ export function reorderOperations(
 ) {
   const name = folder?.trim()
   const isInFolder = (filings: string[]) => (name ? filings.includes(name) : filings.length === 0)
-  return mapOperations(document, ['paths'], (operation, ref) =>
-    isInFolder(filingsOf(operation)) ? withPlace(operation, ordered.findIndex(isSame(ref))) : operation,
-  )
+  return mapOperations(document, ['paths'], (operation, ref) => {
+    const place = ordered.findIndex((each) => isSameOperation(each, ref))
+    return isInFolder(filingsOf(operation)) ? withPlace(operation, place) : operation
+  })
 }
 
 function orderSiblings(document: OpenApiDocument, siblings: Sibling[] = []): OpenApiDocument {
@@ -172,13 +174,10 @@ function orderSiblings(document: OpenApiDocument, siblings: Sibling[] = []): Ope
   return mapOperations(tags, ['paths'], (operation, ref) =>
     place(
       operation,
-      siblings.findIndex((sibling) => typeof sibling !== 'string' && isSame(ref)(sibling)),
+      siblings.findIndex((sibling) => typeof sibling !== 'string' && isSameOperation(sibling, ref)),
     ),
   )
 }
-
-const isSame = (one: EndpointLocation) => (other: EndpointLocation) =>
-  one.path === other.path && one.method.toLowerCase() === other.method.toLowerCase()
 
 const tagsOf = ({ tags }: OpenApiDocument): Tag[] => (Array.isArray(tags) ? tags : [])
 const findTag = (document: OpenApiDocument, name: string) =>

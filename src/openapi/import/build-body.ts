@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../base/media-type'
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
 import { uniqueName } from '../../base/unique-name'
@@ -9,16 +10,13 @@ import { groupBy } from './group-by'
 import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
 import { readPairs } from './read-address'
-import { readJson } from './read-json'
+import { readLooseJson } from './read-json'
 import type { SourceBody, SourceFormField } from './source-api'
 import type { Warnings } from './warnings'
 
 const formType = 'application/x-www-form-urlencoded'
 const multipart = 'multipart/form-data'
 const file = { contentMediaType: 'application/octet-stream' }
-
-/** "text/XML; charset=utf-8" is text/xml. */
-export const mediaTypeOf = (header: string): string => header.split(';')[0]!.trim().toLowerCase()
 
 /** One way to fill a body of a media type. */
 export interface Sample {
@@ -89,7 +87,7 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
       return readForm(body.mediaType, body.fields, variables)
     case 'text': {
       const text = expandVariables(body.text, variables)
-      const json = readJson(text)
+      const json = readLooseJson(text)
       const isStructure = isRecord(json?.value) || Array.isArray(json?.value)
       const mediaType = stated || (isStructure ? 'application/json' : body.mediaType) || 'text/plain'
       if (json && mediaType.includes('json')) return sampleOf(mediaType, json.value)

@@ -1,10 +1,11 @@
+import { mediaTypeOf } from '../../base/media-type'
 import { asRemoved, isCredential, publicExample, publicMarkup, publicText } from '../credentials'
 import type { Response } from '../document'
-import { contentOf, mediaTypeOf, type Sample } from './build-body'
+import { contentOf, type Sample } from './build-body'
 import { groupBy } from './group-by'
 import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
-import { readJson } from './read-json'
+import { readLooseJson } from './read-json'
 import type { SourceResponse } from './source-api'
 
 /** The saved responses of all requests of an operation as examples, by status. */
@@ -58,7 +59,7 @@ function headersOf(responses: readonly SourceResponse[]): Response['headers'] {
 
 function readSample({ name: label, headers, text }: SourceResponse): Sample {
   const mediaType = mediaTypeOf(headers.find(({ name }) => /^content-type$/i.test(name))?.value ?? '')
-  const json = !mediaType || mediaType.includes('json') ? readJson(text) : undefined
+  const json = !mediaType || mediaType.includes('json') ? readLooseJson(text) : undefined
   return json
     ? {
         label,

@@ -2,7 +2,7 @@ import { type ParseError, parse } from 'jsonc-parser'
 import { assertTree } from '../tree-limits'
 
 /** JSON as people type it: with comments, a comma too many, and variables where a value belongs. */
-export function readJson(text: string): { value: unknown } | undefined {
+export function readLooseJson(text: string): { value: unknown } | undefined {
   if (!/^\s*(?:[[{"\d-]|\/[/*]|true|false|null)/.test(text)) return undefined
   const errors: ParseError[] = []
   const quoted = text.replace(/"(?:[^"\\\n]|\\.)*"|\{\{[^{}\n]+\}\}/g, (part) =>

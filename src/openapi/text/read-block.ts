@@ -14,7 +14,30 @@ export function readBlock(text: string, first: number, end: number, indent: numb
   const isItem = (pos: number) => isSign('-', pos)
   const kind = isItem(first) ? 'list' : 'map'
   const entries: Entry[] = []
+  /** The last of them. */
   let entry: Entry | undefined
+
+  /** The entry that a line begins, or the one whose long key gets its value there. Nothing for a line of neither. */
+  const begin = (pos: number, next: number): Entry | undefined => {
+    if (kind === 'list' && !isItem(pos)) return undefined
+    if (entry?.isLong && entry.key === undefined) {
+      if (!isSign(':', pos)) return undefined
+      entry.key = keyName(text.slice(entry.start + 1, pos))
+      entry.value = pos + 1
+      return entry
+    }
+    const sign = { start: pos, value: pos + 1, end: next }
+    const begun = isItem(pos) ? sign : isSign('?', pos) ? { ...sign, isLong: true } : readKey(text, pos, next)
+    if (begun) entries.push(begun)
+    return begun
+  }
+
+  /** What stands in quotes or brackets may run on in lines that are indented less. */
+  const endOfLines = ({ value }: Entry, next: number): number => {
+    const start = value + /^[ \t]*/.exec(text.slice(value, next))![0].length
+    return /["'[{]/.test(text.charAt(start)) ? Math.min(lineEnd(text, closingEnd(text, start)), end) : next
+  }
+
   // Blank lines may be text under "|" and always are under "|+", so some belong to the entry above them.
   let mayContinue = false
   let keeper = -1
@@ -27,27 +50,15 @@ export function readBlock(text: string, first: number, end: number, indent: numb
     const stop = beforeReturn(text, next)
     if (pos >= stop) {
       if (entry && mayContinue && (column > 0 || keeper >= 0)) entry.end = stop
-    } else if (column > indent || text[pos] !== '#') {
+    } else if (column <= indent && text[pos] === '#') {
+      mayContinue = false
+    } else {
       if (column === 0 && text.startsWith('...', pos)) break
       const continues = column > indent || /[\]}]/.test(text.charAt(pos)) || (kind === 'map' && isItem(pos))
       if (!continues) {
-        if (column < indent || (kind === 'list' && !isItem(pos))) return undefined
-        if (entry?.isLong && entry.key === undefined) {
-          if (!isSign(':', pos)) return undefined
-          entry.key = keyName(text.slice(entry.start + 1, pos))
-          entry.value = pos + 1
-        } else {
-          entry = isItem(pos)
-            ? { start: pos, value: pos + 1, end: stop }
-            : isSign('?', pos)
-              ? { start: pos, value: pos + 1, end: stop, isLong: true }
-              : readKey(text, pos, next)
-          if (!entry) return undefined
-          entries.push(entry)
-        }
-        // What stands in quotes or brackets may run on in lines that are indented less.
-        const value = entry.value + /^[ \t]*/.exec(text.slice(entry.value, next))![0].length
-        if (/["'[{]/.test(text.charAt(value))) next = Math.min(lineEnd(text, closingEnd(text, value)), end)
+        if (column < indent) return undefined
+        entry = begin(pos, next)
+        if (entry) next = endOfLines(entry, next)
       }
       if (!entry) return undefined
       entry.end = beforeReturn(text, next)
@@ -55,7 +66,7 @@ export function readBlock(text: string, first: number, end: number, indent: numb
       if (plus !== -1 && plus < pos) plus = text.indexOf('+', pos)
       if (plus !== -1 && plus < stop && keepsBlankLines.test(text.slice(pos, stop))) keeper = column
       else if (column <= keeper) keeper = -1
-    } else mayContinue = false
+    }
     pos = next + 1
     for (column = 0; text[pos] === ' '; column++) pos++
   }

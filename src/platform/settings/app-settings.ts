@@ -1,5 +1,5 @@
 import { newId } from '../../base/id'
-import { isRecord } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import { isSupportedLocale } from '../../locales/supported-locales'
 import { type ShortcutMap, shortcutActionIds } from '../shortcuts/catalogue'
 import { isComboToken } from '../shortcuts/combo'
@@ -58,7 +58,6 @@ export const longestTimeoutMs = 600_000
 export const mostRedirects = 100
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
-const record = (value: unknown) => (isRecord(value) ? value : {})
 
 const wholeUpTo = (most: number, value: unknown, otherwise: number) =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
@@ -67,9 +66,9 @@ const wholeUpTo = (most: number, value: unknown, otherwise: number) =>
 
 /** A complete record of valid values, whatever was stored or sent. */
 export function normalizeSettings(value: unknown): AppSettings {
-  const given = record(value)
-  const proxy = record(given.proxy)
-  const tls = record(given.tls)
+  const given = recordOf(value)
+  const proxy = recordOf(given.proxy)
+  const tls = recordOf(given.tls)
   return {
     usageStatistics: given.usageStatistics === undefined || given.usageStatistics === true,
     language: isSupportedLocale(given.language) ? given.language : '',
@@ -136,7 +135,7 @@ export function normalizeClientCertificates(value: unknown): ClientCertificate[]
 
 export function normalizeShortcutOverrides(value: unknown): ShortcutMap {
   const kept: ShortcutMap = {}
-  for (const [id, combo] of Object.entries(record(value))) {
+  for (const [id, combo] of Object.entries(recordOf(value))) {
     if (!shortcutActionIds.has(id) || typeof combo !== 'string') continue
     const parts = combo
       .trim()

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 import { dump } from '../../editor/engine/yaml/write'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
@@ -22,12 +23,8 @@ export function definitionDocument(json: string, { path, method }: EndpointLocat
 }
 
 function parsed(json: string): JsonObject | null {
-  try {
-    const value: unknown = JSON.parse(json)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = tryJson(json)
+  return isRecord(value) ? value : null
 }
 
 export const definitionYaml = (document: unknown): string => dump(document, { noRefs: true, lineWidth: 100 })

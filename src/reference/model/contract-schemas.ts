@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Operation, Schema } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 
@@ -6,15 +6,13 @@ import { operationProtocol } from '../../openapi/operation-protocol'
 export type ContractSide = 'requestSchema' | 'responseSchema'
 
 const eventStream = 'text/event-stream'
-const record = (value: unknown): JsonObject => (isRecord(value) ? value : {})
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** The object beside an operation that describes what its protocol adds to HTTP. */
 export const contractOf = (operation: Operation): JsonObject =>
-  record(operation[`x-${operationProtocol(operation)}`])
+  recordOf(operation[`x-${operationProtocol(operation)}`])
 
 export const messagesOf = (operation: Operation): JsonObject[] =>
-  list(contractOf(operation).messages).map(record)
+  listOf(contractOf(operation).messages).map(recordOf)
 
 export const withContract = (operation: Operation, changes: JsonObject): Operation => ({
   ...operation,
@@ -29,7 +27,7 @@ export const withMessage = (operation: Operation, index: number, changes: JsonOb
 /** @param message the place of one message; undefined for the operation as a whole */
 export function contractSchema(operation: Operation, side: ContractSide, message?: number): Schema {
   const isRequest = side === 'requestSchema'
-  const target = message === undefined ? contractOf(operation) : record(messagesOf(operation)[message])
+  const target = message === undefined ? contractOf(operation) : recordOf(messagesOf(operation)[message])
   const candidates = [
     !isRequest && operationProtocol(operation) === 'sse' && eventMedia(operation).itemSchema,
     isRequest && message === undefined && (target.variablesSchema ?? target.argumentsSchema),
@@ -58,18 +56,18 @@ export function withContractSchema(
 
 /** The response that streams events, and its code. */
 function eventResponse({ responses }: Operation): [code: string, response: JsonObject] {
-  const found = Object.entries(record(responses)).find(([, response]) =>
-    Object.hasOwn(record(record(response).content), eventStream),
+  const found = Object.entries(recordOf(responses)).find(([, response]) =>
+    Object.hasOwn(recordOf(recordOf(response).content), eventStream),
   )
-  const [code, response] = found ?? ['200', record(responses)['200']]
+  const [code, response] = found ?? ['200', recordOf(responses)['200']]
   return [code, isRecord(response) ? response : { description: 'Event stream' }]
 }
 
 const eventMedia = (operation: Operation): JsonObject =>
-  record(record(eventResponse(operation)[1].content)[eventStream])
+  recordOf(recordOf(eventResponse(operation)[1].content)[eventStream])
 
 function withEventSchema(operation: Operation, itemSchema: Schema): Operation {
   const [code, response] = eventResponse(operation)
-  const content = { ...record(response.content), [eventStream]: { ...eventMedia(operation), itemSchema } }
+  const content = { ...recordOf(response.content), [eventStream]: { ...eventMedia(operation), itemSchema } }
   return { ...operation, responses: { ...operation.responses, [code]: { ...response, content } } }
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { isReference, localTarget } from './local-reference'
 
@@ -40,13 +40,13 @@ function createResolver(document: JsonObject) {
   /** "A pet or null" says all that is said about a pet. */
   function withOnlyAlternative(schema: JsonObject | undefined, path: Set<unknown>): JsonObject | undefined {
     if (!schema || hasFields(schema)) return schema
-    const kind = asList(schema.oneOf).length > 0 ? 'oneOf' : 'anyOf'
+    const kind = listOf(schema.oneOf).length > 0 ? 'oneOf' : 'anyOf'
     const { [kind]: members, ...beside } = schema
-    const others = asList(members).filter((member) => !isNull(member))
+    const others = listOf(members).filter((member) => !isNull(member))
     const only = others.length === 1 && resolve(others[0], path)
     if (!only) return schema
     const merged = mergeSchemas(only, beside)
-    return others.length < asList(members).length ? orNull(merged) : merged
+    return others.length < listOf(members).length ? orNull(merged) : merged
   }
 
   function resolveAnew(schema: JsonObject, path: Set<unknown>): JsonObject | undefined {
@@ -67,7 +67,7 @@ function createResolver(document: JsonObject) {
   /** `Pet` may be oneOf `Cat` and `Dog`, and `Cat` allOf `Pet` and more: which pets there are is no matter of a cat. */
   function withoutKind({ oneOf, ...parent }: JsonObject, child: JsonObject): JsonObject {
     const isKind = (member: unknown) => isReference(member) && localTarget(document, member.$ref) === child
-    return oneOf === undefined || asList(oneOf).some(isKind) ? parent : { ...parent, oneOf }
+    return oneOf === undefined || listOf(oneOf).some(isKind) ? parent : { ...parent, oneOf }
   }
   return resolve
 }
@@ -75,14 +75,11 @@ function createResolver(document: JsonObject) {
 const mergeSchemas = (first: JsonObject, second: JsonObject): JsonObject => ({
   ...first,
   ...second,
-  properties: { ...asRecord(first.properties), ...asRecord(second.properties) },
-  required: [...new Set([...asList(first.required), ...asList(second.required)])],
+  properties: { ...recordOf(first.properties), ...recordOf(second.properties) },
+  required: [...new Set([...listOf(first.required), ...listOf(second.required)])],
 })
 
-const asRecord = (value: unknown): JsonObject => (isRecord(value) ? value : {})
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
-const isFilled = (value: unknown): value is JsonObject => Object.keys(asRecord(value)).length > 0
+const isFilled = (value: unknown): value is JsonObject => Object.keys(recordOf(value)).length > 0
 
 export const hasFields = ({ properties, patternProperties }: JsonObject): boolean =>
   isFilled(properties) || isFilled(patternProperties)
@@ -97,10 +94,10 @@ const isList = ({ type }: JsonObject): boolean =>
 /** What each entry of a list or a map holds. */
 const heldSchema = (schema: JsonObject): unknown => (isList(schema) ? schema.items : mapValueSchema(schema))
 
-const isNull = (schema: unknown): boolean => asRecord(schema).type === 'null'
+const isNull = (schema: unknown): boolean => recordOf(schema).type === 'null'
 
 export const allowsNull = ({ type, nullable }: JsonObject): boolean =>
-  nullable === true || asList(type).includes('null')
+  nullable === true || listOf(type).includes('null')
 
 const orNull = (schema: JsonObject): JsonObject =>
   schema.type === undefined
@@ -125,11 +122,11 @@ export function innerSchema(schema: unknown, document: unknown): JsonObject | un
 export function schemaFields(schema: unknown, document: unknown): SchemaField[] {
   const inner = innerSchema(schema, document)
   if (!inner || !hasFields(inner)) return []
-  const required = new Set(asList(inner.required))
+  const required = new Set(listOf(inner.required))
   const { properties, patternProperties, additionalProperties } = inner
   return Object.entries({
-    ...asRecord(properties),
-    ...asRecord(patternProperties),
+    ...recordOf(properties),
+    ...recordOf(patternProperties),
     ...(isFilled(additionalProperties) && { '*': additionalProperties }),
   }).map(([name, property]) => ({
     name,
@@ -141,7 +138,7 @@ export function schemaFields(schema: unknown, document: unknown): SchemaField[] 
 /** A parameter says what it holds in its `schema`, else under a media type. */
 export function parameterSchema(parameter: Parameter, document: unknown): JsonObject | undefined {
   if ('schema' in parameter) return resolveViewSchema(parameter.schema, document)
-  return Object.values(asRecord(parameter.content))
-    .map((media) => resolveViewSchema(asRecord(media).schema, document))
+  return Object.values(recordOf(parameter.content))
+    .map((media) => resolveViewSchema(recordOf(media).schema, document))
     .find((schema) => schema !== undefined)
 }

@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../base/media-type'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
@@ -31,7 +32,7 @@ const contentsOf = (operation: Operation): JsonObject[] =>
 const answersWithEvents = (operation: Operation): boolean =>
   contentsOf(operation)
     .flatMap(Object.keys)
-    .some((type) => type.split(';', 1)[0]!.trim().toLowerCase() === 'text/event-stream')
+    .some((type) => mediaTypeOf(type) === 'text/event-stream')
 
 /** What each event of the stream holds. */
 export function eventSchema(operation: Operation): unknown {

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Operation } from '../../openapi/document'
+import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { debugRequestKey, type SavedDebugRequest } from './saved-debug-request'
 import { protocolsWithoutCredentials, requestWithoutCredentials } from './without-credentials'
 
@@ -11,7 +12,7 @@ export interface DebugDraft {
   protocol: Record<string, JsonObject>
 }
 
-const protocolKeys = ['x-sse', 'x-websocket', 'x-graphql', 'x-grpc', 'x-mcp', 'x-a2a']
+const protocolKeys: readonly string[] = PROTOCOLS.map((protocol) => `x-${protocol}`)
 
 export function debugDraftOf(operation: Operation): DebugDraft {
   const configs = Object.entries(operation).filter(([key]) => protocolKeys.includes(key))

@@ -23,6 +23,9 @@ export function serverRows(servers: unknown, idPrefix: 'doc-server-' | 'spec-ser
   })
 }
 
+/** Whether the row is one that an operation's document brings along, and none of the user's own. */
+export const isSpecServer = ({ id }: ServerRow): boolean => id.startsWith('spec-server-')
+
 /** The servers of a document's text, as the environment panel lists them. */
 export function documentServerRows(documentText: string): ServerRow[] {
   try {

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
+import { tryJson } from '../../base/try-json'
 import { holdsOnlyVariables } from '../../openapi/credentials'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
@@ -23,15 +24,11 @@ const publicUrl = (url: string): string =>
     )
 
 function publicHeaders(headers: string): string {
-  try {
-    const values: unknown = JSON.parse(headers)
-    return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
-  } catch {
-    return '{}'
-  }
+  const values = tryJson(headers)
+  return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
 }
 
-/** A cookie is a credential whatever its name. */
+/** By their keys, which say where a value goes as well: a cookie is a credential whatever its name. */
 const publicValues = (values: ParameterValues): ParameterValues =>
   Object.fromEntries(
     Object.entries(values).map(([key, entry]) => [key, { ...entry, value: blankSecret(key, entry.value) }]),

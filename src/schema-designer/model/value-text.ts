@@ -1,4 +1,5 @@
 import { isRecord } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 import type { DesignerType } from './designer-type'
 
 /** What people type into a field, and the value that it stands for. */
@@ -25,7 +26,7 @@ export function parseValueText(text: string, type: DesignerType): unknown {
     case 'any':
       return parseJsonOrText(text)
     default: {
-      const value = parseJson(text)
+      const value = tryJson(text)
       return (type === 'array' ? Array.isArray(value) : isRecord(value)) ? value : undefined
     }
   }
@@ -33,15 +34,7 @@ export function parseValueText(text: string, type: DesignerType): unknown {
 
 /** What is no JSON is a text: abc, but also [1,2 while the list is being typed. */
 export const parseJsonOrText = (text: string): unknown =>
-  parseJson(text) ?? (text.trim() === 'null' ? null : text)
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
+  tryJson(text) ?? (text.trim() === 'null' ? null : text)
 
 /** Without an indentation, the text of a list or map stays on one line. */
 export function valueToText(value: unknown, indent = 0): string {

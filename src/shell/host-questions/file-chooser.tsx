@@ -1,26 +1,17 @@
-import { ArrowUp, File, Folder, FolderPlus } from 'lucide-react'
-import {
-  type FormEvent,
-  type KeyboardEvent,
-  type MouseEvent,
-  useCallback,
-  useEffect,
-  useRef,
-  useState,
-} from 'react'
+import { File, Folder } from 'lucide-react'
+import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FolderEntry, FolderListing, ShellQuestion } from '../../bridge/services/shell'
+import type { FolderEntry, ShellQuestion } from '../../bridge/services/shell'
 import { formatBytes } from '../../platform/updates/amounts'
 import { Button } from '../../ui-kit/button'
-import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { TextInput } from '../../ui-kit/text-input'
 import { findTyped, useTypedText } from '../../ui-kit/type-ahead'
-import { ancestors, isAbsolute, joinPath, visibleEntries } from './visible-entries'
+import { FolderPath } from './folder-path'
+import { useFolder } from './use-folder'
+import { isAbsolute, joinPath, visibleEntries } from './visible-entries'
 import './file-chooser.css'
-
-const lastFolderKey = 'korrindal.file-chooser.folder'
 
 interface FileChooserProps {
   question: Exclude<ShellQuestion, { kind: 'confirm' }>
@@ -32,47 +23,19 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   const { kind } = question
   const filters = kind === 'open-folder' ? [] : question.filters
   const [filter, setFilter] = useState(0)
-  const [listing, setListing] = useState<FolderListing>()
-  const [error, setError] = useState<string>()
   const [chosen, setChosen] = useState<readonly string[]>([])
   const [cursor, setCursor] = useState(0)
   const [name, setName] = useState(kind === 'save-file' ? question.name : '')
   const [replacing, setReplacing] = useState(false)
-  const [newFolder, setNewFolder] = useState<string>()
   const list = useRef<HTMLDivElement>(null)
   const nameField = useRef<HTMLInputElement>(null)
-  const visit = useRef(0)
   const typedText = useTypedText()
 
-  const show = useCallback(
-    (answer: Awaited<ReturnType<NonNullable<typeof window.shellApi>['listFolder']>>) => {
-      setError(answer.error)
-      if (!answer.success) return
-      setListing(answer.listing)
-      setChosen([])
-      setCursor(0)
-      setReplacing(false)
-    },
-    [],
-  )
-  /** Shows the first of these folders that can be read; undefined is where the host begins. */
-  const open = useCallback(
-    async (...folders: (string | undefined)[]) => {
-      const mine = ++visit.current
-      for (const [index, folder] of folders.entries()) {
-        const answer = await window.shellApi!.listFolder(folder)
-        if (mine !== visit.current) return
-        if (answer.success || index === folders.length - 1) return show(answer)
-      }
-    },
-    [show],
-  )
-
-  useEffect(() => {
-    // The folder of last time may have gone since.
-    void open(question.folder ?? localStorage.getItem(lastFolderKey) ?? undefined, undefined)
-  }, [open, question.folder])
-
+  const { listing, error, setError, show, open, remember } = useFolder(question.folder, () => {
+    setChosen([])
+    setCursor(0)
+    setReplacing(false)
+  })
   const entries = listing
     ? visibleEntries(
         listing.entries,
@@ -83,7 +46,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     : []
 
   const finish = (paths: string[]) => {
-    if (listing) localStorage.setItem(lastFolderKey, listing.path)
+    remember()
     onAnswer(paths)
   }
 
@@ -164,15 +127,6 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     event.preventDefault()
   }
 
-  async function createFolder(event: FormEvent) {
-    event.preventDefault()
-    event.stopPropagation()
-    const answer = await window.shellApi!.createFolder(listing!.path, newFolder!.trim())
-    if (!answer.success) return setError(answer.error)
-    setNewFolder(undefined)
-    void open(answer.path)
-  }
-
   const acceptLabel = { 'open-files': 'open', 'open-folder': 'chooseFolder', 'save-file': 'save' }[kind]
   const canAccept = kind !== 'open-files' || chosen.length > 0 || name.trim() !== ''
   const day = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium' })
@@ -240,43 +194,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
         ))}
       </nav>
       <div className="kr-file-chooser-folder">
-        <div className="kr-file-chooser-path">
-          <IconButton
-            icon={<ArrowUp />}
-            label={t('fileChooser.up')}
-            disabled={!listing?.parent}
-            onClick={() => void open(listing!.parent!)}
-          />
-          <ol>
-            {listing &&
-              ancestors(listing.path).map((step) => (
-                <li key={step.path}>
-                  <button type="button" onClick={() => void open(step.path)}>
-                    {step.name}
-                  </button>
-                </li>
-              ))}
-          </ol>
-          <IconButton
-            icon={<FolderPlus />}
-            label={t('fileChooser.newFolder')}
-            onClick={() => setNewFolder('')}
-          />
-        </div>
-        {newFolder !== undefined && (
-          <form className="kr-file-chooser-new" onSubmit={createFolder}>
-            <TextInput
-              autoFocus
-              value={newFolder}
-              aria-label={t('fileChooser.newFolderName')}
-              placeholder={t('fileChooser.newFolderName')}
-              onChange={(event) => setNewFolder(event.target.value)}
-            />
-            <Button type="submit" disabled={!newFolder.trim()}>
-              {t('fileChooser.create')}
-            </Button>
-          </form>
-        )}
+        <FolderPath listing={listing} onOpen={(path) => void open(path)} onError={setError} />
         <div
           ref={list}
           className="kr-file-chooser-list"

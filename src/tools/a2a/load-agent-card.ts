@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { askPublicly } from '../../platform/ask-publicly'
 
 const mostBytes = 1024 * 1024
 const tooLarge = 'Agent Card exceeds 1 MiB.'
@@ -20,36 +21,16 @@ export async function loadAgentCard(address: URL, signal: AbortSignal): Promise<
 async function fromHost(address: URL, signal: AbortSignal): Promise<string> {
   const aborted = new Error('Agent Card request aborted.')
   if (signal.aborted) throw aborted
-  const sessionId = crypto.randomUUID()
-  const stop = () => void window.sessionApi?.close(sessionId).catch(() => {})
-  signal.addEventListener('abort', stop, { once: true })
-  try {
-    const answer = await window.protocolApi!.send({
-      spec: {
-        openapi: '3.2.0',
-        info: { title: 'Public Agent Card', version: '1' },
-        paths: { [address.pathname]: { get: { responses: { 200: { description: 'Agent Card' } } } } },
-      },
-      target: { path: address.pathname, method: 'GET' },
-      serverUrl: address.origin,
-      sessionId,
-      values: { header: { Accept: 'application/json' }, query: Object.fromEntries(address.searchParams) },
-      timeoutMs: 15_000,
-      maxResponseSize: mostBytes,
-      auth: { type: 'none' },
-      runner: { requester: { followRedirects: false, disableCookies: true } },
-    })
-    if (signal.aborted) throw aborted
-    if (!answer.success) {
-      const isTooLarge = answer.result.error.code === 'maxResponseSize'
-      throw new Error(isTooLarge ? tooLarge : answer.error || 'Agent Card request failed.')
-    }
-    const { status, body } = answer.result.response
-    checkStatus(status)
-    return body
-  } finally {
-    signal.removeEventListener('abort', stop)
+  const limits = { timeoutMs: 15_000, maxResponseSize: mostBytes }
+  const answer = await askPublicly(address, { accept: 'application/json', ...limits }, signal)
+  if (signal.aborted) throw aborted
+  if (!answer.success) {
+    const isTooLarge = answer.result.error.code === 'maxResponseSize'
+    throw new Error(isTooLarge ? tooLarge : answer.error || 'Agent Card request failed.')
   }
+  const { status, body } = answer.result.response
+  checkStatus(status)
+  return body
 }
 
 async function fromBrowser(address: URL, signal: AbortSignal): Promise<string> {

@@ -11,6 +11,7 @@ import {
 } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import type { TreeMetadata, TreeNode } from '../../base/tree'
+import { methodBadge } from '../../openapi/method'
 import type { DropPosition } from './drop-rules'
 import { type TreeLabels, withName } from './tree-labels'
 import type { TreeRow } from './visible-rows'
@@ -209,23 +210,4 @@ function Highlighted({ text, query }: { text: string; query: string }) {
       {text.slice(end)}
     </>
   )
-}
-
-const badges = new Map(
-  Object.entries({
-    get: 'GET',
-    post: 'POST',
-    put: 'PUT',
-    delete: 'DEL',
-    patch: 'PAT',
-    head: 'HEAD',
-    options: 'OPT',
-    trace: 'TRC',
-    connect: 'CON',
-  }),
-)
-
-function methodBadge(method: string): string {
-  const name = method.trim().toLowerCase()
-  return badges.get(name) ?? name.slice(0, 4).toUpperCase()
 }

@@ -21,20 +21,12 @@ import './file-list.css'
 export interface FileListProps {
   /** A rail of icons and monograms. */
   collapsed?: boolean
-  onSettings?: () => void
-  onDataModel?: () => void
   onNewSpec?: () => void
   onImportSpec?: (file: File) => void
 }
 
 /** The sidebar's content: ways to work, tools, and every document. */
-export function FileList({
-  collapsed = false,
-  onSettings,
-  onDataModel,
-  onNewSpec,
-  onImportSpec,
-}: FileListProps) {
+export function FileList({ collapsed = false, onNewSpec, onImportSpec }: FileListProps) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const documentIds = useDocumentStore(
@@ -72,7 +64,7 @@ export function FileList({
           currentTarget.value = ''
         }}
       />
-      <WorkModeToggle collapsed={collapsed} onDataModel={onDataModel} />
+      <WorkModeToggle collapsed={collapsed} />
       <header>
         {!collapsed && <h2>{t('shell.sidebar.workspace')}</h2>}
         <DropdownMenu
@@ -103,7 +95,7 @@ export function FileList({
         <DocumentRows documentIds={documentIds} openMenu={openMenu} />
       )}
       {menu}
-      <SidebarFoot collapsed={collapsed} onSettings={onSettings} />
+      <SidebarFoot collapsed={collapsed} />
     </nav>
   )
 }

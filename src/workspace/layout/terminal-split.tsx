@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { lazy, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
@@ -7,8 +7,9 @@ import { layoutSplitKeys } from '../../ui-kit/layout-split-keys'
 import { TerminalPlaceholder } from '../../ui-kit/placeholders'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { type PanelSizes, usePersistedSplit } from '../../ui-kit/use-persisted-split'
-import { MainTerminalComp } from '../page/main-terminal'
 import { ResizableSplit } from './resizable-split'
+
+const BottomPanel = lazy(() => import('../../tools/main-terminal'))
 
 const { storageKey, defaultSizes } = layoutSplitKeys.terminal
 const closed: PanelSizes = [100, 0]
@@ -44,7 +45,7 @@ export function TerminalSplit({ children }: { children: ReactNode }) {
       <SplitterPanel id="terminal">
         <KeepAlive visible={!isCollapsed}>
           <ChunkErrorBoundary scope="terminal" loading={<TerminalPlaceholder />}>
-            <MainTerminalComp />
+            <BottomPanel />
           </ChunkErrorBoundary>
         </KeepAlive>
       </SplitterPanel>

@@ -1,14 +1,12 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiChatHost } from '../../assistant/use-ai-chat-host'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { type CodeEditorProps, operationAt } from '../../editor'
-import type { EndpointLocation } from '../../openapi/move-operation'
-import { operationKeyPath } from '../../openapi/path-item'
-import { PreviewPane, type PreviewViewMode } from '../preview/preview-pane'
+import { PreviewPane } from '../preview/preview-pane'
 import { usePreviewSpec } from './use-preview-spec'
-import { isSameOperation, type SpecPreview } from './use-spec-preview'
+import type { SpecPreview } from './use-spec-preview'
+import { useViewChange } from './use-view-change'
 
 interface DocumentPreviewProps {
   documentId: string
@@ -19,14 +17,6 @@ interface DocumentPreviewProps {
 /** The operations at which the documents of this session were left. */
 const readUpTo = new Map<string, string>()
 
-type SourceEditor = Parameters<NonNullable<CodeEditorProps['onMount']>>[0]
-
-function operationAtCursor(editor: SourceEditor | null): EndpointLocation | undefined {
-  const model = editor?.getModel()
-  const line = editor?.getPosition()?.lineNumber
-  return model && line ? operationAt(model, line) : undefined
-}
-
 /** The active document as documentation and as text, or what the assistant wants to show of it. */
 export function DocumentPreview({ documentId, preview, host }: DocumentPreviewProps) {
   const { t } = useTranslation()
@@ -36,30 +26,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
 
-  const source = useRef<SourceEditor>(null)
-  const [place, setPlace] = useState<string[]>()
-  /** What Design showed as the user came from elsewhere in the text: there is nothing to follow on the way back. */
-  const bypassed = useRef<EndpointLocation>(undefined)
-  /** Design was left at its introduction, which belongs to no operation. */
-  const wasAtTop = useRef(false)
-  const changeView = (mode: PreviewViewMode) => {
-    const { shownOp } = preview
-    const written = operationAtCursor(source.current)
-    if (mode === 'yaml') wasAtTop.current = preview.isAtTop()
-    preview.setViewMode(mode)
-    if (mode === 'visual') {
-      if (!written) bypassed.current = shownOp
-      else if (wasAtTop.current || !isSameOperation(shownOp, written)) preview.openOperation(written)
-    } else if (!shownOp || shownOp === bypassed.current) {
-      return
-    } else if (wasAtTop.current) {
-      setPlace(['info'])
-    } else if (!isSameOperation(written, shownOp)) {
-      const { path, method } = shownOp
-      const pathItem = document?.paths?.[path]
-      if (pathItem) setPlace(['paths', path, ...operationKeyPath(method, pathItem)])
-    }
-  }
+  const { showDesign, showText, source } = useViewChange(preview, document)
 
   const closeProposal = () => preview.setProposalPreview(null)
   const sendRevision = () => {
@@ -74,14 +41,14 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
     <PreviewPane
       documentId={documentId}
       viewMode={preview.viewMode}
-      onViewModeChange={changeView}
+      onViewModeChange={(mode) => (mode === 'yaml' ? showText() : showDesign())}
       onClosePreview={() => preview.setContextOpen(false)}
       hasSelectedPath={Object.keys(previewSpec?.paths ?? {}).length > 0}
       isLoading={isReading || (document !== null && previewSpec === null)}
       previewSpec={previewSpec}
       firstOperationId={firstOperationId}
       yamlValue={text}
-      source={{ editorRef: source, place }}
+      source={source}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
       errorMessage={documentError ?? (isBroken ? t('spec.cannotParse') : null)}
       onDismissError={documentError === null ? undefined : () => preview.setDocumentError(null)}
@@ -112,7 +79,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
         readUpTo.set(documentId, operation.id)
         preview.reportShownOp(operation)
       }}
-      onSwitchToYaml={() => changeView('yaml')}
+      onSwitchToYaml={showText}
       previewRef={preview.previewRef}
     />
   )

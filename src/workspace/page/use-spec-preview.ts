@@ -3,7 +3,7 @@ import type { ProposedDocument, ShownDiff } from '../../assistant/assistant-stag
 import type { WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { parseOperationRef } from '../../openapi/operation-ref'
+import { isSameOperation, parseOperationRef } from '../../openapi/operation-ref'
 import type { SpecleafHandle } from '../../reference'
 import { useViewModeStore } from './view-mode-store'
 
@@ -94,14 +94,9 @@ export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
   }
 }
 
-export const isSameOperation = (one: EndpointLocation | undefined, other: EndpointLocation): boolean =>
-  one?.path === other.path && one.method.toLowerCase() === other.method.toLowerCase()
-
 export type SpecPreview = ReturnType<typeof useSpecPreview>
 
-function showOperation(viewer: SpecleafHandle | null, { path, method }: EndpointLocation): boolean {
-  const operation = viewer
-    ?.getOperations()
-    .find((shown) => shown.path === path && shown.method === method.toLowerCase())
+function showOperation(viewer: SpecleafHandle | null, place: EndpointLocation): boolean {
+  const operation = viewer?.getOperations().find((shown) => isSameOperation(shown, place))
   return operation !== undefined && viewer!.selectOperation(operation.id)
 }

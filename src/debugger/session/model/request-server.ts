@@ -1,6 +1,6 @@
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { isAbsoluteUrl, rebaseRequestUrl, relativeRequestPath } from '../../../request/model/request-url'
-import type { ServerRow } from '../../../request/model/server-rows'
+import { isSpecServer, type ServerRow } from '../../../request/model/server-rows'
 
 export interface ServerChoice {
   protocol: Protocol
@@ -11,9 +11,6 @@ export interface ServerChoice {
   /** Null follows the environment. */
   serverOverrideId: string | null
 }
-
-/** Ids of the rows that a document brings along. */
-export const isSpecServer = ({ id }: ServerRow): boolean => id.startsWith('spec-server-')
 
 /** The server that a request goes to: its own choice, else the environment's, else the document's first. */
 export function chooseServer(choice: ServerChoice): ServerRow | undefined {

@@ -1,6 +1,6 @@
 import type { DebugResponse } from '../../../request/model/debug-response'
 import { requestError } from '../../../request/model/request-error'
-import { isWrittenMedia, mediaTypeOf } from '../../../request/model/response-media'
+import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import { SseParser } from '../../../request/model/sse-parser'
 import { classifySseEvent } from '../model/classify-sse-event'
 import { withoutHeaders } from '../model/request-headers'
@@ -95,7 +95,7 @@ async function readContent(
     }
     pieces.push(bytes)
   }
-  const type = size > 0 ? mediaTypeOf(response.headers.get('content-type') ?? '') : undefined
+  const type = size > 0 ? viewedMediaType(response.headers.get('content-type') ?? '') : undefined
   const content = new Blob(pieces, { type })
   return {
     body: !type || isWrittenMedia(type) ? await content.text() : '',

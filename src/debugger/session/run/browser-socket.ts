@@ -1,3 +1,4 @@
+import { base64 } from '../../../base/base64'
 import { requestError } from '../../../request/model/request-error'
 import { selectedMessageGroup } from '../model/message-groups'
 import type { Connection } from './connection'
@@ -65,6 +66,3 @@ function opened(socket: WebSocket, { run, context }: Sending): Promise<void> {
     })
   })
 }
-
-const base64 = (bytes: Uint8Array): string =>
-  btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))

@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../../base/record'
-import { has, listOf } from '../schema/json-schema'
+import { type JsonObject, listOf } from '../../../base/record'
+import { has } from '../schema/json-schema'
 import { inferSchemaTypes } from '../schema/kinds'
 import type { SchemaProperty } from '../schema/members'
 import { sampleFromSchema } from '../schema/sample'

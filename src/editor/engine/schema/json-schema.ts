@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../../base/record'
+import type { JsonObject } from '../../../base/record'
 
 export type JsonSchema = JsonObject | boolean
 
@@ -7,7 +7,3 @@ export const has = (schema: JsonObject, keyword: string): boolean => schema[keyw
 
 export const without = (schema: JsonObject, ...keywords: string[]): JsonObject =>
   Object.fromEntries(Object.entries(schema).filter(([keyword]) => !keywords.includes(keyword)))
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
-export const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})

@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../../base/record'
-import { has, listOf } from './json-schema'
+import { type JsonObject, listOf } from '../../../base/record'
+import { has } from './json-schema'
 
 const kinds = ['object', 'array', 'string', 'number', 'integer', 'boolean', 'null'] as const
 export type Kind = (typeof kinds)[number]

@@ -1,6 +1,5 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { DocumentPath } from '../document-path'
-import { listOf, recordOf } from './json-schema'
 import { acceptsKind } from './kinds'
 import { resolveSchemaVariants } from './resolve'
 

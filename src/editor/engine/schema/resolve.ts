@@ -1,5 +1,5 @@
-import { isRecord, type JsonObject } from '../../../base/record'
-import { has, listOf, recordOf, without } from './json-schema'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import { has, without } from './json-schema'
 import { lookUpReference } from './references'
 import { rememberPerSchema } from './remember'
 

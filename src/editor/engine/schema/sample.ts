@@ -1,5 +1,4 @@
-import { isRecord, type JsonObject } from '../../../base/record'
-import { listOf, recordOf } from './json-schema'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { inferSchemaTypes, type Kind } from './kinds'
 import { itemSchemas } from './members'
 import { rememberPerSchema } from './remember'

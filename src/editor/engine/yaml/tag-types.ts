@@ -1,3 +1,4 @@
+import { base64 } from '../../../base/base64'
 export const notResolved = Symbol('not resolved')
 
 const prefix = 'tag:yaml.org,2002:'
@@ -223,7 +224,7 @@ const binary: ScalarType = {
     return Uint8Array.from(atob(base64), (char) => char.charCodeAt(0))
   },
   identify: (value) => value instanceof Uint8Array,
-  represent: (value) => btoa(Array.from(value as Uint8Array, (byte) => String.fromCharCode(byte)).join('')),
+  represent: (value) => base64(value as Uint8Array),
 }
 
 /** An ordered map and a list of pairs: both read as a list of [key, value]. */

@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../../base/media-type'
 import { isRecord } from '../../../base/record'
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
 import type { Operation } from '../../../openapi/document'
@@ -117,7 +118,7 @@ function addCookies(header: Field[], cookies: string): void {
 
 function bodyOf(value: unknown, contentType = ''): DraftBody | undefined {
   if (value === undefined || value === null) return undefined
-  const type = contentType.split(';')[0]!.trim().toLowerCase()
+  const type = mediaTypeOf(contentType)
   if (Array.isArray(value) && type === 'application/x-www-form-urlencoded') {
     return { mode: 'urlencoded', urlencoded: value.map(([key, text]) => ({ key, value: textOf(text) })) }
   }

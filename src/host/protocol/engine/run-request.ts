@@ -6,7 +6,7 @@ import type {
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
-import { isWrittenMedia, mediaTypeOf } from '../../../request/model/response-media'
+import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
 import { SessionLog } from '../../sessions/session-log'
 import { RequestFailure } from '../http/request-failure'
@@ -105,7 +105,7 @@ function responseOf(
   durationMs: number,
 ): ProtocolResponse {
   const contentType = headerOf(header, 'content-type')?.value
-  const mediaType = body.length > 0 ? mediaTypeOf(contentType) : undefined
+  const mediaType = body.length > 0 ? viewedMediaType(contentType) : undefined
   const isText = !mediaType || isWrittenMedia(mediaType)
   return {
     status,

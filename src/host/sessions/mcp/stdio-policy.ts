@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative, sep } from 'node:path'
 import { isRecord } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import type { StdioPolicy } from '../../../bridge/services/stdio-policy'
 import { readIfThere } from '../../read-if-there'
 import { writeWhole } from '../../write-whole'
@@ -26,7 +27,7 @@ export async function readStdioPolicy(folder: string): Promise<StdioPolicy> {
     await writeWhole(path, `${JSON.stringify(nothingAllowed, null, 2)}\n`)
     return nothingAllowed
   }
-  const policy = parse(text)
+  const policy = tryJson(text)
   if (!isRecord(policy)) throw new Error(`The STDIO policy in ${path} is not valid JSON.`)
   const texts = (value: unknown) =>
     Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
@@ -35,14 +36,6 @@ export async function readStdioPolicy(folder: string): Promise<StdioPolicy> {
     allowCommands: texts(policy.allowCommands),
     allowEnv: texts(policy.allowEnv),
     allowCwdRoots: texts(policy.allowCwdRoots),
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../base/record'
-import { readJson } from '../read-json'
+import { readLooseJson } from '../read-json'
 import type { SourceBody } from '../source-api'
 import type { Warnings } from '../warnings'
 import { fieldsOf, readField, recordsOf, textOf } from './read-fields'
@@ -36,7 +36,7 @@ export function readBody(body: unknown, request: string, warnings: Warnings): So
       return { kind: 'file' }
     case 'graphql': {
       const { query, variables, operationName } = isRecord(body.graphql) ? body.graphql : {}
-      const read = typeof variables === 'string' ? readJson(variables)?.value : variables
+      const read = typeof variables === 'string' ? readLooseJson(variables)?.value : variables
       return {
         kind: 'graphql',
         query: textOf(query),

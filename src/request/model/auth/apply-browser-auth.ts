@@ -1,3 +1,4 @@
+import { base64 } from '../../../base/base64'
 import { requestError } from '../request-error'
 import type { Translate } from '../translate'
 import type { AuthConfig } from './auth-config'
@@ -16,9 +17,11 @@ export function applyBrowserAuth(
     case 'bearer':
       setHeader(headers, 'Authorization', `Bearer ${token}`)
       break
-    case 'basic':
-      setHeader(headers, 'Authorization', `Basic ${base64(`${username}:${password}`)}`)
+    case 'basic': {
+      const credentials = new TextEncoder().encode(`${username}:${password}`)
+      setHeader(headers, 'Authorization', `Basic ${base64(credentials)}`)
       break
+    }
     case 'apikey':
       if (!key.trim()) throw requestError('invalid_request', translate('auth.enterApiKeyName'))
       if (auth.in === 'query') query[key] = value
@@ -36,6 +39,3 @@ function setHeader(headers: Record<string, string>, name: string, value: string)
   }
   headers[name] = value
 }
-
-const base64 = (text: string): string =>
-  btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(''))

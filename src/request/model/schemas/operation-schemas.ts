@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../../base/media-type'
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { MediaType, OpenApiDocument, Operation, Response, Schema } from '../../../openapi/document'
 import { dereference } from '../../../openapi/references/resolve-reference'
@@ -5,7 +6,7 @@ import { dereference } from '../../../openapi/references/resolve-reference'
 /** What an OpenAPI `content` says of a media type, its ranges included. Of a stream: one event of it. */
 export function schemaForMediaType(content: unknown, contentType: string): Schema | undefined {
   if (!isRecord(content)) return undefined
-  const type = contentType.split(';')[0]!.trim().toLowerCase()
+  const type = mediaTypeOf(contentType)
   const found = content[type] ?? content[`${type.split('/')[0]}/*`] ?? content['*/*']
   const { itemSchema, schema } = (isRecord(found) ? found : {}) as MediaType
   return itemSchema ?? schema

@@ -1,4 +1,0 @@
-import { lazy } from 'react'
-
-/** The bottom panel. */
-export const MainTerminalComp = lazy(() => import('../../tools/main-terminal'))

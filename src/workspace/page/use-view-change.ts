@@ -1,0 +1,46 @@
+import { useRef, useState } from 'react'
+import { type CodeEditorProps, operationAt } from '../../editor'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { isSameOperation } from '../../openapi/operation-ref'
+import { operationKeyPath } from '../../openapi/path-item'
+import type { SpecPreview } from './use-spec-preview'
+
+type SourceEditor = Parameters<NonNullable<CodeEditorProps['onMount']>>[0]
+
+function operationAtCursor(editor: SourceEditor | null): EndpointLocation | undefined {
+  const model = editor?.getModel()
+  const line = editor?.getPosition()?.lineNumber
+  return model && line ? operationAt(model, line) : undefined
+}
+
+/** Goes from the documentation to the text and back, and leads to the operation that the user had before them. */
+export function useViewChange(preview: SpecPreview, document: OpenApiDocument | null) {
+  const editor = useRef<SourceEditor>(null)
+  const [place, setPlace] = useState<string[]>()
+  /** What Design showed as the user came from elsewhere in the text: there is nothing to follow on the way back. */
+  const bypassed = useRef<EndpointLocation>(undefined)
+  /** Design was left at its introduction, which belongs to no operation. */
+  const wasAtTop = useRef(false)
+  const { shownOp } = preview
+
+  const showDesign = () => {
+    const written = operationAtCursor(editor.current)
+    preview.setViewMode('visual')
+    if (!written) bypassed.current = shownOp
+    else if (wasAtTop.current || !isSameOperation(shownOp, written)) preview.openOperation(written)
+  }
+  const showText = () => {
+    const written = operationAtCursor(editor.current)
+    wasAtTop.current = preview.isAtTop()
+    preview.setViewMode('yaml')
+    if (!shownOp || shownOp === bypassed.current) return
+    if (wasAtTop.current) return setPlace(['info'])
+    const pathItem = document?.paths?.[shownOp.path]
+    if (pathItem && !isSameOperation(written, shownOp)) {
+      setPlace(['paths', shownOp.path, ...operationKeyPath(shownOp.method, pathItem)])
+    }
+  }
+  /** `source` is for the editor of the text: where it has to lead. */
+  return { showDesign, showText, source: { editorRef: editor, place } }
+}
