@@ -46,10 +46,13 @@ test('a body becomes an example without secrets, beside what its media type says
     required: true,
     content: { 'application/json': { schema: { type: 'object' }, example: { name: 1, a: {} } } },
   })
-  const form = JSON.stringify([{ id: '1', key: 'name', value: 'Rex', enabled: true }])
+  const fields = Object.entries({ name: 'Rex', tag: 'a', 'tag ': 'b' })
+  const form = JSON.stringify(
+    fields.map(([key, value]) => ({ id: key, key: key.trim(), value, enabled: true })),
+  )
   const type = 'application/x-www-form-urlencoded'
   expect(update({}, { bodyExample: true }, { body: form, bodyType: type })?.requestBody).toEqual({
-    content: { [type]: { schema: {}, example: { name: 'Rex' } } },
+    content: { [type]: { schema: {}, example: { name: 'Rex', tag: ['a', 'b'] } } },
   })
   expect(update({}, { bodyExample: true }, { body: '{' })).toBeUndefined()
 })

@@ -1,5 +1,6 @@
 import { tryJson } from '../../base/try-json'
 import type { OpenApiDocument, Operation, Parameter, RequestBody } from '../../openapi/document'
+import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
@@ -74,5 +75,9 @@ function withDefinitions(
 function exampleOf({ body, bodyType }: Pick<SavedDebugRequest, 'body' | 'bodyType'>): unknown {
   if (!isFormType(bodyType)) return redactSecretKeys(tryJson(body))
   const fields = parseFormRows(body).filter(({ key, enabled, file }) => key && enabled && !file)
-  return redactSecretKeys(Object.fromEntries(fields.map(({ key, value }) => [key, value])))
+  const lists = [...groupBy(fields, ({ key }) => key)].map(([key, rows]) => {
+    const values = rows.map(({ value }) => value)
+    return [key, values.length > 1 ? values : values[0]]
+  })
+  return redactSecretKeys(Object.fromEntries(lists))
 }

@@ -46,8 +46,13 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
     latest.current = next
     onChange(JSON.stringify(next))
   }
+  /** Whoever fills in a field means to send it. */
   const update = (id: string, change: Partial<FormFieldRow>) =>
-    replace(latest.current!.map((row) => (row.id === id ? { ...row, ...change } : row)))
+    replace(
+      latest.current!.map((row) =>
+        row.id === id ? { ...row, ...(!row.value && change.value && { enabled: true }), ...change } : row,
+      ),
+    )
   const canHoldFiles = type === 'multipart/form-data'
   const field = { minHeight: 28, variables, readOnly }
 

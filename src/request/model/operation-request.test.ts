@@ -96,7 +96,40 @@ test('an example of a form fills its fields', () => {
   expect(bodyType).toBe('multipart/form-data')
   expect(JSON.parse(body)).toMatchObject([
     { key: 'title', value: 'Rex', enabled: true },
-    { key: 'tags', value: '["a","b"]', enabled: true },
+    { key: 'tags', value: 'a', enabled: true },
+    { key: 'tags', value: 'b', enabled: true },
+  ])
+})
+
+test('a form without an example has the fields of its schema; an optional one without a value is off', () => {
+  const document = parseYaml(`
+paths:
+  /upload:
+    post:
+      requestBody:
+        content:
+          multipart/form-data:
+            schema:
+              allOf: [{ $ref: '#/components/schemas/Named' }]
+              required: [photo]
+              properties:
+                photo: { type: string, format: binary }
+                more: { type: array, items: { contentMediaType: image/png } }
+                size: { type: integer, default: 5 }
+                made: { type: string, readOnly: true }
+components:
+  schemas:
+    Named:
+      required: [name]
+      properties: { name: { type: string }, owner: { $ref: '#/components/schemas/Named' } }
+`) as OpenApiDocument
+  const { body } = operationRequest(document, { path: '/upload', method: 'post' })!
+  expect(JSON.parse(body).map(({ id, ...row }: { id: string }) => row)).toEqual([
+    { key: 'name', value: '', enabled: true },
+    { key: 'owner', value: '', enabled: false },
+    { key: 'photo', value: '', enabled: true, file: true },
+    { key: 'more', value: '', enabled: false, file: true },
+    { key: 'size', value: '5', enabled: true },
   ])
 })
 

@@ -54,6 +54,19 @@ test.each([
   expect(operation['x-korrindal-request']).toMatchObject({ url, method: 'GET' })
 })
 
+test('a query in the URL is described by parameters, and keeps its values for itself', () => {
+  const parameters = [{ name: 'sort', in: 'query' }]
+  const url = '{{baseUrl}}/pets?sort=up&limit=5&key=secret&tag=a&tag=b&{{more}}#top'
+  const operation = requestToOperation(http(url, { parameters }), { path: '/pets', method: 'get' })
+  expect(operation.parameters).toEqual([
+    ...parameters,
+    { name: 'limit', in: 'query', schema: { type: 'integer' } },
+    { name: 'key', in: 'query', schema: { type: 'string' } },
+    { name: 'tag', in: 'query', schema: { type: 'array', items: { type: 'string' } } },
+  ])
+  expect(operation['x-korrindal-request']).toMatchObject({ url, parameters: operation.parameters })
+})
+
 test("a variable in the URL becomes the value of the path's parameter", () => {
   const request = http('https://a.example/pets/{{id}}')
   const operation = requestToOperation(request, { path: '/pets/{id}', method: 'get' })
