@@ -1,9 +1,7 @@
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
-import { groupBy } from '../../openapi/import/group-by'
-import { schemaOfAll, typedValue } from '../../openapi/import/infer-schema'
-import { readPairs } from '../../openapi/import/read-address'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
+import { describeRequest } from './describe-request'
 import { dropAbsentMembers } from './drop-absent-members'
 import { requestProtocols } from './request-protocols'
 import {
@@ -35,10 +33,11 @@ export function requestToOperation(
   const { url, body } = request
   const isAimed = target !== undefined && (protocol === 'http' || protocol === 'sse')
   const aim = isAimed ? aimAt(target, request) : undefined
-  const parameters = isAimed ? withQueryOf(url, request.parameters) : request.parameters
+  const { parameters = request.parameters, requestBody } = isAimed ? describeRequest(request) : {}
   return dropAbsentMembers({
     ...operation,
     parameters: parameters.filter(isNamed),
+    ...(requestBody && { requestBody }),
     [debugRequestKey]: { ...request, parameters, ...aim?.request },
     ...(urlMember && {
       [key]: {
@@ -54,19 +53,6 @@ export function requestToOperation(
 
 const isNamed = (parameter: Parameter | undefined): boolean =>
   typeof parameter?.$ref === 'string' || (typeof parameter?.name === 'string' && parameter.name.trim() !== '')
-
-/** The parameters, and those that only the URL has. Their values stay in the URL: some are secret. */
-function withQueryOf(url: string, parameters: Parameter[]): Parameter[] {
-  const [, query = ''] = /^[^?#]*\?([^#]*)/.exec(url) ?? []
-  const isKnown = (name: string) => parameters.some((known) => known.in === 'query' && known.name === name)
-  const added = [...groupBy(readPairs(query), ({ name }) => name)]
-    .filter(([name]) => name.trim() && !name.includes('{{') && !isKnown(name))
-    .map(([name, pairs]): Parameter => {
-      const schema = schemaOfAll(pairs.map(({ value }) => typedValue(value)))
-      return { name, in: 'query', schema: pairs.length > 1 ? { type: 'array', items: schema } : schema }
-    })
-  return added.length > 0 ? [...parameters, ...added] : parameters
-}
 
 /** A URL that still holds {{baseUrl}} can't be taken apart and stays as it is. */
 function aimAt({ serverUrl, path, method }: OperationTarget, { url, values }: SavedDebugRequest) {
