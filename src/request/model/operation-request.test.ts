@@ -133,6 +133,44 @@ components:
   ])
 })
 
+test('a request of a 2.0 document has its body apart from its parameters, and comes back equal', () => {
+  const document = parseYaml(`
+swagger: '2.0'
+parameters:
+  Photo: { name: photo, in: formData, type: file }
+paths:
+  /pets:
+    post:
+      parameters:
+        - { name: pet, in: body, required: true, schema: { example: {} }, x-example: { name: Rex } }
+        - { name: limit, in: query, type: integer, default: 5 }
+  /photos:
+    parameters: [{ $ref: '#/parameters/Photo' }]
+    post:
+      consumes: [application/x-www-form-urlencoded]
+      parameters:
+        - { name: title, in: formData, required: true, type: string }
+`) as OpenApiDocument
+  const pet = operationRequest(document, { path: '/pets', method: 'post' })!
+  expect(pet.bodyType).toBe('application/json')
+  expect(pet.parameters).toEqual([{ name: 'limit', in: 'query', schema: { type: 'integer', default: 5 } }])
+  const photo = operationRequest(document, { path: '/photos', method: 'post' })!
+  expect(photo.parameters).toEqual([])
+  expect(JSON.parse(photo.body)).toMatchObject([
+    { key: 'photo', enabled: false, file: true },
+    { key: 'title', enabled: true },
+  ])
+  for (const { operation, back } of throughRequests(document)) expect(back).toEqual(operation)
+
+  const place = { path: '/pets', method: 'post' }
+  const { post } = document.paths!['/pets'] as { post: Operation }
+  const edited = { ...post, parameters: [{ name: 'page', in: 'query', schema: { type: 'integer' } }] }
+  expect(documentOperation(document, place, edited).parameters).toEqual([
+    post.parameters![0],
+    { name: 'page', in: 'query', type: 'integer' },
+  ])
+})
+
 test('references and parameters of the path stay what they are, changes are written out', () => {
   for (const { operation, back } of throughRequests(shop)) expect(back).toEqual(operation)
 

@@ -6,6 +6,7 @@ import { getOperation } from '../../openapi/path-item'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { joinUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { isInBody, mediaTypesOf, splitOperationParameters } from '../../openapi/upgrade/request-20-to-30'
 import { bodyExample } from './body-example'
 import { operationParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
@@ -25,7 +26,11 @@ export function operationRequest(
   const { method: usualMethod, urlMember, body } = requestProtocols[protocol]
   const key = `x-${protocol}`
   const config = isRecord(operation[key]) ? operation[key] : {}
-  const documented = bodyExample(operation, document)
+  const all = operationParameters(document, pathItem, operation)
+  const parameters = all.filter((parameter) => !isInBody(parameter))
+  const mediaTypes = mediaTypesOf(operation.consumes, document.consumes)
+  const { requestBody = operation.requestBody } = splitOperationParameters(all.filter(isInBody), mediaTypes)
+  const documented = bodyExample({ requestBody }, document)
   const [server] = specServerRows(document, pathItem, operation)
   return {
     serverOverrideId: null,
@@ -36,7 +41,7 @@ export function operationRequest(
     headers: '{}',
     values: {},
     scripts: { before: '', after: '' },
-    parameters: operationParameters(document, pathItem, operation),
+    parameters,
     settings,
   }
 }
