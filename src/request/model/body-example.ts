@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/record'
-import type { MediaType, OpenApiDocument, Operation, RequestBody } from '../../openapi/document'
+import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { documentedFormRows } from './documented-form'
@@ -7,10 +7,10 @@ import { isFormType } from './form-rows'
 
 /** The documented example of an operation's body, as the body editors hold it. JSON is preferred. A form has its fields. */
 export function bodyExample(
-  operation: Operation,
+  requestBody: RequestBody = {},
   document: OpenApiDocument,
 ): { body: string; bodyType: string } {
-  const { content } = dereference(operation.requestBody ?? {}, document) as RequestBody
+  const { content } = dereference(requestBody, document) as RequestBody
   const bodyTypes = isRecord(content) ? Object.keys(content) : []
   const bodyType = bodyTypes.find((type) => type === 'application/json') ?? bodyTypes[0]
   if (bodyType === undefined) return { body: '', bodyType: 'application/json' }

@@ -1,9 +1,14 @@
 import { isRecord } from '../../base/record'
-import type { OpenApiDocument, Operation, Parameter, PathItem } from '../../openapi/document'
+import type { OpenApiDocument, Operation, Parameter, PathItem, RequestBody } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sameValue } from '../../openapi/text/same-value'
-import { isInBody, parameterWithSchema } from '../../openapi/upgrade/request-20-to-30'
+import {
+  isInBody,
+  mediaTypesOf,
+  parameterWithSchema,
+  splitOperationParameters,
+} from '../../openapi/upgrade/request-20-to-30'
 
 /** A parameter as the document writes it, and what it reads as. */
 interface ReadParameter {
@@ -38,6 +43,17 @@ export function operationParameters(
   const overridden = new Set(own.map(identity))
   const inherited = readParameters(pathItem.parameters, document).map(({ resolved }) => resolved)
   return [...inherited.filter((parameter) => !overridden.has(identity(parameter))), ...own]
+}
+
+/** The body of an operation. 2.0 lists what it holds among the parameters. */
+export function operationBody(
+  document: OpenApiDocument,
+  pathItem: PathItem,
+  operation: Operation,
+): RequestBody | undefined {
+  const parts = operationParameters(document, pathItem, operation).filter(isInBody)
+  const mediaTypes = mediaTypesOf(operation.consumes, document.consumes)
+  return splitOperationParameters(parts, mediaTypes).requestBody ?? operation.requestBody
 }
 
 /**
