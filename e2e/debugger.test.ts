@@ -194,3 +194,26 @@ test('the first request needs no document, and no environment moves its address'
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /free?a=b%20c')
 })
+
+test('Enter after a finished statement begins a new line, whatever was offered for its last word', async () => {
+  await openShop()
+  await row('First')
+  await app.page.locator('[role=tab] ::-p-text(Scripts)').click()
+  await app.page.locator('::-p-aria([name="After response script tab"])').click()
+  const editor = '.kr-script-editor [role=tabpanel]:not([hidden]) .monaco-editor'
+  await app.page.locator(editor).click()
+  await app.page.keyboard.type('console.log(d', { delay: 20 })
+  const offered = async () => {
+    await app.page.keyboard.down('Control')
+    await app.page.keyboard.press('Space')
+    await app.page.keyboard.up('Control')
+    return app.page.$$eval('.suggest-widget.visible .monaco-list-row', (all) =>
+      all.map((row) => row.ariaLabel),
+    )
+  }
+  // The editor's languages are still loading.
+  await expect.poll(offered).toContainEqual(expect.stringContaining('const data'))
+  await app.page.keyboard.type('ata);\n//')
+  const lines = () => app.page.$$eval(`${editor} .view-line`, (all) => all.map((line) => line.textContent))
+  await expect.poll(lines).toEqual(['console.log(data);', '//'])
+})

@@ -101,7 +101,10 @@ export interface SessionRequests {
     methodKind?: GrpcCallKind
     events?: SessionEvent[]
   }>
-  /** Answers once the message is written, for MCP once the server has answered it. */
+  /**
+   * Answers once the message is written, for MCP once the server has answered it. The code "INVALID_MESSAGE" says that
+   * the message itself is to blame.
+   */
   'session:send': (ask: { sessionId: string; message: unknown }) => RpcAnswer
   'session:get-state': (ask: { sessionId: string }) => Answer<{ events: SessionEvent[] }>
   /** Answers once the call has ended, with the events since then. */

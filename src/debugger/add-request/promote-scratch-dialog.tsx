@@ -12,6 +12,7 @@ import { writeDebugDraft } from '../../request/debug-drafts'
 import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { requestToOperation } from '../../request/model/request-to-operation'
+import { relativeRequestPath } from '../../request/model/request-url'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
@@ -40,10 +41,16 @@ export function PromoteScratchDialog({
 
   const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
-  const suggested = suggestOperationPath(scratch, session?.servers().find(({ id }) => id === serverId)?.url)
   const servers = documentServers(document)
+  const { url } = scratch.request
+  const ownServer = session?.servers().find(({ id }) => id === serverId)?.url
+  // A typed address may lie on a server of the document all the same.
+  const knownServer = [ownServer, ...servers.map((server) => server.url)].find(
+    (server) => relativeRequestPath(url, server) !== url,
+  )
+  const suggested = suggestOperationPath(scratch, knownServer ?? ownServer)
   // A request that still has the address it was born with means the document's own server.
-  const ownUrl = scratch.request.url === requestProtocols[scratch.protocol].url && servers[0]?.url
+  const ownUrl = url === requestProtocols[scratch.protocol].url && servers[0]?.url
   if (suggested.serverUrl && typeof ownUrl === 'string' && URL.canParse(ownUrl)) {
     suggested.serverUrl = ownUrl
   }

@@ -387,7 +387,8 @@ test('an MCP server that refuses has answered; a call that was finished has ende
   await mcp.sendMessage()
   expect(pick(mcp.state(), 'error', 'connected', 'sending')).toEqual(['Lost', true, false])
 
-  const grpc = open({ 'x-grpc': { address: 'a:1', kind: 'client_streaming' } }, '/grpc2')
+  const called = { address: 'a:1', service: 'Shop', method: 'Sum', kind: 'client_streaming' }
+  const grpc = open({ 'x-grpc': called }, '/grpc2')
   host.answers.finish = () => ({
     success: true,
     events: [host.event({ data: 'sum' }), host.event({ state: 'closed' })],

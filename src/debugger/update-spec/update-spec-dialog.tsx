@@ -7,7 +7,6 @@ import { HTTP_METHODS } from '../../openapi/method'
 import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
-import { detectVersion } from '../../openapi/version'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
@@ -149,19 +148,14 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
                 {source.method.toUpperCase()} {source.path} <span aria-hidden="true">→</span> {method} {path}
               </p>
             )}
-            {/* Version 2.0 writes both in other words. */}
-            {detectVersion(doc) !== '2.0' && (
-              <>
-                <label className="kr-add-request-consent">
-                  <Checkbox checked={parameters} onChange={({ target }) => setParameters(target.checked)} />
-                  {t('debug.syncParameters')}
-                </label>
-                <label className="kr-add-request-consent">
-                  <Checkbox checked={bodyExample} onChange={({ target }) => setBodyExample(target.checked)} />
-                  {t('debug.syncBodyExample')}
-                </label>
-              </>
-            )}
+            <label className="kr-add-request-consent">
+              <Checkbox checked={parameters} onChange={({ target }) => setParameters(target.checked)} />
+              {t('debug.syncParameters')}
+            </label>
+            <label className="kr-add-request-consent">
+              <Checkbox checked={bodyExample} onChange={({ target }) => setBodyExample(target.checked)} />
+              {t('debug.syncBodyExample')}
+            </label>
             {changed.openapi !== doc.openapi && (
               <Notice variant="warning">
                 OpenAPI {doc.openapi} → OpenAPI {changed.openapi}

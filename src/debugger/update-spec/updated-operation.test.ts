@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Operation } from '../../openapi/document'
+import { operationRequest } from '../../request/model/operation-request'
 import { inexactNumber, type SpecUpdate, updatedOperation } from './updated-operation'
 
 const limit = { name: 'limit', in: 'query', schema: { type: 'integer' } }
@@ -46,12 +47,26 @@ test('a body becomes an example without secrets, beside what its media type says
     required: true,
     content: { 'application/json': { schema: { type: 'object' }, example: { name: 1, a: {} } } },
   })
-  const form = JSON.stringify([{ id: '1', key: 'name', value: 'Rex', enabled: true }])
+  const fields = Object.entries({ name: 'Rex', tag: 'a', 'tag ': 'b' })
+  const form = JSON.stringify(
+    fields.map(([key, value]) => ({ id: key, key: key.trim(), value, enabled: true })),
+  )
   const type = 'application/x-www-form-urlencoded'
   expect(update({}, { bodyExample: true }, { body: form, bodyType: type })?.requestBody).toEqual({
-    content: { [type]: { schema: {}, example: { name: 'Rex' } } },
+    content: { [type]: { schema: {}, example: { name: 'Rex', tag: ['a', 'b'] } } },
   })
   expect(update({}, { bodyExample: true }, { body: '{' })).toBeUndefined()
+})
+
+test('an example of a body stays valid in a 2.0 document, and comes back', () => {
+  const op = { parameters: [{ name: 'pet', in: 'body', schema: { type: 'object' } }] }
+  const document = (post: Operation) => ({ swagger: '2.0', paths: { '/pets': { post } } })
+  const place = { path: '/pets', method: 'post' }
+  const request = { parameters: [], body: '{"name": "Rex"}', bodyType: 'application/json' }
+  const choice = { summary: '', parameters: false, bodyExample: true }
+  const updated = updatedOperation({ doc: document(op), op }, place, request, choice)!
+  expect(Object.keys(updated)).toEqual(['parameters'])
+  expect(JSON.parse(operationRequest(document(updated), place)!.body)).toEqual({ name: 'Rex' })
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { tryJson } from '../../base/try-json'
 import type { OpenApiDocument, Operation, Parameter, RequestBody } from '../../openapi/document'
+import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
@@ -30,8 +31,9 @@ export function updatedOperation(
 
   const example = exampleOf(request)
   if (example === undefined) return undefined
-  const body = dereference(operation.requestBody ?? {}, doc) as RequestBody
   const mediaType = request.bodyType || 'application/json'
+  if (doc.swagger === '2.0') return withExample20(doc, operation, mediaType, example)
+  const body = dereference(operation.requestBody ?? {}, doc) as RequestBody
   const documented = dereference(body.content?.[mediaType] ?? {}, doc) as object
   return {
     ...operation,
@@ -40,6 +42,20 @@ export function updatedOperation(
       content: { ...body.content, [mediaType]: { schema: {}, ...documented, example } },
     },
   }
+}
+
+/** 2.0 has no place for an example of a body; this extension is what people use. Forms have not even that. */
+function withExample20(
+  document: OpenApiDocument,
+  operation: Operation,
+  mediaType: string,
+  example: unknown,
+): Operation {
+  const parameters = operation.parameters?.map((written) => {
+    const parameter = dereference(written, document) as Parameter
+    return parameter.in === 'body' ? { ...parameter, 'x-example': { [mediaType]: example } } : written
+  })
+  return { ...operation, ...(parameters && { parameters }) }
 }
 
 /** A number of a JSON text that would have other digits as an example: documents hold numbers as JavaScript does. */
@@ -74,5 +90,9 @@ function withDefinitions(
 function exampleOf({ body, bodyType }: Pick<SavedDebugRequest, 'body' | 'bodyType'>): unknown {
   if (!isFormType(bodyType)) return redactSecretKeys(tryJson(body))
   const fields = parseFormRows(body).filter(({ key, enabled, file }) => key && enabled && !file)
-  return redactSecretKeys(Object.fromEntries(fields.map(({ key, value }) => [key, value])))
+  const lists = [...groupBy(fields, ({ key }) => key)].map(([key, rows]) => {
+    const values = rows.map(({ value }) => value)
+    return [key, values.length > 1 ? values : values[0]]
+  })
+  return redactSecretKeys(Object.fromEntries(lists))
 }

@@ -68,6 +68,7 @@ test('each operation answers what the document says, below the path of its serve
   expect((await get('/v1/socket'))[0]).toBe(501)
   for (const path of ['/pets', '/v10/pets', '/v1/nothing', '/v1/pets/', '/v1'])
     expect((await get(path))[0]).toBe(404)
+  expect((await get('/pets'))[2]).toContain('Its paths begin with /v1.')
 })
 
 test('XML has the elements and attributes that the schemas name', async () => {

@@ -67,7 +67,7 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
     request.on('end', () => {
       const route = routeOf(request.method!, request.url!)
       record(request, route, Buffer.concat(body))
-      const answer = () => respond(response, request, route)
+      const answer = () => respond(response, request, route, basePath)
       if (options.latencyMs) setTimeout(answer, options.latencyMs)
       else answer()
     })
@@ -110,9 +110,15 @@ function allowPages({ headers }: IncomingMessage, response: ServerResponse): voi
   if (names) response.setHeader('Access-Control-Allow-Headers', names)
 }
 
-function respond(response: ServerResponse, request: IncomingMessage, route: MockRoute | undefined): void {
+function respond(
+  response: ServerResponse,
+  { method, url }: IncomingMessage,
+  route: MockRoute | undefined,
+  basePath: string,
+): void {
   if (!route) {
-    refuse(response, 404, `This mock has no route for ${request.method} ${request.url}.`)
+    const hint = url!.startsWith(basePath) ? '' : ` Its paths begin with ${basePath}.`
+    refuse(response, 404, `This mock has no route for ${method} ${url}.${hint}`)
     return
   }
   if (route.status < 200) {

@@ -3,7 +3,7 @@ import { onAbort, unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
 import { failureText } from '../protocol/http/failure-text'
 import { stopRequest } from '../protocol/running-requests'
-import { RpcRefusal, type Session } from './session'
+import { RpcRefusal, type Session, UnfitMessage } from './session'
 import { SessionLog } from './session-log'
 
 /** The page waits two minutes for an opened session; what it would take for a failure must not go on. */
@@ -74,6 +74,9 @@ export function serveSessions(host: Host): void {
     try {
       return { success: true as const, result: await live(sessionId).send(message) }
     } catch (error) {
+      if (error instanceof UnfitMessage) {
+        return { success: false as const, code: 'INVALID_MESSAGE', error: error.message }
+      }
       if (!(error instanceof RpcRefusal)) return { success: false as const, error: failureText(error) }
       const { code, message } = error
       return { success: false as const, code: 'MCP_RPC_ERROR', error: message, details: { code, message } }

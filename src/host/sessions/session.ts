@@ -26,3 +26,6 @@ export class RpcRefusal extends Error {
     super(message)
   }
 }
+
+/** The message does not fit its definition, and was not sent. */
+export class UnfitMessage extends Error {}

@@ -158,6 +158,7 @@ test('a message that does not fit its definition is refused before it leaves', a
   const { send, log } = await openSession(grpc('GetPet'))
   expect(await send({ nmae: 'Tom' })).toMatchObject({
     success: false,
+    code: 'INVALID_MESSAGE',
     error: expect.stringContaining('"nmae"'),
   })
   expect(log()).toEqual([])

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter } from '../document'
+import { isFileSchema } from '../file-schema'
 import { mapMembers, present } from '../upgrade/members'
 import { detectVersion } from '../version'
 
@@ -89,15 +90,12 @@ function bodyParameters(requestBody: unknown, content: Record<string, JsonObject
     return [present({ name: 'body', in: 'body', description, required, schema })]
   }
   const isRequired = (name: string) => Array.isArray(schema.required) && schema.required.includes(name)
-  return Object.entries(schema.properties).map(([name, property]) => {
-    const isFile = isRecord(property) && (property.format === 'binary' || property.contentMediaType)
-    return {
-      name,
-      in: 'formData',
-      ...(isRequired(name) && { required: true }),
-      ...(isFile ? { type: 'file' } : plainType(property)),
-    }
-  })
+  return Object.entries(schema.properties).map(([name, property]) => ({
+    name,
+    in: 'formData',
+    ...(isRequired(name) && { required: true }),
+    ...(isFileSchema(property) ? { type: 'file' } : plainType(property)),
+  }))
 }
 
 function responseFor20(response: JsonObject): JsonObject {

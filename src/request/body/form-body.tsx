@@ -1,18 +1,14 @@
-import { Plus, Trash2 } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newId } from '../../base/id'
 import { Button } from '../../ui-kit/button'
-import { Checkbox } from '../../ui-kit/checkbox'
-import { IconButton } from '../../ui-kit/icon-button'
-import { NativeSelect } from '../../ui-kit/native-select'
 import { Notice } from '../../ui-kit/notice'
-import { ChosenFormFiles } from '../chosen-form-files'
+import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import { type FormFieldRow, parseFormRows } from '../model/form-rows'
 import { useServerVariables } from '../use-server-variables'
-import { VariableTextEditor } from '../variable-text/variable-text-editor'
 import './form-body.css'
-import { FormFileCell } from './form-file-cell'
+import { FormFieldRowView } from './form-field-row'
 
 export interface FormBodyProps {
   /** The JSON text of the rows. */
@@ -35,21 +31,28 @@ function readRows(text: string): FormFieldRow[] | undefined {
 export function FormBody({ value, type, onChange, readOnly = false, serverId }: FormBodyProps) {
   const { t } = useTranslation()
   const variables = useServerVariables(serverId)
-  const rows = readRows(value)
-  /** Two changes may come before the first of them is drawn. */
-  const latest = useRef(rows)
-  latest.current = rows
+  /** Two changes may come before the first of them is drawn. What was read once stays the same rows. */
+  const latest = useRef<{ text: string; rows?: FormFieldRow[] }>(null)
+  if (latest.current?.text !== value) latest.current = { text: value, rows: readRows(value) }
+  const { rows } = latest.current
   const added = useRef('')
-  if (!rows) return <Notice variant="danger">{t('request.form.invalid')}</Notice>
 
-  function replace(next: FormFieldRow[]) {
-    latest.current = next
-    onChange(JSON.stringify(next))
+  function change(edit: (rows: FormFieldRow[]) => FormFieldRow[]) {
+    const next = edit(latest.current!.rows!)
+    latest.current = { text: JSON.stringify(next), rows: next }
+    onChange(latest.current.text)
   }
-  const update = (id: string, change: Partial<FormFieldRow>) =>
-    replace(latest.current!.map((row) => (row.id === id ? { ...row, ...change } : row)))
-  const canHoldFiles = type === 'multipart/form-data'
-  const field = { minHeight: 28, variables, readOnly }
+  const actions = useSteadyCallbacks({
+    /** Whoever fills in a field means to send it. */
+    update: (id: string, next: Partial<FormFieldRow>) =>
+      change((all) =>
+        all.map((row) =>
+          row.id === id ? { ...row, ...(!row.value && next.value && { enabled: true }), ...next } : row,
+        ),
+      ),
+    remove: (id: string) => change((all) => all.filter((row) => row.id !== id)),
+  })
+  if (!rows) return <Notice variant="danger">{t('request.form.invalid')}</Notice>
 
   return (
     <div className="kr-form-body">
@@ -66,75 +69,18 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
           </tr>
         </thead>
         <tbody>
-          {rows.map((row, place) => {
-            const n = place + 1
-            const isFile = canHoldFiles && row.file === true
-            return (
-              <tr key={row.id} data-off={!row.enabled || undefined}>
-                <td>
-                  <Checkbox
-                    aria-label={`${t('request.form.enabled')} ${n}`}
-                    checked={row.enabled}
-                    disabled={readOnly}
-                    onChange={(event) => update(row.id, { enabled: event.target.checked })}
-                  />
-                </td>
-                <td>
-                  <VariableTextEditor
-                    {...field}
-                    autoFocus={row.id === added.current}
-                    value={row.key}
-                    placeholder={t('request.form.name')}
-                    ariaLabel={`${t('request.form.name')} ${n}`}
-                    onChange={(key) => update(row.id, { key })}
-                  />
-                </td>
-                <td>
-                  <NativeSelect
-                    fluid
-                    size="xs"
-                    aria-label={`${t('common.type')} ${n}`}
-                    value={isFile ? 'file' : 'text'}
-                    disabled={readOnly || !canHoldFiles}
-                    onChange={(event) => {
-                      ChosenFormFiles.delete(row.id)
-                      const file = event.target.value === 'file'
-                      update(row.id, { file, value: '', fileName: undefined, files: undefined })
-                    }}
-                  >
-                    <option value="text">{t('request.form.text')}</option>
-                    <option value="file">{t('request.form.file')}</option>
-                  </NativeSelect>
-                </td>
-                <td>
-                  {isFile ? (
-                    <FormFileCell row={row} number={n} readOnly={readOnly} update={update} />
-                  ) : (
-                    <VariableTextEditor
-                      {...field}
-                      allowLineBreaks
-                      expansionMode="overlay"
-                      value={row.value}
-                      placeholder={t('common.value')}
-                      ariaLabel={`${t('common.value')} ${n}`}
-                      onChange={(text) => update(row.id, { value: text })}
-                    />
-                  )}
-                </td>
-                <td>
-                  <IconButton
-                    icon={<Trash2 />}
-                    label={`${t('request.form.remove')} ${n}`}
-                    disabled={readOnly}
-                    onClick={() => {
-                      ChosenFormFiles.delete(row.id)
-                      replace(latest.current!.filter(({ id }) => id !== row.id))
-                    }}
-                  />
-                </td>
-              </tr>
-            )
-          })}
+          {rows.map((row, place) => (
+            <FormFieldRowView
+              {...actions}
+              key={row.id}
+              row={row}
+              number={place + 1}
+              canHoldFiles={type === 'multipart/form-data'}
+              readOnly={readOnly}
+              autoFocus={row.id === added.current}
+              variables={variables}
+            />
+          ))}
         </tbody>
       </table>
       <Button
@@ -144,7 +90,7 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
         disabled={readOnly}
         onClick={() => {
           added.current = newId()
-          replace([...latest.current!, { id: added.current, key: '', value: '', enabled: true }])
+          change((all) => [...all, { id: added.current, key: '', value: '', enabled: true }])
         }}
       >
         {t('debug.formAdd')}

@@ -1,24 +1,30 @@
 import { isRecord } from '../../base/record'
-import type { MediaType, OpenApiDocument, Operation, RequestBody } from '../../openapi/document'
+import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { dereference } from '../../openapi/references/resolve-reference'
-import { formRowsOf, isFormType } from './form-rows'
+import { documentedFormRows } from './documented-form'
+import { isFormType } from './form-rows'
 
-/** The documented example of an operation's body, as the body editors hold it. JSON is preferred. */
+/** The documented example of an operation's body, as the body editors hold it. JSON is preferred. A form has its fields. */
 export function bodyExample(
-  operation: Operation,
+  requestBody: RequestBody = {},
   document: OpenApiDocument,
 ): { body: string; bodyType: string } {
-  const { content } = dereference(operation.requestBody ?? {}, document) as RequestBody
+  const { content } = dereference(requestBody, document) as RequestBody
   const bodyTypes = isRecord(content) ? Object.keys(content) : []
   const bodyType = bodyTypes.find((type) => type === 'application/json') ?? bodyTypes[0]
   if (bodyType === undefined) return { body: '', bodyType: 'application/json' }
-  const example = exampleOf(dereference(content![bodyType], document), document)
+  const written = dereference(content![bodyType], document)
+  const mediaType = (isRecord(written) ? written : {}) as MediaType
+  const example = exampleOf(mediaType, document)
+  if (isFormType(bodyType)) {
+    const rows = documentedFormRows(mediaType.schema, example, document)
+    return { body: rows.length > 0 ? JSON.stringify(rows) : '', bodyType }
+  }
   return { body: example === undefined ? '' : bodyText(example, bodyType, document), bodyType }
 }
 
-function exampleOf(mediaType: unknown, document: OpenApiDocument): unknown {
-  const { example, examples } = (isRecord(mediaType) ? mediaType : {}) as MediaType
+function exampleOf({ example, examples }: MediaType, document: OpenApiDocument): unknown {
   if (example !== undefined) return example
   for (const named of Object.values(isRecord(examples) ? examples : {})) {
     const target = dereference(named, document)
@@ -27,7 +33,5 @@ function exampleOf(mediaType: unknown, document: OpenApiDocument): unknown {
   return undefined
 }
 
-function bodyText(example: unknown, bodyType: string, document: OpenApiDocument): string {
-  if (isFormType(bodyType)) return isRecord(example) ? JSON.stringify(formRowsOf(example)) : ''
-  return typeof example === 'string' && !bodyType.includes('json') ? example : exactJson(example, document, 2)
-}
+const bodyText = (example: unknown, bodyType: string, document: OpenApiDocument): string =>
+  typeof example === 'string' && !bodyType.includes('json') ? example : exactJson(example, document, 2)

@@ -1,5 +1,4 @@
-import { newId } from '../../base/id'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord } from '../../base/record'
 
 /** A field of a form body. The body's text is the JSON text of a list of these. */
 export interface FormFieldRow {
@@ -16,14 +15,6 @@ export interface FormFieldRow {
 
 export const isFormType = (mediaType: string): boolean =>
   mediaType === 'multipart/form-data' || mediaType === 'application/x-www-form-urlencoded'
-
-export const formRowsOf = (fields: JsonObject): FormFieldRow[] =>
-  Object.entries(fields).map(([key, value]) => ({
-    id: newId(),
-    key,
-    value: typeof value === 'string' ? value : JSON.stringify(value),
-    enabled: true,
-  }))
 
 /** Reads the text of a form body; fails when it holds anything else. */
 export function parseFormRows(text: string): FormFieldRow[] {

@@ -1,7 +1,14 @@
 import { isRecord } from '../../base/record'
-import type { OpenApiDocument, Operation, Parameter, PathItem } from '../../openapi/document'
+import type { OpenApiDocument, Operation, Parameter, PathItem, RequestBody } from '../../openapi/document'
+import { fitOperation } from '../../openapi/edit/fit-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sameValue } from '../../openapi/text/same-value'
+import {
+  isInBody,
+  mediaTypesOf,
+  parameterWithSchema,
+  splitOperationParameters,
+} from '../../openapi/upgrade/request-20-to-30'
 
 /** A parameter as the document writes it, and what it reads as. */
 interface ReadParameter {
@@ -11,16 +18,21 @@ interface ReadParameter {
 
 function readParameters(list: unknown, document: OpenApiDocument): ReadParameter[] {
   if (!Array.isArray(list)) return []
-  return list
-    .filter(isRecord)
-    .map((written) => ({ written, resolved: dereference(written, document) as Parameter }))
+  return list.filter(isRecord).map((written) => ({
+    written,
+    resolved: inNewTerms(dereference(written, document) as Parameter, document),
+  }))
 }
+
+const inNewTerms = (parameter: Parameter, document: OpenApiDocument): Parameter =>
+  document.swagger === '2.0' && !isInBody(parameter) ? parameterWithSchema(parameter) : parameter
 
 /** A reference that leads nowhere names no parameter; it is kept, so that whoever sends can say what is missing. */
 const identity = ({ $ref, in: location, name }: Parameter): string => $ref ?? `${location}:${name}`
 
 /**
- * All parameters of an operation, references resolved: its path's, unless it has the same one itself, then its own.
+ * All parameters of an operation, references resolved: its path's, unless it has the same one itself, then its own. In
+ * 2.0 the fields of its body are among them.
  */
 export function operationParameters(
   document: OpenApiDocument,
@@ -31,6 +43,17 @@ export function operationParameters(
   const overridden = new Set(own.map(identity))
   const inherited = readParameters(pathItem.parameters, document).map(({ resolved }) => resolved)
   return [...inherited.filter((parameter) => !overridden.has(identity(parameter))), ...own]
+}
+
+/** The body of an operation. 2.0 lists what it holds among the parameters. */
+export function operationBody(
+  document: OpenApiDocument,
+  pathItem: PathItem,
+  operation: Operation,
+): RequestBody | undefined {
+  const parts = operationParameters(document, pathItem, operation).filter(isInBody)
+  const mediaTypes = mediaTypesOf(operation.consumes, document.consumes)
+  return splitOperationParameters(parts, mediaTypes).requestBody ?? operation.requestBody
 }
 
 /**
@@ -45,10 +68,16 @@ export function writtenParameters(
 ): Parameter[] {
   const own = readParameters(operation.parameters, document)
   const inherited = readParameters(pathItem.parameters, document)
-  return parameters.flatMap((parameter): Parameter[] => {
+  const all = parameters.flatMap((parameter): Parameter[] => {
     const isSame = ({ resolved }: ReadParameter) => sameValue(resolved, parameter, false)
     const known = own.find(isSame)
     if (known) return [known.written]
-    return inherited.some(isSame) ? [] : [parameter]
+    return inherited.some(isSame)
+      ? []
+      : (fitOperation(document, { parameters: [parameter] }).parameters ?? [])
   })
+  // A request has its body elsewhere, the document keeps it where it is.
+  for (const [place, { resolved, written }] of own.entries())
+    if (isInBody(resolved)) all.splice(place, 0, written)
+  return all
 }

@@ -96,7 +96,78 @@ test('an example of a form fills its fields', () => {
   expect(bodyType).toBe('multipart/form-data')
   expect(JSON.parse(body)).toMatchObject([
     { key: 'title', value: 'Rex', enabled: true },
-    { key: 'tags', value: '["a","b"]', enabled: true },
+    { key: 'tags', value: 'a', enabled: true },
+    { key: 'tags', value: 'b', enabled: true },
+  ])
+})
+
+test('a form without an example has the fields of its schema; an optional one without a value is off', () => {
+  const document = parseYaml(`
+paths:
+  /upload:
+    post:
+      requestBody:
+        content:
+          multipart/form-data:
+            schema:
+              allOf: [{ $ref: '#/components/schemas/Named' }]
+              required: [photo]
+              properties:
+                photo: { type: string, format: binary }
+                more: { type: array, items: { contentMediaType: image/png } }
+                size: { type: integer, default: 5 }
+                made: { type: string, readOnly: true }
+components:
+  schemas:
+    Named:
+      required: [name]
+      properties: { name: { type: string }, owner: { $ref: '#/components/schemas/Named' } }
+`) as OpenApiDocument
+  const { body } = operationRequest(document, { path: '/upload', method: 'post' })!
+  expect(JSON.parse(body).map(({ id, ...row }: { id: string }) => row)).toEqual([
+    { key: 'name', value: '', enabled: true },
+    { key: 'owner', value: '', enabled: false },
+    { key: 'photo', value: '', enabled: true, file: true },
+    { key: 'more', value: '', enabled: false, file: true },
+    { key: 'size', value: '5', enabled: true },
+  ])
+})
+
+test('a request of a 2.0 document has its body apart from its parameters, and comes back equal', () => {
+  const document = parseYaml(`
+swagger: '2.0'
+parameters:
+  Photo: { name: photo, in: formData, type: file }
+paths:
+  /pets:
+    post:
+      parameters:
+        - { name: pet, in: body, required: true, schema: { example: {} }, x-example: { name: Rex } }
+        - { name: limit, in: query, type: integer, default: 5 }
+  /photos:
+    parameters: [{ $ref: '#/parameters/Photo' }]
+    post:
+      consumes: [application/x-www-form-urlencoded]
+      parameters:
+        - { name: title, in: formData, required: true, type: string }
+`) as OpenApiDocument
+  const pet = operationRequest(document, { path: '/pets', method: 'post' })!
+  expect(pet.bodyType).toBe('application/json')
+  expect(pet.parameters).toEqual([{ name: 'limit', in: 'query', schema: { type: 'integer', default: 5 } }])
+  const photo = operationRequest(document, { path: '/photos', method: 'post' })!
+  expect(photo.parameters).toEqual([])
+  expect(JSON.parse(photo.body)).toMatchObject([
+    { key: 'photo', enabled: false, file: true },
+    { key: 'title', enabled: true },
+  ])
+  for (const { operation, back } of throughRequests(document)) expect(back).toEqual(operation)
+
+  const place = { path: '/pets', method: 'post' }
+  const { post } = document.paths!['/pets'] as { post: Operation }
+  const edited = { ...post, parameters: [{ name: 'page', in: 'query', schema: { type: 'integer' } }] }
+  expect(documentOperation(document, place, edited).parameters).toEqual([
+    post.parameters![0],
+    { name: 'page', in: 'query', type: 'integer' },
   ])
 })
 

@@ -6,8 +6,9 @@ import { getOperation } from '../../openapi/path-item'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { joinUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { isInBody } from '../../openapi/upgrade/request-20-to-30'
 import { bodyExample } from './body-example'
-import { operationParameters, writtenParameters } from './operation-parameters'
+import { operationBody, operationParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'
 import type { SavedDebugRequest } from './saved-debug-request'
@@ -25,7 +26,7 @@ export function operationRequest(
   const { method: usualMethod, urlMember, body } = requestProtocols[protocol]
   const key = `x-${protocol}`
   const config = isRecord(operation[key]) ? operation[key] : {}
-  const documented = bodyExample(operation, document)
+  const documented = bodyExample(operationBody(document, pathItem, operation), document)
   const [server] = specServerRows(document, pathItem, operation)
   return {
     serverOverrideId: null,
@@ -36,7 +37,9 @@ export function operationRequest(
     headers: '{}',
     values: {},
     scripts: { before: '', after: '' },
-    parameters: operationParameters(document, pathItem, operation),
+    parameters: operationParameters(document, pathItem, operation).filter(
+      (parameter) => !isInBody(parameter),
+    ),
     settings,
   }
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
+import { describeRequest } from './describe-request'
 import { dropAbsentMembers } from './drop-absent-members'
 import { requestProtocols } from './request-protocols'
 import {
@@ -30,11 +31,14 @@ export function requestToOperation(
   const config = isRecord(operation[key]) ? operation[key] : {}
   const { urlMember, messageType, changes } = requestProtocols[protocol]
   const { url, body } = request
-  const aim = target && (protocol === 'http' || protocol === 'sse') ? aimAt(target, request) : undefined
+  const isAimed = target !== undefined && (protocol === 'http' || protocol === 'sse')
+  const aim = isAimed ? aimAt(target, request) : undefined
+  const { parameters = request.parameters, requestBody } = isAimed ? describeRequest(request) : {}
   return dropAbsentMembers({
     ...operation,
-    parameters: request.parameters.filter(isNamed),
-    [debugRequestKey]: { ...request, ...aim?.request },
+    parameters: parameters.filter(isNamed),
+    ...(requestBody && { requestBody }),
+    [debugRequestKey]: { ...request, parameters, ...aim?.request },
     ...(urlMember && {
       [key]: {
         ...config,

@@ -54,6 +54,61 @@ test.each([
   expect(operation['x-korrindal-request']).toMatchObject({ url, method: 'GET' })
 })
 
+test('a query in the URL is described by parameters, and keeps its values for itself', () => {
+  const parameters = [{ name: 'sort', in: 'query' }]
+  const url = '{{baseUrl}}/pets?sort=up&limit=5&key=secret&tag=a&tag=b&{{more}}#top'
+  const operation = requestToOperation(http(url, { parameters }), { path: '/pets', method: 'get' })
+  expect(operation.parameters).toEqual([
+    ...parameters,
+    { name: 'limit', in: 'query', schema: { type: 'integer' } },
+    { name: 'key', in: 'query', schema: { type: 'string' } },
+    { name: 'tag', in: 'query', schema: { type: 'array', items: { type: 'string' } } },
+  ])
+  expect(operation['x-korrindal-request']).toMatchObject({ url, parameters: operation.parameters })
+})
+
+const form = (fields: object[]) =>
+  JSON.stringify(fields.map((field, id) => ({ id: `${id}`, value: '', enabled: true, ...field })))
+
+test.each([
+  [
+    'application/json',
+    '{"name": "Rex", "age": 3, "mother": null, "type": ["a", 1]}',
+    {
+      type: 'object',
+      properties: {
+        name: { type: 'string' },
+        age: { type: 'integer' },
+        mother: {},
+        type: { type: 'array', items: {} },
+      },
+    },
+  ],
+  ['application/json', '{"age": {{age}}}', {}],
+  ['application/xml', '<pet/>', { type: 'string' }],
+  [
+    'multipart/form-data',
+    form([
+      { key: 'photo', file: true },
+      { key: 'tag', value: 'a' },
+      { key: 'tag', value: '1' },
+      { key: 'off', enabled: false },
+    ]),
+    {
+      type: 'object',
+      properties: {
+        photo: { type: 'string', format: 'binary' },
+        tag: { type: 'array', items: { type: 'string' } },
+      },
+    },
+  ],
+])('a body of %s is described by its types: %s', (bodyType, body, schema) => {
+  const request = http('http://a.example/pets', { body, bodyType })
+  const operation = requestToOperation(request, { path: '/pets', method: 'post' })
+  expect(operation.requestBody).toEqual({ content: { [bodyType]: { schema } } })
+  expect(requestToOperation(request).requestBody).toBeUndefined()
+})
+
 test("a variable in the URL becomes the value of the path's parameter", () => {
   const request = http('https://a.example/pets/{{id}}')
   const operation = requestToOperation(request, { path: '/pets/{id}', method: 'get' })

@@ -9,6 +9,10 @@ export function checkRequest(context: RequestContext): void {
     const name = protocol.toUpperCase()
     throw requestError('desktop_required', t('debug.errors.desktopProtocol', { protocol: name }))
   }
+  const { service, method } = request.protocolConfig
+  if (protocol === 'grpc' && !(service && method)) {
+    throw requestError('invalid_request', t('debug.errors.chooseGrpcMethod'))
+  }
   if (!isLocalProcess(context)) {
     const refuse = (type: string) =>
       requestError('invalid_request', t('auth.unsupported', { type, protocol }))

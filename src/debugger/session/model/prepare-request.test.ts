@@ -191,6 +191,7 @@ test.each<[string, Case]>([
   ['Invalid JSON. Check brackets, commas and quotation marks.', { headersText: '{' }],
   ['Additional headers must be a JSON object of string values.', { headersText: '{"a":1}' }],
   ['Request body exceeds 1 MB.', json('x'.repeat(1024 * 1024 + 1))],
+  ['Choose a method beside the address first.', { onDesktop: true, operation: { 'x-grpc': {} } }],
   ['Expected form field rows.', { bodyType: 'multipart/form-data', body: '{}' }],
   [
     'Postman scripts require the desktop client; the request was not sent.',
@@ -214,7 +215,11 @@ test.each<[string, Case]>([
   ],
   [
     'gRPC API keys must use metadata headers.',
-    { onDesktop: true, operation: { 'x-grpc': {} }, auth: { type: 'apikey', key: 'k', in: 'query' } },
+    {
+      onDesktop: true,
+      operation: { 'x-grpc': { service: 'a', method: 'b' } },
+      auth: { type: 'apikey', key: 'k', in: 'query' },
+    },
   ],
   ['GRPC debugging requires the desktop client.', { operation: { 'x-grpc': {} } }],
   ['A2A requires application/json.', { operation: { 'x-a2a': {} }, bodyType: 'text/plain' }],

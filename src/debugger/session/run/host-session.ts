@@ -95,7 +95,8 @@ function connectionOver(link: HostLink, { context }: Sending, sessionApi: Sessio
       const answer = await sessionApi.send(link.id, message)
       // The server has answered, if only to refuse: the answer stands among the messages.
       if (answer.success || answer.code === 'MCP_RPC_ERROR') return
-      throw requestError('network_error', answer.error || problem)
+      const kind = answer.code === 'INVALID_MESSAGE' ? 'invalid_request' : 'network_error'
+      throw requestError(kind, answer.error || problem)
     },
     async finish() {
       const answer = await sessionApi.finish(link.id)

@@ -15,7 +15,8 @@ export function snippetCompletions(prefix: string, snippets: string[]): Completi
       detail: lines === 1 ? '1 line' : `${lines} lines`,
       documentation: text,
       insertText: text,
-      filterText: label,
+      // What ends a word ends the list, too: else Enter after "data);" would bring a snippet that has these letters.
+      filterText: label.replace(/[^\w$. ]+/g, '\\'),
       sortText: String(index).padStart(4, '0'),
       kind: 'snippet',
       deprecated: false,

@@ -9,9 +9,10 @@ import {
   toJson,
 } from '@bufbuild/protobuf'
 import { type Client, type ClientDuplexStream, type StatusObject, status } from '@grpc/grpc-js'
+import { errorText } from '../../../base/error-text'
 import type { GrpcOpenOptions } from '../../../bridge/services/session'
 import { onAbort } from '../../abort-signals'
-import type { OpenSession } from '../session'
+import { type OpenSession, UnfitMessage } from '../session'
 import type { SessionLog } from '../session-log'
 import { methodKind as kindOf } from './discover-grpc'
 import { metadataFrom, metadataRecord, openGrpcClient, untilConnected } from './grpc-client'
@@ -67,8 +68,13 @@ async function findMethod(
   return { method, registry }
 }
 
-const encode = (input: DescMessage, registry: FileRegistry, message: unknown): Buffer =>
-  Buffer.from(toBinary(input, fromJson(input, (message ?? {}) as JsonValue, { registry })))
+function encode(input: DescMessage, registry: FileRegistry, message: unknown): Buffer {
+  try {
+    return Buffer.from(toBinary(input, fromJson(input, (message ?? {}) as JsonValue, { registry })))
+  } catch (error) {
+    throw new UnfitMessage(errorText(error))
+  }
+}
 
 /** Codes for a call that the server did not end. */
 const brokenOff: readonly number[] = [status.UNAVAILABLE, status.DEADLINE_EXCEEDED]

@@ -120,6 +120,14 @@ test('only what is no secret may be written down', () => {
   })
   expect(sanitizeStoredAuth({ type: 'bearer', token: secret })).toEqual({ type: 'bearer' })
   expect(sanitizeStoredAuth('bearer')).toEqual({ type: 'none' })
+  // Where a secret is kept tells nobody what it is.
+  const withVariables: AuthConfig = {
+    type: 'oauth2',
+    token: '{{token}}',
+    parameters: { accessToken: 'Bearer {{token}}' },
+    oauth2: { clientSecret: '{{secret}}', tokenUrl: '{{login}}/token', authUrl: '{{login}}' },
+  }
+  expect(sanitizeStoredAuth(withVariables)).toEqual(withVariables)
 
   for (const { type, groups } of AuthCapabilityTable) {
     const secrets = groups.flatMap(({ fields }) => fields.filter((field) => field.secret))

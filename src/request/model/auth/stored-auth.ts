@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { holdsOnlyVariables } from '../../../openapi/credentials'
 import type { AuthConfig } from './auth-config'
 
 const openParameters = [
@@ -34,7 +35,10 @@ const openOAuth2Fields = [
 ]
 const endpoints = ['authUrl', 'tokenUrl', 'refreshUrl', 'callbackUrl']
 
-/** What may be written down of an authentication record: everything that is no secret, and nothing unknown. */
+/**
+ * What may be written down of an authentication record: everything that is no secret, and nothing unknown. A secret that
+ * stands in a variable is none here.
+ */
 export function sanitizeStoredAuth(auth: unknown): AuthConfig {
   if (!isRecord(auth)) return { type: 'none' }
   const parameters = isRecord(auth.parameters)
@@ -53,14 +57,20 @@ export function sanitizeStoredAuth(auth: unknown): AuthConfig {
 
 const pick = (from: JsonObject, names: string[], ...types: string[]): JsonObject =>
   Object.fromEntries(
-    names.filter((name) => types.includes(typeof from[name])).map((name) => [name, from[name]]),
+    Object.entries(from).filter(
+      ([name, value]) =>
+        (names.includes(name) && types.includes(typeof value)) ||
+        (typeof value === 'string' && holdsOnlyVariables(value)),
+    ),
   )
 
 function openEndpoints(oauth2: JsonObject): JsonObject {
   const open: JsonObject = {}
   for (const name of endpoints) {
     const text = oauth2[name]
-    if (typeof text !== 'string' || !URL.canParse(text)) continue
+    if (typeof text !== 'string') continue
+    if (/^\{\{[^{}]+\}\}[^?#@]*$/.test(text)) open[name] = text
+    if (!URL.canParse(text)) continue
     const url = new URL(text)
     if (url.protocol !== 'http:' && url.protocol !== 'https:') continue
     url.username = url.password = url.search = url.hash = ''

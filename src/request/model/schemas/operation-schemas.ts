@@ -2,6 +2,7 @@ import { mediaTypeOf } from '../../../base/media-type'
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { MediaType, OpenApiDocument, Operation, Response, Schema } from '../../../openapi/document'
 import { dereference } from '../../../openapi/references/resolve-reference'
+import { operationBody } from '../operation-parameters'
 
 /** What an OpenAPI `content` says of a media type, its ranges included. Of a stream: one event of it. */
 export function schemaForMediaType(content: unknown, contentType: string): Schema | undefined {
@@ -13,11 +14,11 @@ export function schemaForMediaType(content: unknown, contentType: string): Schem
 }
 
 export function requestSchemaFor(
-  { requestBody }: Operation,
+  operation: Operation,
   contentType: string,
   document: OpenApiDocument,
 ): Schema | undefined {
-  const body = dereference(requestBody ?? {}, document)
+  const body = dereference(operationBody(document, {}, operation) ?? {}, document)
   return isRecord(body) ? schemaForMediaType(body.content, contentType) : undefined
 }
 
