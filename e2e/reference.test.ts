@@ -117,6 +117,8 @@ test('in a narrow pane the navigation is a drawer that gives the focus back', as
           24,
       ) < 30,
   )
+  // Longer than its window, the page would be pushed up by the jump, and nobody could pull it down again.
+  expect(await page.evaluate(() => document.documentElement.scrollHeight)).toBe(800)
 })
 
 test('programs stand beside the operations, in the language that the reader chose', async () => {

@@ -10,6 +10,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { installTo } from '../scripts/install.mjs'
 import { pack, release } from '../scripts/release.mjs'
 import { openApp, temporaryHome } from './app'
+import { documentStoreOf } from './document-store'
 
 const root = resolve(import.meta.dirname, '..')
 
@@ -135,6 +136,19 @@ test('a language without texts speaks English everywhere, and Arabic runs from r
     ['aside', 'main'].map((name) => document.querySelector(name)!.getBoundingClientRect().left),
   )
   expect(sidebar).toBeGreaterThan(main!)
+
+  // Editor and terminal know only one direction, and once lost their text beyond the edge.
+  await press(page, 'Escape')
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'pets.yaml', 'openapi: 3.2.0\n')
+  await page.evaluate(() => {
+    location.hash = '/spec'
+  })
+  await click(page, 'YAML')
+  await click(page, 'Open terminal')
+  for (const text of ['.view-line span', '.xterm-rows span']) {
+    await expect.poll(async () => (await page.$(text))?.isIntersectingViewport()).toBe(true)
+  }
   await quit()
 })
 

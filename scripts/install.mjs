@@ -29,8 +29,20 @@ export function installTo(folder, { everywhere = false } = {}) {
   const about = { name, version, private: true, type: 'module', main: 'start.mjs', engines }
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`)
   cpSync(join(import.meta.dirname, 'installed-start.mjs'), join(folder, 'start.mjs'))
+  writeFileSync(join(folder, 'README.txt'), readme(version))
   writeFileSync(join(folder, 'LICENSES.txt'), licences(packages))
 }
+
+/** For whoever has unpacked the archive and nothing else. */
+const readme = (version) => `Korrindal ${version}
+
+Start it from a command line in this folder:
+
+  node .
+
+It needs Node.js 20.19 or newer (https://nodejs.org) and Chromium, Chrome, Edge or Brave, which shows the window.
+Your work lies elsewhere: this folder can be moved, or replaced by a newer one.
+`
 
 /** A package for another system, if it is the one that the lock file knows. */
 function download(name, { version, integrity }, folder) {

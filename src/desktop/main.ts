@@ -101,7 +101,10 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       return
     }
     const browserPath = findBrowser()
-    if (!browserPath) throw new Error('There is no Chromium, Chrome, Edge or Brave on this machine.')
+    if (!browserPath)
+      throw new Error(
+        'There is no Chromium, Chrome, Edge or Brave on this machine. Install one, or name yours in KORRINDAL_BROWSER.',
+      )
     window = AppWindow.open({
       browserPath,
       folder,

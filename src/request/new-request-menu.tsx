@@ -21,7 +21,7 @@ export function NewRequestMenu({ onNew }: { onNew: (protocol: Protocol) => void 
       onSelect={(protocol) => onNew(protocol as Protocol)}
       trigger={
         <Button aria-label={label} leadingIcon={<Plus size={14} />}>
-          {label}
+          <span>{label}</span>
           <ChevronDown size={12} aria-hidden="true" />
         </Button>
       }

@@ -59,7 +59,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
   }
   return (
     <section className="kr-request-bar" aria-label={t('debug.workspaceEndpointAria')}>
-      <div className="kr-request-address">
+      <div className="kr-request-address" dir="ltr">
         {protocols ? (
           <ProtocolMenu {...protocols} disabled={isSending} />
         ) : (

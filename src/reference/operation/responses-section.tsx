@@ -90,7 +90,7 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
       onToggle={(event) => setIsOpen(event.currentTarget.open)}
     >
       <summary className="kre-oas-card-head">
-        <ChevronRight aria-hidden="true" />
+        <ChevronRight className="kr-directional" aria-hidden="true" />
         {head}
       </summary>
       {isOpen && (

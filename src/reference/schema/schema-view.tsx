@@ -211,7 +211,7 @@ function ChildFields({ schema }: { schema: unknown }) {
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
       >
-        <ChevronRight aria-hidden="true" />
+        <ChevronRight className="kr-directional" aria-hidden="true" />
         {text(isOpen ? 'Hide child parameters' : 'Show child parameters')}
       </button>
       {isOpen && <Fields fields={fields} />}

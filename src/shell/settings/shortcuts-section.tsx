@@ -53,6 +53,8 @@ export function ShortcutsSection({ settings, update }: Pick<SettingsSectionProps
                 const combo = shortcuts[id]!
                 const conflicts = findShortcutConflicts(shortcuts, combo, id)
                 const { [id]: removed, ...others } = own
+                const keys =
+                  recorded === id ? t('shortcuts.recording') : formatShortcut(combo) || t('shortcuts.unbound')
                 return (
                   <div key={id}>
                     <span>{t(labelKey)}</span>
@@ -65,14 +67,13 @@ export function ShortcutsSection({ settings, update }: Pick<SettingsSectionProps
                       size="xs"
                       leadingIcon={<Keyboard />}
                       aria-label={t(labelKey)}
+                      aria-description={keys}
                       aria-pressed={recorded === id}
                       data-unbound={!combo || undefined}
                       onClick={() => setRecorded(recorded === id ? null : id)}
                       onBlur={() => setRecorded(null)}
                     >
-                      {recorded === id
-                        ? t('shortcuts.recording')
-                        : formatShortcut(combo) || t('shortcuts.unbound')}
+                      {keys}
                     </Button>
                     <IconButton
                       icon={<RotateCcw />}

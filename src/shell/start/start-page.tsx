@@ -131,7 +131,7 @@ function Choice({ icon, title, hint }: { icon: ReactNode; title: string; hint: s
         <strong>{title}</strong>
         <span>{hint}</span>
       </span>
-      <ArrowRight className="kr-start-arrow" />
+      <ArrowRight className="kr-start-arrow kr-directional" />
     </>
   )
 }
@@ -153,7 +153,7 @@ function Recent({ icon, title, place, disabled, onClick }: RecentProps) {
           <strong>{title}</strong>
           <bdi>{place}</bdi>
         </span>
-        <ArrowRight className="kr-start-arrow" />
+        <ArrowRight className="kr-start-arrow kr-directional" />
       </button>
     </li>
   )

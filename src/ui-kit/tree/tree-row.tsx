@@ -117,7 +117,7 @@ export const TreeViewRow = memo(function TreeViewRow(props: TreeRowProps) {
       )}
       {isBranch ? (
         <span className="kre-tree-expandIcon" data-expanded={isExpanded || undefined}>
-          <ChevronRight />
+          <ChevronRight className="kr-directional" />
         </span>
       ) : (
         <span className="kre-tree-expandIconPlaceholder" />
