@@ -1,6 +1,7 @@
 import { isRecord } from '../base/record'
 import { type OpenApiDocument, ownMember } from './document'
-import { fragmentKeys, valueAt } from './json-pointer'
+import { valueAt } from './json-pointer'
+import { localKeys } from './references/local-reference'
 
 /**
  * The document with these paths alone and, of what it defines once for many, only what they lead to: small enough to be
@@ -43,10 +44,9 @@ function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
     reached.add(value)
     left.push(...Object.values(value))
     const reference = ownMember(value, '$ref')
-    const keys =
-      typeof reference === 'string' && reference.startsWith('#/') ? fragmentKeys(reference.slice(1)) : []
-    const depth = depths[keys[0] ?? '']
-    if (depth) left.push(valueAt(document, keys.slice(0, depth)))
+    const keys = typeof reference === 'string' ? localKeys(document, reference) : undefined
+    const depth = depths[keys?.[0] ?? '']
+    if (keys && depth) left.push(valueAt(document, keys.slice(0, depth)))
   }
   return reached
 }

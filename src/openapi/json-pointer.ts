@@ -3,18 +3,21 @@
 export const pointerTo = (keys: readonly string[]): string =>
   keys.map((key) => `/${key.replaceAll('~', '~0').replaceAll('/', '~1')}`).join('')
 
-export const pointerKeys = (pointer: string): string[] =>
-  pointer
-    .split('/')
-    .slice(1)
-    .map((segment) => segment.replaceAll('~1', '/').replaceAll('~0', '~'))
+const segmentsOf = (pointer: string): string[] => pointer.split('/').slice(1)
+const unescaped = (segment: string): string => segment.replaceAll('~1', '/').replaceAll('~0', '~')
 
-/** What an address's fragment (the text after "#") points to, its percent-encoding undone. */
-export function fragmentKeys(fragment: string): string[] {
+export const pointerKeys = (pointer: string): string[] => segmentsOf(pointer).map(unescaped)
+
+/** What an address's fragment (the text after "#") points to. "%2Fpets" is one key, as whoever wrote it meant. */
+export const fragmentKeys = (fragment: string): string[] =>
+  segmentsOf(fragment).map((segment) => unescaped(percentDecoded(segment) ?? segment))
+
+/** Undefined where a "%" is no part of an encoding. */
+export function percentDecoded(text: string): string | undefined {
   try {
-    return pointerKeys(decodeURIComponent(fragment))
+    return decodeURIComponent(text)
   } catch {
-    return pointerKeys(fragment)
+    return undefined
   }
 }
 

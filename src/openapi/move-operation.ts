@@ -1,6 +1,6 @@
 import { isRecord } from '../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
-import { fragmentKeys, fragmentTo, pointerTo } from './json-pointer'
+import { fragmentKeys, fragmentTo, pointerKeys, pointerTo } from './json-pointer'
 import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
 import { plainCopy } from './plain-copy'
 import { stripDebugRequest } from './strip-debug-request'
@@ -112,10 +112,10 @@ function redirectReferences<T>(value: T, from: string[], to: string[]): T {
 
 function redirect(reference: string, from: string[], to: string[]): string {
   if (!reference.startsWith('#/')) return reference
-  const keys = fragmentKeys(reference.slice(1))
-  if (from.some((key, index) => key !== keys[index])) return reference
+  const leadsThere = (keys: string[]) => from.every((key, index) => key === keys[index])
   // "{id}" may stand as it is or as "%7Bid%7D".
-  const isEscaped = !reference.startsWith(`#${pointerTo(from)}`)
+  const isPlain = leadsThere(pointerKeys(reference))
+  if (!isPlain && !leadsThere(fragmentKeys(reference))) return reference
   const rest = reference.split('/').slice(from.length + 1)
-  return [`#${isEscaped ? fragmentTo(to) : pointerTo(to)}`, ...rest].join('/')
+  return [`#${isPlain ? pointerTo(to) : fragmentTo(to)}`, ...rest].join('/')
 }

@@ -1,8 +1,9 @@
 import { isRecord, type JsonObject } from '../base/record'
 import { type OpenApiDocument, type Operation, ownMember, setMember } from './document'
-import { fragmentKeys, valueAt } from './json-pointer'
+import { valueAt } from './json-pointer'
 import type { EndpointLocation } from './move-operation'
 import { listOperations, withOperation } from './path-item'
+import { localKeys } from './references/local-reference'
 import { maxHops } from './references/resolve-reference'
 
 // Several paths may share one description: then `paths` holds a reference to it, and its operations stand elsewhere.
@@ -18,15 +19,14 @@ export interface PlacedOperation extends EndpointLocation {
 /** The operations below a path, wherever they stand; what stands at the path itself comes first. */
 function operationsAt(document: JsonObject, section: Section, path: string): PlacedOperation[] {
   const found: PlacedOperation[] = []
-  let itemKeys = [section as string, path]
-  for (let hop = 0; hop < maxHops; hop++) {
+  let itemKeys: string[] | undefined = [section, path]
+  for (let hop = 0; itemKeys && hop < maxHops; hop++) {
     const item = valueAt(document, itemKeys)
     for (const [method, operation] of listOperations(item)) {
       if (!found.some((other) => other.method === method)) found.push({ path, method, operation, itemKeys })
     }
     const reference = ownMember(item, '$ref')
-    if (typeof reference !== 'string' || !reference.startsWith('#/')) break
-    itemKeys = fragmentKeys(reference.slice(1))
+    itemKeys = typeof reference === 'string' ? localKeys(document, reference) : undefined
   }
   return found
 }

@@ -1,5 +1,5 @@
 import { isRecord } from '../base/record'
-import { fragmentKeys, pointerKeys, valueAt } from '../openapi/json-pointer'
+import { localTarget } from '../openapi/references/local-reference'
 
 /** Follows the references of one document. Leniently, one that leads nowhere stays as it is; else it throws. */
 export class RefResolver {
@@ -25,7 +25,7 @@ export class RefResolver {
       if (!next.startsWith('#/')) return this.#fail('Only in-document references are supported', next)
       if (chain.has(next)) return this.#fail('Circular reference detected while resolving', next)
       chain.add(next)
-      const target = this.#find(next.slice(1))
+      const target = localTarget(this.#document, next)
       if (target === undefined) return this.#fail('Broken reference', next)
       if (!isRecord(target) || typeof target.$ref !== 'string') {
         this.#resolved.set(ref, target)
@@ -33,11 +33,6 @@ export class RefResolver {
       }
       next = target.$ref
     }
-  }
-
-  /** Names are rarely percent-encoded in references, though they should be: both ways lead to them. */
-  #find(fragment: string): unknown {
-    return valueAt(this.#document, pointerKeys(fragment)) ?? valueAt(this.#document, fragmentKeys(fragment))
   }
 
   #fail(problem: string, $ref: string) {

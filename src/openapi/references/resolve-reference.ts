@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { fragmentKeys, valueAt } from '../json-pointer'
 import { OpenApiErrorTexts, type ValidationIssue } from '../validate/issue'
+import { localTarget } from './local-reference'
 
 /** Nobody chains more references than this: a longer chain is a circle. */
 export const maxHops = 20
@@ -17,10 +17,10 @@ export function resolveReference(reference: unknown, document: JsonObject): Reso
   let next = reference
   for (let hop = 0; hop < maxHops; hop++) {
     if (typeof next !== 'string') return issue('INVALID_REFERENCE', String(next))
-    const [file = '', fragment = ''] = next.split('#')
+    const [file = ''] = next.split('#')
     if (file !== '') return issue('EXTERNAL_REFERENCE_NOT_FOUND', file)
-    const isPointer = fragment === '' || fragment.startsWith('/')
-    const target = isPointer ? valueAt(document, fragmentKeys(fragment)) : undefined
+    // An empty address is the document itself.
+    const target = localTarget(document, next || '#')
     if (target === undefined) return issue('INVALID_REFERENCE', next)
     if (!isRecord(target) || typeof target.$ref !== 'string') return { target }
     next = target.$ref

@@ -1,8 +1,9 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import { ownMember } from '../document'
-import { fragmentKeys, fragmentTo } from '../json-pointer'
+import { fragmentTo } from '../json-pointer'
 import { allowsReference } from '../references/context'
+import { localKeys } from '../references/local-reference'
 import { mapObjects } from './map-objects'
 import { mapMembers } from './members'
 
@@ -28,7 +29,7 @@ export function withValidNames(document: JsonObject): JsonObject {
   )
   const redirect = (reference: unknown): unknown => {
     if (typeof reference !== 'string' || !reference.startsWith('#/components/')) return reference
-    const [root = '', section = '', name = '', ...rest] = fragmentKeys(reference.slice(1))
+    const [root = '', section = '', name = '', ...rest] = localKeys(document, reference)!
     const newName = rename(section, name)
     return newName === name ? reference : `#${fragmentTo([root, section, newName, ...rest])}`
   }

@@ -1,7 +1,8 @@
 import type { JsonObject } from '../../base/record'
 import { setMember } from '../document'
-import { fragmentKeys, fragmentTo, valueAt } from '../json-pointer'
+import { fragmentTo } from '../json-pointer'
 import { allowsReference } from '../references/context'
+import { localTarget } from '../references/local-reference'
 import { mapObjects } from './map-objects'
 import { mapMembers, present } from './members'
 import { type Source, upgradePathItem, upgradeResponse } from './operation-20-to-30'
@@ -67,7 +68,7 @@ function finishSchemas(upgraded: JsonObject, { document, places }: Source): Json
   return mapObjects(upgraded, (node, context) => {
     const schema = context === 'schema' ? adaptSchema(node) : node
     if (typeof node.$ref !== 'string' || !allowsReference(context)) return schema
-    const place = places.get(valueAt(document, fragmentKeys(node.$ref.slice(1))))
+    const place = places.get(localTarget(document, node.$ref))
     return place ? { ...schema, $ref: `#${place}` } : schema
   })
 }

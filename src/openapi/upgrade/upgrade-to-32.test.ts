@@ -61,7 +61,11 @@ test('so do those of 3.0, with all that refers to them', async () => {
     documentOf('3.0.3', {
       security: [{ 'My key': [] }],
       components: {
-        schemas: { 'My pet': {}, Cat: { items: pet, discriminator: { propertyName: 'a', mapping } } },
+        schemas: {
+          'My pet': {},
+          Cat: { items: pet, discriminator: { propertyName: 'a', mapping } },
+          'My%20dog': { items: { $ref: '#/components/schemas/My%20dog' } },
+        },
         securitySchemes: { 'My key': { type: 'http', scheme: 'basic' } },
       },
     }),
@@ -75,6 +79,7 @@ test('so do those of 3.0, with all that refers to them', async () => {
         schemas: {
           My_pet: { title: 'My pet' },
           Cat: { items: renamed, discriminator: { propertyName: 'a', mapping: newMapping } },
+          My_20dog: { title: 'My%20dog', items: { $ref: '#/components/schemas/My_20dog' } },
         },
         securitySchemes: { My_key: { type: 'http', scheme: 'basic' } },
       },

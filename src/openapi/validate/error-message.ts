@@ -1,6 +1,6 @@
 import type { ErrorObject } from 'ajv'
 import { isRecord } from '../../base/record'
-import { pointerKeys, valueAt } from '../json-pointer'
+import { percentDecoded, pointerKeys, valueAt } from '../json-pointer'
 
 const componentName = /^[a-zA-Z0-9._-]+$/
 
@@ -58,16 +58,8 @@ export function componentNameHint(path: string, document: unknown): string {
   if (!path.endsWith('/$ref') || !isRecord(document) || typeof document.openapi !== 'string') return ''
   const reference = valueAt(document, pointerKeys(path))
   if (typeof reference !== 'string' || !reference.startsWith('#')) return ''
-  const name = decoded(reference.slice(1))?.match(componentReference)?.[1]
+  const name = percentDecoded(reference.slice(1))?.match(componentReference)?.[1]
   return name === undefined || componentName.test(name)
     ? ''
     : ' OpenAPI component names must match "^[a-zA-Z0-9._-]+$". Rename the component and update its references; percent-encoding alone does not fix the component name.'
-}
-
-function decoded(text: string): string | undefined {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return undefined
-  }
 }

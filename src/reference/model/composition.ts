@@ -1,8 +1,8 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
-import { pointerKeys } from '../../openapi/json-pointer'
+import { localKeys, localTarget } from '../../openapi/references/local-reference'
 import { allowedValues } from './constraint-text'
-import { isReference, localTarget } from './local-reference'
+import { isReference } from './local-reference'
 import { hasFields, resolveViewSchema } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
 
@@ -37,7 +37,7 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
       mappingKey(mapping, member) ??
       (typeof target.title === 'string' ? target.title : undefined) ??
       discriminatorValue(target, propertyName, document) ??
-      componentName(member) ??
+      componentName(member, document) ??
       simpleType(target) ??
       requiredNames(target) ??
       `Option ${index + 1}`
@@ -76,8 +76,8 @@ function discriminatorValue(
   return value === undefined ? undefined : String(value)
 }
 
-const componentName = (member: unknown): string | undefined =>
-  isReference(member) ? pointerKeys(member.$ref).at(-1) : undefined
+const componentName = (member: unknown, document: unknown): string | undefined =>
+  isReference(member) ? localKeys(document, member.$ref)?.at(-1) : undefined
 
 const simpleType = (schema: JsonObject): string | undefined =>
   typeof schema.type === 'string' && schema.type !== 'object' ? schemaTypeLabel(schema) : undefined

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
-import { isReference, localTarget } from './local-reference'
+import { localTarget } from '../../openapi/references/local-reference'
+import { isReference } from './local-reference'
 
 export interface SchemaField {
   name: string

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { dereferenceSchema } from './dereference-schema'
 import { type FlattenOptions, flattenSchemaTree } from './flatten-schema-tree'
-import { resolveLocalPointer } from './local-pointer'
 
 /** Each row as its name, indented, with what else there is to see. */
 const rows = (root: unknown, options: Partial<FlattenOptions> = {}) =>
@@ -80,20 +79,6 @@ test.each([
   const properties = Object.fromEntries(Array.from({ length: count }, (_, at) => [`p${at}`, {}]))
   const result = flattenSchemaTree({ root: { properties }, expanded: new Set(), maxRows })
   expect([result.nodes.length, result.overflow]).toEqual([shown, overflow])
-})
-
-test('pointers are decoded before they are taken apart', () => {
-  const root = { 'a/b': 1, '~': 2, items: ['first'], constructor: undefined }
-  const pointers = ['#/a~1b', '#/%7E0', '#/items/0', 'items', '#/%', '#/toString', '#']
-  expect(pointers.map((pointer) => resolveLocalPointer(pointer, root))).toEqual([
-    1,
-    2,
-    'first',
-    undefined,
-    undefined,
-    undefined,
-    root,
-  ])
 })
 
 test('references are replaced by what they point at, but not in examples', () => {

@@ -1,10 +1,10 @@
 import { memberNames } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
-import { valueAt } from '../../openapi/json-pointer'
+import { percentDecoded, valueAt } from '../../openapi/json-pointer'
+import { localKeys } from '../../openapi/references/local-reference'
 import { pathId } from './expanded-ids'
 import { type ReportError, report, runGuarded } from './guard'
-import { localKeys } from './local-pointer'
 import type { SchemaPath } from './paths'
 import { isSchema } from './sub-schemas'
 
@@ -197,11 +197,11 @@ class Flattening {
     const chain = new Set<string>()
     for (let current = reference; chain.size < longestChain && !chain.has(current); ) {
       chain.add(current)
-      const keys = localKeys(current)
-      if (!keys && current.startsWith('#/')) {
+      const keys = localKeys(this.lookupRoot, current)
+      const value = keys && valueAt(this.lookupRoot, keys)
+      if (keys && value === undefined && percentDecoded(current) === undefined) {
         report(this.options.onError, { scope: 'resolveRef', message: `Malformed reference: ${current}` })
       }
-      const value = keys && valueAt(this.lookupRoot, keys)
       if (!isSchema(value)) return undefined
       if (!isRecord(value) || typeof value.$ref !== 'string') return { value, name: keys!.at(-1) ?? '' }
       current = value.$ref

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { fragmentKeys } from '../../../openapi/json-pointer'
+import { localKeys, localTarget } from '../../../openapi/references/local-reference'
 
 /** Levels of references, allOf and choices that are followed. */
 const deepest = 8
@@ -14,13 +15,6 @@ interface FlatSchema {
 }
 
 export type FlattenSchema = (schema: unknown) => FlatSchema
-
-/** What a reference inside the document points to. */
-export function localTarget(doc: unknown, ref: string): JsonObject | undefined {
-  if (!ref.startsWith('#/')) return
-  const target = fragmentKeys(ref.slice(1)).reduce<unknown>(ownMember, doc)
-  return isRecord(target) ? target : undefined
-}
 
 /** The document's named schemas; version 2.0 keeps them elsewhere. */
 export const namedSchemas = (doc: unknown): unknown =>
@@ -41,9 +35,9 @@ export function schemaFlattener(doc: unknown): FlattenSchema {
     const { $ref: ref } = schema
     if (typeof ref === 'string') {
       const target = met.includes(ref) ? undefined : localTarget(doc, ref)
-      if (!target) return { schema: {} }
+      if (!isRecord(target)) return { schema: {} }
       const flat = flatten(target, depth + 1, [...met, ref])
-      return { schema: flat.schema, refId: flat.refId ?? fragmentKeys(ref).at(-1) }
+      return { schema: flat.schema, refId: flat.refId ?? localKeys(doc, ref)?.at(-1) }
     }
     const parts = Array.isArray(schema.allOf) ? schema.allOf.filter(isRecord) : []
     if (parts.length > 0) {

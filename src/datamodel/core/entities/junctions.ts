@@ -1,8 +1,9 @@
 import { isRecord } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
+import { localTarget } from '../../../openapi/references/local-reference'
 import { referencingColumns } from '../sql/foreign-keys'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from './entity'
-import { componentName, localTarget, namedSchemas, typesOf } from './flatten-schema'
+import { componentName, namedSchemas, typesOf } from './flatten-schema'
 import { fitName, pascalCase, pluralize, singularize, snakeCase } from './naming'
 import { withKey } from './reference-keys'
 

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { Schema } from '../../../openapi/document'
-import { fragmentKeys, valueAt } from '../../../openapi/json-pointer'
 import { type ReferenceContext, referenceContext } from '../../../openapi/references/context'
+import { localTarget } from '../../../openapi/references/local-reference'
 
 /** Schemas that refer to each other a lot would otherwise unfold without end: one, and all of a server. */
 const mostFilledIn = 20_000
@@ -29,8 +29,8 @@ export function schemaFiller(): (schema: Schema) => Schema {
       const { $ref, $defs, definitions, ...members } = value
       const filled = fillAll(members)
       if (typeof $ref !== 'string') return filled
-      if (!$ref.startsWith('#') || within.includes($ref)) return {}
-      const target = fill(valueAt(schema, fragmentKeys($ref.slice(1))) ?? {}, 'schema', [...within, $ref])
+      if (within.includes($ref)) return {}
+      const target = fill(localTarget(schema, $ref) ?? {}, 'schema', [...within, $ref])
       return Object.keys(filled).length > 0 ? { allOf: [target, filled] } : target
     }
     return fill(schema, 'schema', ['#']) as Schema

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../base/record'
-import { isReference, localTarget } from '../local-reference'
+import { localTarget } from '../../../openapi/references/local-reference'
+import { isReference } from '../local-reference'
 import type { Translate } from '../viewer-messages'
 
 const deepest = 20

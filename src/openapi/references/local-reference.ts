@@ -1,0 +1,23 @@
+import { fragmentKeys, pointerKeys, valueAt } from '../json-pointer'
+
+/**
+ * The keys that a reference within the document ("#", "#/…") names; undefined for any other. Tools disagree on whether a
+ * name such as "List<Pet>" is percent-encoded: each is taken as written where the document has it so, else decoded.
+ */
+export function localKeys(document: unknown, reference: string): string[] | undefined {
+  if (reference !== '#' && !reference.startsWith('#/')) return undefined
+  const written = pointerKeys(reference)
+  if (!reference.includes('%')) return written
+  let holder = document
+  return fragmentKeys(reference).map((decoded, index) => {
+    const key = valueAt(holder, [written[index]!]) === undefined ? decoded : written[index]!
+    holder = valueAt(holder, [key])
+    return key
+  })
+}
+
+/** What a reference within the document points to; undefined for any other, and where there is nothing. */
+export function localTarget(document: unknown, reference: string): unknown {
+  const keys = localKeys(document, reference)
+  return keys && valueAt(document, keys)
+}
