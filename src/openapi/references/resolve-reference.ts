@@ -3,7 +3,7 @@ import { OpenApiErrorTexts, type ValidationIssue } from '../validate/issue'
 import { localTarget } from './local-reference'
 
 /** Nobody chains more references than this: a longer chain is a circle. */
-export const maxHops = 20
+export const maxHops = 64
 
 export type Resolution = { target: unknown } | { issue: ValidationIssue }
 
@@ -13,7 +13,7 @@ const issue = (
 ): Resolution => ({ issue: { code, message: OpenApiErrorTexts[code].replace('%s', () => subject) } })
 
 /** What a `$ref` leads to, references in between followed, or why it leads nowhere. Other files count as missing. */
-export function resolveReference(reference: unknown, document: JsonObject): Resolution {
+export function resolveReference(reference: unknown, document: unknown): Resolution {
   let next = reference
   for (let hop = 0; hop < maxHops; hop++) {
     if (typeof next !== 'string') return issue('INVALID_REFERENCE', String(next))

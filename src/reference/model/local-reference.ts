@@ -1,9 +1,12 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { localTarget } from '../../openapi/references/local-reference'
+import { resolveReference } from '../../openapi/references/resolve-reference'
 
 export const isReference = (value: unknown): value is JsonObject & { $ref: string } =>
   isRecord(value) && typeof value.$ref === 'string' && value.$ref !== ''
 
-/** The target of a reference, one step far; any other value as it is. */
-export const followLocalRef = (document: unknown, value: unknown): unknown =>
-  isReference(value) ? localTarget(document, value.$ref) : value
+/** What stands at the end of the value's references, undefined when they lead nowhere; any other value as it is. */
+export function followLocalRef(document: unknown, value: unknown): unknown {
+  if (!isReference(value)) return value
+  const resolution = resolveReference(value.$ref, document)
+  return 'issue' in resolution ? undefined : resolution.target
+}

@@ -44,7 +44,10 @@ test('operations stand in document order, with what the path and the components 
     },
     components: {
       requestBodies: { Pet: { required: true } },
-      responses: { None: { description: 'No such pet' } },
+      responses: {
+        None: { $ref: '#/components/responses/NotFound' },
+        NotFound: { description: 'No such pet' },
+      },
       pathItems: { Linked: { get: { summary: 'Linked' } } },
     },
   }
