@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import { Link } from 'react-router'
+import { openSettings } from '../platform/open-settings'
 import { AppLogo } from '../ui-kit/app-logo'
 import { useSidebar } from './layout/use-sidebar'
 import { SidebarFoot } from './sidebar-foot'
@@ -16,7 +17,7 @@ export function HomeSidebar() {
         Korrindal
       </Link>
       <WorkModeToggle />
-      <SidebarFoot />
+      <SidebarFoot onSettings={openSettings} />
     </aside>
   )
 }

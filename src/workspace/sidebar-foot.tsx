@@ -1,12 +1,17 @@
 import { Settings } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { AccountMenu } from '../platform/account/account-menu'
-import { openSettings } from '../platform/open-settings'
 import { Button } from '../ui-kit/button'
 import './sidebar-foot.css'
 
-/** What every sidebar ends with, at the same place on every page. Collapsed, it shows the icons alone. */
-export function SidebarFoot({ collapsed = false }: { collapsed?: boolean }) {
+interface SidebarFootProps {
+  /** Icons alone. */
+  collapsed?: boolean
+  onSettings?: () => void
+}
+
+/** What every sidebar ends with, at the same place on every page. */
+export function SidebarFoot({ collapsed = false, onSettings }: SidebarFootProps) {
   const { t } = useTranslation()
   const label = t('shell.sidebar.settingsHint')
   return (
@@ -16,7 +21,7 @@ export function SidebarFoot({ collapsed = false }: { collapsed?: boolean }) {
         leadingIcon={<Settings />}
         aria-label={label}
         title={label}
-        onClick={openSettings}
+        onClick={onSettings}
       >
         {!collapsed && label}
       </Button>

@@ -34,8 +34,15 @@ const tools = toolPages.map(
   }),
 )
 
-/** The ways to work and the tools, at the top of every sidebar. Collapsed, it shows the icons alone. */
-export function WorkModeToggle({ collapsed = false }: { collapsed?: boolean }) {
+export interface WorkModeToggleProps {
+  /** Shows the icons alone. */
+  collapsed?: boolean
+  /** Shows the data model in place of its page. */
+  onDataModel?: () => void
+}
+
+/** The ways to work and the tools, at the top of every sidebar. */
+export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggleProps) {
   const { t } = useTranslation()
   const { pathname } = useLocation()
   const navigate = useNavigate()
@@ -43,6 +50,7 @@ export function WorkModeToggle({ collapsed = false }: { collapsed?: boolean }) {
   const openChat = useTroubleshootStore((state) => state.setOpen)
 
   function go(path: string) {
+    if (path === '/models' && onDataModel) return onDataModel()
     if (path === '/spec') openChat(true)
     void navigate(path)
   }

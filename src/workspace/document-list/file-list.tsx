@@ -21,12 +21,20 @@ import './file-list.css'
 export interface FileListProps {
   /** A rail of icons and monograms. */
   collapsed?: boolean
+  onSettings?: () => void
+  onDataModel?: () => void
   onNewSpec?: () => void
   onImportSpec?: (file: File) => void
 }
 
 /** The sidebar's content: ways to work, tools, and every document. */
-export function FileList({ collapsed = false, onNewSpec, onImportSpec }: FileListProps) {
+export function FileList({
+  collapsed = false,
+  onSettings,
+  onDataModel,
+  onNewSpec,
+  onImportSpec,
+}: FileListProps) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const documentIds = useDocumentStore(
@@ -64,7 +72,7 @@ export function FileList({ collapsed = false, onNewSpec, onImportSpec }: FileLis
           currentTarget.value = ''
         }}
       />
-      <WorkModeToggle collapsed={collapsed} />
+      <WorkModeToggle collapsed={collapsed} onDataModel={onDataModel} />
       <header>
         {!collapsed && <h2>{t('shell.sidebar.workspace')}</h2>}
         <DropdownMenu
@@ -95,7 +103,7 @@ export function FileList({ collapsed = false, onNewSpec, onImportSpec }: FileLis
         <DocumentRows documentIds={documentIds} openMenu={openMenu} />
       )}
       {menu}
-      <SidebarFoot collapsed={collapsed} />
+      <SidebarFoot collapsed={collapsed} onSettings={onSettings} />
     </nav>
   )
 }

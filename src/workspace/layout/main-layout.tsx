@@ -6,7 +6,7 @@ import type { DocumentStore } from '../../documents/document-store'
 import { EnvironmentDialogHost } from '../../documents/environment/environment-dialog-host'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
-import { openSettings } from '../../platform/open-settings'
+import { openSettings as openSettingsDialog } from '../../platform/open-settings'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
@@ -23,19 +23,26 @@ import './main-layout.css'
 export interface MainLayoutProps {
   /** The page's content; a function gets the button that collapses the sidebar, while there is one. */
   children: ReactNode | ((collapseButton: ReactNode) => ReactNode)
+  onDataModel?: () => void
+  onSettings?: () => void
   /** Absent while the page refuses new documents. */
   onNewSpec?: () => void
   onImportSpec?: (file: File) => void
 }
 
 /** The frame of the workspace: documents on the left, the work area with its tools, the bottom panel, the footer. */
-export function MainLayout({ children, onNewSpec, onImportSpec }: MainLayoutProps) {
+export function MainLayout({
+  children,
+  onSettings = openSettingsDialog,
+  onNewSpec,
+  ...listActions
+}: MainLayoutProps) {
   const { t } = useTranslation()
   const sidebar = useSidebar()
   const toggle = useRef<HTMLButtonElement>(null)
 
   useShortcut('view.settings', () => {
-    openSettings()
+    onSettings()
     return true
   })
   useShortcut('file.newRequest', () => {
@@ -69,10 +76,11 @@ export function MainLayout({ children, onNewSpec, onImportSpec }: MainLayoutProp
       >
         <SplitterPanel id="navigation" className="kr-main-navigation">
           <Sidebar
+            {...listActions}
             isCollapsed={sidebar.isCollapsed}
             expandButton={collapseButton}
+            onSettings={onSettings}
             onNewSpec={onNewSpec}
-            onImportSpec={onImportSpec}
           />
         </SplitterPanel>
         {!sidebar.isCollapsed && (

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { useNavigate } from 'react-router'
 import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
 import { CodeScanDialog } from '../../codescan/code-scan-dialog'
 import { useCodeScanRequest } from '../../codescan/use-code-scan-request'
@@ -30,6 +31,8 @@ export function WorkspacePage() {
 
   const isAssistantBusy = useTroubleshootStore((state) => state.isBusy)
 
+  const navigate = useNavigate()
+
   useEffect(() => void bootstrapWorkspace(), [])
 
   useCodeScanRequest()
@@ -49,6 +52,7 @@ export function WorkspacePage() {
       {isOpen ? (
         // The frame stays when the document changes: the list keeps its place and the terminal its work.
         <MainLayout
+          onDataModel={() => void navigate('/models')}
           onNewSpec={isAssistantBusy ? undefined : () => void useDocumentStore.getState().create()}
           onImportSpec={isAssistantBusy ? undefined : (file) => void openPickedFile(file)}
         >
