@@ -1,5 +1,5 @@
 import { isRecord } from '../base/record'
-import { localTarget } from '../openapi/references/local-reference'
+import { resolveLocalPointer } from '../openapi/references/local-reference'
 
 /** Follows the references of one document. Leniently, one that leads nowhere stays as it is; else it throws. */
 export class RefResolver {
@@ -25,7 +25,7 @@ export class RefResolver {
       if (!next.startsWith('#/')) return this.#fail('Only in-document references are supported', next)
       if (chain.has(next)) return this.#fail('Circular reference detected while resolving', next)
       chain.add(next)
-      const target = localTarget(this.#document, next)
+      const target = resolveLocalPointer(next, this.#document)
       if (target === undefined) return this.#fail('Broken reference', next)
       if (!isRecord(target) || typeof target.$ref !== 'string') {
         this.#resolved.set(ref, target)

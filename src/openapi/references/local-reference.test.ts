@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { localTarget } from './local-reference'
+import { resolveLocalPointer } from './local-reference'
 import { dereference, resolveReference } from './resolve-reference'
 
 const document = {
@@ -40,7 +40,7 @@ test.each([
   ['items', undefined],
   ['other.yaml#/items', undefined],
 ])('%s leads to %j', (reference, target) => {
-  expect(localTarget(document, reference)).toBe(target)
+  expect(resolveLocalPointer(reference, document)).toBe(target)
 })
 
 test('references to references are followed to their end, but not in a circle', () => {

@@ -17,7 +17,7 @@ export function localKeys(document: unknown, reference: string): string[] | unde
 }
 
 /** What a reference within the document points to; undefined for any other, and where there is nothing. */
-export function localTarget(document: unknown, reference: string): unknown {
+export function resolveLocalPointer(reference: string, document: unknown): unknown {
   const keys = localKeys(document, reference)
   return keys && valueAt(document, keys)
 }

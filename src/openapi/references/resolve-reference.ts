@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { OpenApiErrorTexts, type ValidationIssue } from '../validate/issue'
-import { localTarget } from './local-reference'
+import { resolveLocalPointer } from './local-reference'
 
 /** Nobody chains more references than this: a longer chain is a circle. */
 export const maxHops = 64
@@ -20,7 +20,7 @@ export function resolveReference(reference: unknown, document: unknown): Resolut
     const [file = ''] = next.split('#')
     if (file !== '') return issue('EXTERNAL_REFERENCE_NOT_FOUND', file)
     // An empty address is the document itself.
-    const target = localTarget(document, next || '#')
+    const target = resolveLocalPointer(next || '#', document)
     if (target === undefined) return issue('INVALID_REFERENCE', next)
     if (!isRecord(target) || typeof target.$ref !== 'string') return { target }
     next = target.$ref

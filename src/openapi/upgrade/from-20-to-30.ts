@@ -2,7 +2,7 @@ import type { JsonObject } from '../../base/record'
 import { setMember } from '../document'
 import { fragmentTo } from '../json-pointer'
 import { allowsReference } from '../references/context'
-import { localTarget } from '../references/local-reference'
+import { resolveLocalPointer } from '../references/local-reference'
 import { mapObjects } from './map-objects'
 import { mapMembers, present } from './members'
 import { type Source, upgradePathItem, upgradeResponse } from './operation-20-to-30'
@@ -68,7 +68,7 @@ function finishSchemas(upgraded: JsonObject, { document, places }: Source): Json
   return mapObjects(upgraded, (node, context) => {
     const schema = context === 'schema' ? adaptSchema(node) : node
     if (typeof node.$ref !== 'string' || !allowsReference(context)) return schema
-    const place = places.get(localTarget(document, node.$ref))
+    const place = places.get(resolveLocalPointer(node.$ref, document))
     return place ? { ...schema, $ref: `#${place}` } : schema
   })
 }

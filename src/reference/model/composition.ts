@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
-import { localKeys, localTarget } from '../../openapi/references/local-reference'
+import { localKeys, resolveLocalPointer } from '../../openapi/references/local-reference'
 import { allowedValues } from './constraint-text'
 import { isReference } from './local-reference'
 import { hasFields, resolveViewSchema } from './schema-fields'
@@ -54,7 +54,7 @@ function followSchema(
   if (!isReference(schema)) return isRecord(schema) ? schema : undefined
   const { $ref, ...beside } = schema
   if (followed.has($ref)) return undefined
-  const target = followSchema(localTarget(document, $ref), document, followed.add($ref))
+  const target = followSchema(resolveLocalPointer($ref, document), document, followed.add($ref))
   return target && Object.keys(beside).length > 0 ? { ...target, ...beside } : target
 }
 

@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
-import { localTarget } from '../../openapi/references/local-reference'
+import { resolveLocalPointer } from '../../openapi/references/local-reference'
 import { isReference } from './local-reference'
 
 export interface SchemaField {
@@ -54,7 +54,7 @@ function createResolver(document: JsonObject) {
     const { $ref, allOf, ...others } = schema
     if (typeof $ref === 'string') {
       if (path.has($ref) || !$ref.startsWith('#/')) return undefined
-      const target = resolve(localTarget(document, $ref), path.add($ref))
+      const target = resolve(resolveLocalPointer($ref, document), path.add($ref))
       const beside = allOf === undefined ? others : { ...others, allOf }
       return target && Object.keys(beside).length > 0 ? mergeSchemas(target, beside) : target
     }
@@ -67,7 +67,8 @@ function createResolver(document: JsonObject) {
 
   /** `Pet` may be oneOf `Cat` and `Dog`, and `Cat` allOf `Pet` and more: which pets there are is no matter of a cat. */
   function withoutKind({ oneOf, ...parent }: JsonObject, child: JsonObject): JsonObject {
-    const isKind = (member: unknown) => isReference(member) && localTarget(document, member.$ref) === child
+    const isKind = (member: unknown) =>
+      isReference(member) && resolveLocalPointer(member.$ref, document) === child
     return oneOf === undefined || listOf(oneOf).some(isKind) ? parent : { ...parent, oneOf }
   }
   return resolve

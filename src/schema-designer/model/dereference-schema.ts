@@ -1,7 +1,7 @@
 import { fromMembers, membersOf } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
-import { localTarget } from '../../openapi/references/local-reference'
+import { resolveLocalPointer } from '../../openapi/references/local-reference'
 
 const mostVisits = 20_000
 const deepest = 128
@@ -39,7 +39,7 @@ export function dereferenceSchema(schema: Schema, root: unknown = schema, maxDep
 
     const { $ref, ...others } = value
     if (chain.includes($ref)) throw new Error(`Recursive reference cannot be generated: ${$ref}`)
-    const target = localTarget(root, $ref)
+    const target = resolveLocalPointer($ref, root)
     if (target === undefined) throw new Error(`Unresolved local reference: ${$ref}`)
     const inlined = visit(target, depth + 1, [...chain, $ref])
     return Object.keys(others).length > 0 ? { allOf: [inlined, inner(others)] } : inlined

@@ -9,7 +9,7 @@ import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { type PanelSizes, usePersistedSplit } from '../../ui-kit/use-persisted-split'
 import { ResizableSplit } from './resizable-split'
 
-const BottomPanel = lazy(() => import('../../tools/main-terminal'))
+const MainTerminalComp = lazy(() => import('../../tools/main-terminal'))
 
 const { storageKey, defaultSizes } = layoutSplitKeys.terminal
 const closed: PanelSizes = [100, 0]
@@ -45,7 +45,7 @@ export function TerminalSplit({ children }: { children: ReactNode }) {
       <SplitterPanel id="terminal">
         <KeepAlive visible={!isCollapsed}>
           <ChunkErrorBoundary scope="terminal" loading={<TerminalPlaceholder />}>
-            <BottomPanel />
+            <MainTerminalComp />
           </ChunkErrorBoundary>
         </KeepAlive>
       </SplitterPanel>

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { fragmentKeys } from '../../../openapi/json-pointer'
-import { localKeys, localTarget } from '../../../openapi/references/local-reference'
+import { localKeys, resolveLocalPointer } from '../../../openapi/references/local-reference'
 
 /** Levels of references, allOf and choices that are followed. */
 const deepest = 8
@@ -34,7 +34,7 @@ export function schemaFlattener(doc: unknown): FlattenSchema {
     if (!isRecord(schema) || depth > deepest || left-- <= 0) return { schema: {} }
     const { $ref: ref } = schema
     if (typeof ref === 'string') {
-      const target = met.includes(ref) ? undefined : localTarget(doc, ref)
+      const target = met.includes(ref) ? undefined : resolveLocalPointer(ref, doc)
       if (!isRecord(target)) return { schema: {} }
       const flat = flatten(target, depth + 1, [...met, ref])
       return { schema: flat.schema, refId: flat.refId ?? localKeys(doc, ref)?.at(-1) }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
-import { localTarget } from '../../../openapi/references/local-reference'
+import { resolveLocalPointer } from '../../../openapi/references/local-reference'
 import { referencingColumns } from '../sql/foreign-keys'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from './entity'
 import { componentName, namedSchemas, typesOf } from './flatten-schema'
@@ -100,7 +100,7 @@ function collectProperties(schema: unknown, doc: unknown): Map<string, unknown> 
   const collect = (part: unknown, depth: number) => {
     if (!isRecord(part) || depth > deepest || met.has(part)) return
     met.add(part)
-    if (typeof part.$ref === 'string') return collect(localTarget(doc, part.$ref), depth + 1)
+    if (typeof part.$ref === 'string') return collect(resolveLocalPointer(part.$ref, doc), depth + 1)
     if (isRecord(part.properties)) {
       for (const [name, property] of Object.entries(part.properties)) properties.set(name, property)
     }

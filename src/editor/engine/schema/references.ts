@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import { localTarget } from '../../../openapi/references/local-reference'
+import { resolveLocalPointer } from '../../../openapi/references/local-reference'
 import type { JsonSchema } from './json-schema'
 
 interface SchemaIndex {
@@ -21,7 +21,7 @@ export function lookUpReference(reference: string, root: JsonObject): JsonSchema
   if (!fragment.startsWith('/')) {
     return byAnchor.get(`${address}#${fragment}`) ?? byAnchor.get(`#${fragment}`)
   }
-  const found = localTarget(target, `#${fragment}`)
+  const found = resolveLocalPointer(`#${fragment}`, target)
   return isRecord(found) || typeof found === 'boolean' ? found : undefined
 }
 

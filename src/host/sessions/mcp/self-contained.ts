@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { Schema } from '../../../openapi/document'
 import { type ReferenceContext, referenceContext } from '../../../openapi/references/context'
-import { localTarget } from '../../../openapi/references/local-reference'
+import { resolveLocalPointer } from '../../../openapi/references/local-reference'
 
 /** Schemas that refer to each other a lot would otherwise unfold without end: one, and all of a server. */
 const mostFilledIn = 20_000
@@ -30,7 +30,7 @@ export function schemaFiller(): (schema: Schema) => Schema {
       const filled = fillAll(members)
       if (typeof $ref !== 'string') return filled
       if (within.includes($ref)) return {}
-      const target = fill(localTarget(schema, $ref) ?? {}, 'schema', [...within, $ref])
+      const target = fill(resolveLocalPointer($ref, schema) ?? {}, 'schema', [...within, $ref])
       return Object.keys(filled).length > 0 ? { allOf: [target, filled] } : target
     }
     return fill(schema, 'schema', ['#']) as Schema

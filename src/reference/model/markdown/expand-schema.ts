@@ -1,5 +1,5 @@
 import { isRecord } from '../../../base/record'
-import { localTarget } from '../../../openapi/references/local-reference'
+import { resolveLocalPointer } from '../../../openapi/references/local-reference'
 import { isReference } from '../local-reference'
 import type { Translate } from '../viewer-messages'
 
@@ -33,7 +33,7 @@ export function expandSchema(document: unknown, schema: unknown, translate: Tran
       const path = [...around, value]
       if (isReference(value)) {
         const { $ref, ...beside } = value
-        const target = localTarget(document, $ref)
+        const target = resolveLocalPointer($ref, document)
         // A circle stays a reference.
         if (!isRecord(target) || path.includes(target) || steps >= mostSteps) return value
         return expand({ ...target, ...beside }, [...path, target], depth + 1, steps + 1)
