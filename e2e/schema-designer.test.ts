@@ -72,14 +72,16 @@ test('a nested object with a list of alternatives is designed by keyboard alone'
     throw new Error(`Tab does not reach ${name}, but: ${reached.join(' | ')}`)
   }
 
-  /** Its page comes a frame or two after the key. */
+  /** A frame or two after the key its page is there, and no stop on the way to its fields any more. */
   async function nextTab(name: string) {
     await press('ArrowRight')
     await expect
       .poll(() =>
         page.$eval(':focus', (tab) => {
           const shown = document.getElementById(tab.getAttribute('aria-controls') ?? '')
-          return tab.ariaSelected === 'true' && shown?.checkVisibility() && tab.textContent
+          return (
+            tab.ariaSelected === 'true' && shown?.checkVisibility() && shown.tabIndex < 0 && tab.textContent
+          )
         }),
       )
       .toBe(name)
