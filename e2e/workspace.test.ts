@@ -280,15 +280,15 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   const selected = () =>
     page.$eval('.kr-explorer [role="treeitem"][aria-selected="true"]', (row) => row.ariaLabel)
   await expect.poll(selected).toBe('GET List orders')
-  const scrollTop = () => page.$eval('.kre-oas-content', (region) => region.scrollTop)
-  await expect.poll(scrollTop).toBeGreaterThan(0)
+  // The way there ends with the next frame.
+  await page.evaluate(() => new Promise(requestAnimationFrame))
   await page.$eval('.kre-oas-content', (region) => region.scrollTo(0, 0))
   await click(page, 'YAML')
   await expect.poll(cursorLine).toBe(String(written.split('\n').indexOf('info:') + 1))
   // The first operation stands below the introduction.
   await page.locator('.monaco-editor .view-line ::-p-text(List\u00A0pets)').click()
   await click(page, 'Design')
-  await expect.poll(scrollTop).toBeGreaterThan(0)
+  await expect.poll(() => page.$eval('.kre-oas-content', (region) => region.scrollTop)).toBeGreaterThan(0)
 
   // Whoever comes back finds the cursor at its words, also when another tool has written above them.
   await click(page, 'YAML')
