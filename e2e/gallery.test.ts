@@ -138,7 +138,9 @@ test('a context menu in a dialog can be seen, and Escape closes one layer at a t
   // The list of a select belongs to the dialog, whose outside is inert.
   await (await control('combobox', 'Server environment'))!.focus()
   await press('Enter', 'p', 'Enter')
-  expect(await page.$eval('[role=dialog] [role=combobox]', (select) => select.textContent)).toBe('Production')
+  await expect
+    .poll(() => page.$eval('[role=dialog] [role=combobox]', (select) => select.textContent))
+    .toBe('Production')
   await press('Escape')
   await layersAre(0)
   await focusIsOn('Edit server')

@@ -173,10 +173,9 @@ test('fields are dragged among their siblings, and the last edits taken back', a
   await expect.poll(order).toBe('bcad')
   await drag('d', 'c')
   await expect.poll(order).toBe('bdca')
-  for (const press of [1, 2]) {
-    await page.locator(`li[aria-label="b"] [data-cell="delete"]`).click()
-    if (press === 2) await expect.poll(order).toBe('dca')
-  }
+  // The second press has to follow soon.
+  await page.locator(`li[aria-label="b"] [data-cell="delete"]`).click({ count: 2 })
+  await expect.poll(order).toBe('dca')
   for (const expected of ['bdca', 'bcad', 'abcd']) {
     await page.keyboard.down('Control')
     await page.keyboard.press('z')
