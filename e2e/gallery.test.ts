@@ -116,11 +116,12 @@ test('a context menu in a dialog can be seen, and Escape closes one layer at a t
   await press('Enter')
   await (await control('button', 'Right-click in the dialog'))!.click({ button: 'right' })
   const entry = await control('menuitem', 'Duplicate')
-  const onTop = await entry!.evaluate((element) => {
-    const { x, y, width, height } = element.getBoundingClientRect()
-    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-  })
-  expect(onTop).toBe(true)
+  const isOnTop = () =>
+    entry!.evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+  await expect.poll(isOnTop).toBe(true)
 
   await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowRight')
   await control('menuitem', 'Stores')
