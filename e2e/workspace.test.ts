@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
@@ -25,11 +25,12 @@ const explorer = (page: Page) =>
       .map((row) => '  '.repeat(Number(row.ariaLevel) - 1) + row.ariaLabel),
   )
 
-const placeOf = async (page: Page, name: string) => {
-  const rows = await page.$$(`.kr-explorer ::-p-aria([name="${name}"][role="treeitem"])`)
-  for (const row of rows) if (await row.isVisible()) return { row, ...(await row.boundingBox())! }
-  throw new Error(`The explorer does not show ${name}.`)
-}
+const placeOf = (page: Page, name: string) =>
+  vi.waitFor(async () => {
+    const rows = await page.$$(`.kr-explorer ::-p-aria([name="${name}"][role="treeitem"])`)
+    for (const row of rows) if (await row.isVisible()) return { row, ...(await row.boundingBox())! }
+    throw new Error(`The explorer does not show ${name}.`)
+  }, 20_000)
 
 async function addRequest(page: Page, [title, method, path, folder]: string[]) {
   await click(page, 'New quick request')
@@ -149,11 +150,11 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   await page.waitForSelector('.monaco-editor .view-line')
   await click(page, 'Design')
   await page.waitForSelector('.kre-oas-content ::-p-text(Shop)')
-  expect(
-    await page.$$eval('.kre-oas-content h2', (titles) => titles.map((title) => title.textContent)),
-  ).toEqual(['List pets', 'Buy a pet', 'List orders'])
+  await expect
+    .poll(() => page.$$eval('.kre-oas-content h2', (titles) => titles.map((title) => title.textContent)))
+    .toEqual(['List pets', 'Buy a pet', 'List orders'])
   await click(page, 'Expand all')
-  expect(await explorer(page)).toEqual(tree)
+  await expect.poll(() => explorer(page)).toEqual(tree)
 })
 
 /** Presses Tab until the control with that name has the focus. */
@@ -334,7 +335,7 @@ test('a restart brings back the tool, its tabs, the open folders and the way the
 
   const { page, quit } = await openApp({ home: first.home })
   await page.waitForSelector('.kr-debug-tabs [role="tab"]')
-  expect(await openTabs(page)).toEqual(tabs)
+  await expect.poll(() => openTabs(page)).toEqual(tabs)
   await placeOf(page, 'GET List orders')
   await click(page, 'API Workspace', 'button')
   await page.waitForSelector('.monaco-editor .view-line ::-p-text(openapi)')
