@@ -34,9 +34,14 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
 test.skipIf(process.platform !== 'linux')('a script in a loop ends with the engine', async () => {
   const { send } = openProtocol(engine)
   let hasBegun = false
-  const url = await serve(() => (hasBegun = true))
-  void send(url, { scripts: { before: `pm.sendRequest('${url}'); while (true) {}` } })
+  const url = await serve((_, response) => {
+    hasBegun = true
+    response.end()
+  })
+  void send(url, { scripts: { before: `await pm.sendRequest('${url}'); while (true) {}` } })
   await expect.poll(() => hasBegun).toBe(true)
+  // Until it has heard the answer.
+  await new Promise((done) => setTimeout(done, 500))
   const [script] = engines().flatMap(({ pid }) => children(pid))
   engine.end()
   await expect.poll(() => isAlive(script!.pid), { timeout: 3000 }).toBe(false)
