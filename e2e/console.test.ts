@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { consoleEntriesFromScript } from '../src/tools/console/console-entry'
 import { type BuilderPage, openBuilderPage } from './builder-page'
+import { scrollBack } from './scroll-back'
 
 let builder: BuilderPage
 beforeAll(async () => {
@@ -37,18 +38,7 @@ test('the console follows the newest line, but leaves who reads in their place',
   await print(100)
   await expect.poll(async () => (await view())[1]).toBe(5090)
 
-  await builder.page.hover('.kr-console-log')
-  const isRead = builder.page.$eval(
-    '.kr-console-log',
-    (log) =>
-      new Promise<void>((resolve) => {
-        log.addEventListener('scrollend', () => {
-          if (log.scrollTop + log.clientHeight < log.scrollHeight - 100) resolve()
-        })
-      }),
-  )
-  await builder.page.mouse.wheel({ deltaY: -3000 })
-  await isRead
+  await scrollBack(builder.page, '.kr-console-log')
   await builder.page.locator('::-p-aria([name="Jump to latest"])').wait()
   const read = await view()
   expect(read[1]).toBeLessThan(5020)

@@ -116,11 +116,12 @@ test('a context menu in a dialog can be seen, and Escape closes one layer at a t
   await press('Enter')
   await (await control('button', 'Right-click in the dialog'))!.click({ button: 'right' })
   const entry = await control('menuitem', 'Duplicate')
-  const onTop = await entry!.evaluate((element) => {
-    const { x, y, width, height } = element.getBoundingClientRect()
-    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-  })
-  expect(onTop).toBe(true)
+  const isOnTop = () =>
+    entry!.evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+  await expect.poll(isOnTop).toBe(true)
 
   await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowRight')
   await control('menuitem', 'Stores')
@@ -138,7 +139,9 @@ test('a context menu in a dialog can be seen, and Escape closes one layer at a t
   // The list of a select belongs to the dialog, whose outside is inert.
   await (await control('combobox', 'Server environment'))!.focus()
   await press('Enter', 'p', 'Enter')
-  expect(await page.$eval('[role=dialog] [role=combobox]', (select) => select.textContent)).toBe('Production')
+  await expect
+    .poll(() => page.$eval('[role=dialog] [role=combobox]', (select) => select.textContent))
+    .toBe('Production')
   await press('Escape')
   await layersAre(0)
   await focusIsOn('Edit server')

@@ -1,5 +1,4 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
@@ -9,6 +8,7 @@ import axe from 'axe-core'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
 import { atRest } from './findings'
+import { freePort } from './servers/free-port'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/mock')
@@ -47,14 +47,6 @@ async function problems(): Promise<string[]> {
 }
 const textsOf = (selector: string) =>
   app.page.$$eval(selector, (all) => all.map((each) => each.textContent ?? ''))
-
-async function freePort(): Promise<number> {
-  const probe = createServer()
-  await new Promise<void>((done) => probe.listen(0, '127.0.0.1', done))
-  const { port } = probe.address() as { port: number }
-  await new Promise((done) => probe.close(done))
-  return port
-}
 
 test('a mock answers as the user wishes, and the page tells what it was asked', async () => {
   await openPets()

@@ -115,7 +115,7 @@ test('an MCP server is asked over HTTP, or started when the user allows its prog
   await app.page.locator('::-p-text(Says it again.)').click()
   await click('Connect')
   await click('Send request')
-  // What the server tells meanwhile may arrive before or after it.
+  // What the server tells meanwhile comes before it.
   await app.page.waitForSelector(`::-p-xpath(//*[contains(text(), '"id":1,"result"')])`)
   await click('Disconnect')
 

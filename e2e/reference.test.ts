@@ -59,7 +59,7 @@ test('a long document builds only the sections in view, and its tree follows the
     await page.$eval('.kre-oas-root', (root, value) => root.setAttribute('style', value), style)
     await new Promise((done) => setTimeout(done, 300))
   }
-  expect(await place()).toBe(before)
+  await expect.poll(place).toBe(before)
   await marked('Thing 59')
   expect(viewer.errors).toEqual([])
 })

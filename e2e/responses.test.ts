@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessFindings, type BuilderPage, openBuilderPage } from './builder-page'
+import { scrollBack } from './scroll-back'
 
 let responses: BuilderPage
 /** Addresses that have answered. */
@@ -100,8 +101,7 @@ test('a stream of ten thousand is followed until the reader looks back', async (
   await arrive('newest')
   await expect.poll(detail).toBe('newest')
 
-  await page.hover('.kr-stream-list')
-  await page.mouse.wheel({ deltaY: -3000 })
+  await scrollBack(page, '.kr-stream-list')
   await page.waitForSelector('::-p-text(Follow latest)')
   /** The first row in view, and its place there. */
   const reading = () =>

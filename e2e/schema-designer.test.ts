@@ -72,14 +72,16 @@ test('a nested object with a list of alternatives is designed by keyboard alone'
     throw new Error(`Tab does not reach ${name}, but: ${reached.join(' | ')}`)
   }
 
-  /** Its page comes a frame or two after the key. */
+  /** A frame or two after the key its page is there, and no stop on the way to its fields any more. */
   async function nextTab(name: string) {
     await press('ArrowRight')
     await expect
       .poll(() =>
         page.$eval(':focus', (tab) => {
           const shown = document.getElementById(tab.getAttribute('aria-controls') ?? '')
-          return tab.ariaSelected === 'true' && shown?.checkVisibility() && tab.textContent
+          return (
+            tab.ariaSelected === 'true' && shown?.checkVisibility() && shown.tabIndex < 0 && tab.textContent
+          )
         }),
       )
       .toBe(name)
@@ -171,10 +173,9 @@ test('fields are dragged among their siblings, and the last edits taken back', a
   await expect.poll(order).toBe('bcad')
   await drag('d', 'c')
   await expect.poll(order).toBe('bdca')
-  for (const press of [1, 2]) {
-    await page.locator(`li[aria-label="b"] [data-cell="delete"]`).click()
-    if (press === 2) await expect.poll(order).toBe('dca')
-  }
+  // The second press has to follow soon.
+  await page.locator(`li[aria-label="b"] [data-cell="delete"]`).click({ count: 2 })
+  await expect.poll(order).toBe('dca')
   for (const expected of ['bdca', 'bcad', 'abcd']) {
     await page.keyboard.down('Control')
     await page.keyboard.press('z')

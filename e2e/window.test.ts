@@ -97,8 +97,11 @@ test('only our own page with its secret gets the bridge', async () => {
     (known) =>
       new Promise<void>((done) => {
         const socket = new WebSocket('/bridge', ['korrindal', known!])
-        socket.addEventListener('open', () => socket.send('{'))
-        setTimeout(done, 200)
+        socket.addEventListener('open', () => {
+          socket.send('{')
+          socket.close()
+        })
+        socket.addEventListener('close', () => done())
       }),
     secret,
   )
@@ -118,7 +121,7 @@ test('only our own page with its secret gets the bridge', async () => {
       }),
   )
   expect(refused).toBe('nothing ran')
-  await app.quit()
+  expect(await app.quit()).toBe(0)
 })
 
 test('a long text goes once, to a page that was let in, and waits for no page that left', async () => {

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
@@ -25,11 +25,12 @@ const explorer = (page: Page) =>
       .map((row) => '  '.repeat(Number(row.ariaLevel) - 1) + row.ariaLabel),
   )
 
-const placeOf = async (page: Page, name: string) => {
-  const rows = await page.$$(`.kr-explorer ::-p-aria([name="${name}"][role="treeitem"])`)
-  for (const row of rows) if (await row.isVisible()) return { row, ...(await row.boundingBox())! }
-  throw new Error(`The explorer does not show ${name}.`)
-}
+const placeOf = (page: Page, name: string) =>
+  vi.waitFor(async () => {
+    const rows = await page.$$(`.kr-explorer ::-p-aria([name="${name}"][role="treeitem"])`)
+    for (const row of rows) if (await row.isVisible()) return { row, ...(await row.boundingBox())! }
+    throw new Error(`The explorer does not show ${name}.`)
+  }, 20_000)
 
 async function addRequest(page: Page, [title, method, path, folder]: string[]) {
   await click(page, 'New quick request')
@@ -149,11 +150,11 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   await page.waitForSelector('.monaco-editor .view-line')
   await click(page, 'Design')
   await page.waitForSelector('.kre-oas-content ::-p-text(Shop)')
-  expect(
-    await page.$$eval('.kre-oas-content h2', (titles) => titles.map((title) => title.textContent)),
-  ).toEqual(['List pets', 'Buy a pet', 'List orders'])
+  await expect
+    .poll(() => page.$$eval('.kre-oas-content h2', (titles) => titles.map((title) => title.textContent)))
+    .toEqual(['List pets', 'Buy a pet', 'List orders'])
   await click(page, 'Expand all')
-  expect(await explorer(page)).toEqual(tree)
+  await expect.poll(() => explorer(page)).toEqual(tree)
 })
 
 /** Presses Tab until the control with that name has the focus. */
@@ -206,7 +207,7 @@ test('whoever uses no pointer designs an API as well', async () => {
   await row('GET List pets')
   await chord(page, 'Shift', 'F10')
   await page.waitForSelector('[role="menu"]:focus')
-  await keyboard.type('Move')
+  await press('m')
   await press('ArrowRight')
   await page.waitForSelector('.kr-submenu [data-highlighted]')
   await press('End', 'Enter')
@@ -247,7 +248,7 @@ test('the usual keys take back one action at a time, in Design and in the text, 
     await (await placeOf(page, name)).row.focus()
     await chord(page, 'Shift', 'F10')
     await page.waitForSelector('[role="menu"]:focus')
-    await page.keyboard.type('Delete')
+    await page.keyboard.press('d')
     await page.keyboard.press('Enter')
     await page.waitForSelector('::-p-aria([name="Delete operation?"])')
     await page.keyboard.press('Enter')
@@ -280,6 +281,8 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   const selected = () =>
     page.$eval('.kr-explorer [role="treeitem"][aria-selected="true"]', (row) => row.ariaLabel)
   await expect.poll(selected).toBe('GET List orders')
+  // The way there ends with the next frame.
+  await page.evaluate(() => new Promise(requestAnimationFrame))
   await page.$eval('.kre-oas-content', (region) => region.scrollTo(0, 0))
   await click(page, 'YAML')
   await expect.poll(cursorLine).toBe(String(written.split('\n').indexOf('info:') + 1))
@@ -332,7 +335,7 @@ test('a restart brings back the tool, its tabs, the open folders and the way the
 
   const { page, quit } = await openApp({ home: first.home })
   await page.waitForSelector('.kr-debug-tabs [role="tab"]')
-  expect(await openTabs(page)).toEqual(tabs)
+  await expect.poll(() => openTabs(page)).toEqual(tabs)
   await placeOf(page, 'GET List orders')
   await click(page, 'API Workspace', 'button')
   await page.waitForSelector('.monaco-editor .view-line ::-p-text(openapi)')

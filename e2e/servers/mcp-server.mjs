@@ -33,9 +33,11 @@ export function createMcpServer() {
           nextCursor: 'two',
         },
   )
-  server.setRequestHandler(CallToolRequestSchema, async ({ params: { name, arguments: given } }) => {
+  server.setRequestHandler(CallToolRequestSchema, async ({ params }, { sendNotification }) => {
+    const { name, arguments: given } = params
     if (name !== 'echo') throw new McpError(ErrorCode.InvalidParams, `There is no tool "${name}"`)
-    await server.sendLoggingMessage({ level: 'info', data: 'echoing' })
+    // On the line of the call, so that it comes before the answer.
+    await sendNotification({ method: 'notifications/message', params: { level: 'info', data: 'echoing' } })
     return { content: [{ type: 'text', text: given?.text ?? '' }] }
   })
   server.setRequestHandler(ListResourcesRequestSchema, () => ({

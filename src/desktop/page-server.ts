@@ -122,7 +122,8 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       const connection = host.connect((message) => {
         if (client.readyState === client.OPEN) client.send(texts.pack(message))
       })
-      client.on('message', (data) => void connection.receive(JSON.parse(String(data)) as FromWindow))
+      // Async, because an error thrown here would leave the line deaf to whatever comes after.
+      client.on('message', async (data) => connection.receive(JSON.parse(String(data)) as FromWindow))
       client.on('close', () => {
         longTexts.delete(texts)
         connection.leave()

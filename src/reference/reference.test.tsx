@@ -69,7 +69,6 @@ test.each([
         .poll(() => container.querySelectorAll('[data-op-section]').length, {
           message: key,
           interval: 10,
-          timeout: 5000,
         })
         .toBe(7)
       cleanup()

@@ -8,7 +8,10 @@ const toEnd = 150
 export function useScrollReport(region: HTMLElement | null, onScroll: () => void) {
   const latest = useRef(onScroll)
   useEffect(() => {
-    latest.current = onScroll
+    latest.current = () => {
+      // Hidden meanwhile, its sections lie all at one place.
+      if (region?.clientHeight) onScroll()
+    }
   })
   const jump = useRef<ReturnType<typeof setTimeout>>(undefined)
   const waitForEnd = useCallback((ms: number) => {
@@ -23,8 +26,6 @@ export function useScrollReport(region: HTMLElement | null, onScroll: () => void
     if (!region) return
     let frame = 0
     const report = () => {
-      // Hidden, its sections lie all at one place.
-      if (region.clientHeight === 0) return
       if (jump.current !== undefined) return waitForEnd(toEnd)
       frame ||= requestAnimationFrame(() => {
         frame = 0

@@ -1,5 +1,5 @@
 import { Menu, useMenuContext } from '@ark-ui/react/menu'
-import type { ComponentProps, KeyboardEvent } from 'react'
+import type { ComponentProps, FocusEvent, KeyboardEvent } from 'react'
 import { classNames } from './class-names'
 import { findTyped, useTypedText } from './type-ahead'
 import { useLayerFocus } from './use-layer-focus'
@@ -43,12 +43,21 @@ export function MenuSurface({ className, ...props }: ComponentProps<typeof Menu.
     mark(entries[findTyped(text, entries, (entry) => entry.textContent, current) ?? -1])
   }
 
+  /** By itself a menu fetches the focus a frame after it opened, also from a submenu where quick keys are by then. */
+  function leaveToSubmenu({ target, relatedTarget }: FocusEvent) {
+    const panel = surface.current!
+    if (target !== panel || !(relatedTarget instanceof HTMLElement)) return
+    const opener = `[data-highlighted][aria-expanded="true"][aria-controls="${relatedTarget.id}"]`
+    if (panel.querySelector(opener)) relatedTarget.focus({ preventScroll: true })
+  }
+
   return (
     <Menu.Content
       {...props}
       ref={surface}
       className={classNames('kr-menu-surface', className)}
       onKeyDownCapture={findEntry}
+      onFocus={leaveToSubmenu}
     />
   )
 }

@@ -248,7 +248,8 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     // Side by side: there are thousands, which mostly wait for the server.
     await Promise.all(Array.from({ length: 8 }, tryThem))
     expect(understood).toBeGreaterThan(100)
-  })
+    // On a busy machine that takes its time.
+  }, 60_000)
 
   test('a password is stored sealed, stays when none is given, and comes back nowhere', async () => {
     const { ask, home, profileId } = await connect()

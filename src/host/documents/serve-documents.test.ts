@@ -1,15 +1,5 @@
-import {
-  chmod,
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  symlink,
-  writeFile,
-} from 'node:fs/promises'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { DiskChange } from '../../bridge/services/workspace'
@@ -92,22 +82,23 @@ test('a save replaces only the text that the edits began with', async () => {
   expect(await readFile(path, 'utf8')).toBe('mine')
 })
 
-test.each<[string, (path: string) => Promise<unknown>, Partial<DiskChange>]>([
-  ['written in place', (path) => writeFile(path, 'theirs'), { value: 'theirs', missing: false }],
+// Other programs write in one go here: on a busy machine half of it could lie there long enough to be told.
+test.each<[string, (path: string) => unknown, Partial<DiskChange>]>([
+  ['written in place', (path) => writeFileSync(path, 'theirs'), { value: 'theirs', missing: false }],
   [
     'deleted and renamed into place',
     async (path) => {
-      await writeFile(`${path}~`, 'theirs')
-      await rm(path)
+      writeFileSync(`${path}~`, 'theirs')
+      rmSync(path)
       await new Promise((resolve) => setTimeout(resolve, 50))
-      await rename(`${path}~`, path)
+      renameSync(`${path}~`, path)
     },
     { value: 'theirs', missing: false },
   ],
-  ['deleted', (path) => rm(path), { value: null, hash: null, missing: true }],
+  ['deleted', (path) => rmSync(path), { value: null, hash: null, missing: true }],
   [
     'garbled',
-    (path) => writeFile(path, Buffer.from([0x61, 0xff])),
+    (path) => writeFileSync(path, Buffer.from([0x61, 0xff])),
     { value: null, hash: null, missing: false },
   ],
 ])('a file %s by another program is told once', async (_, work, expected) => {
@@ -123,18 +114,18 @@ test.each<[string, (path: string) => Promise<unknown>, Partial<DiskChange>]>([
 test('a checkout that replaces whole folders is followed, and so is what comes after it', async () => {
   const { ask, home, changes } = start()
   const folder = join(home, 'project/api')
-  const write = async (text: string) => {
-    await mkdir(folder, { recursive: true })
-    for (let file = 0; file < 10; file++) await writeFile(join(folder, `${file}.yaml`), `${text} ${file}`)
+  const write = (text: string) => {
+    mkdirSync(folder, { recursive: true })
+    for (let file = 0; file < 10; file++) writeFileSync(join(folder, `${file}.yaml`), `${text} ${file}`)
   }
-  await write('one')
+  write('one')
   const paths = Array.from({ length: 10 }, (_, file) => join(folder, `${file}.yaml`))
   await ask('workspace:open-paths', { paths })
-  await rm(join(home, 'project'), { recursive: true })
-  await write('two')
+  rmSync(join(home, 'project'), { recursive: true })
+  write('two')
   await expect.poll(() => changes).toHaveLength(10)
   expect(changes.map(({ value }) => value).sort()).toEqual(paths.map((_, file) => `two ${file}`))
-  await write('three')
+  write('three')
   await expect.poll(() => changes).toHaveLength(20)
 })
 

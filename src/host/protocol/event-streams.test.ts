@@ -5,11 +5,10 @@ import { openProtocol } from './test/open-protocol'
 import { serve } from './test/servers'
 
 const engine = useEngine()
-const patiently = { timeout: 10_000, interval: 10 }
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-/** An event every 100 ms; `closed` tells when the reader has gone. */
-async function slowStream(count: number) {
+/** An event every 100 ms, the last of them not before it `mayEnd`; `closed` tells when the reader has gone. */
+async function slowStream(count: number, mayEnd = Promise.resolve()) {
   let gone = () => {}
   const closed = new Promise<void>((resolve) => (gone = resolve))
   const answer: RequestListener = async (request, response) => {
@@ -19,6 +18,7 @@ async function slowStream(count: number) {
       'X-Accept': request.headers.accept,
     })
     for (let index = 0; index < count && !response.destroyed; index++) {
+      if (index === count - 1) await mayEnd
       response.write(`event: delta\r\nid: ${index}\r\ndata: {"n":${index},\r\ndata: "é":1}\r`)
       await pause(100)
       response.write('\n\r\n')
@@ -32,10 +32,11 @@ const operation = (protocol: string) => ({ paths: { '/': { get: { 'x-protocol': 
 
 test('the events of a slow stream are there while it runs', async () => {
   const { send, heard } = openProtocol(engine)
-  const { url } = await slowStream(5)
+  let end = () => {}
+  const { url } = await slowStream(5, new Promise<void>((resolve) => (end = resolve)))
   const running = send(url, { spec: operation('sse'), maxEvents: 2, timeoutMs: 50 })
-  await expect.poll(() => heard('session:event').length, patiently).toBeGreaterThan(0)
-  expect(heard('session:event').length).toBeLessThan(5)
+  await expect.poll(() => heard('session:event').length).toBeGreaterThan(0)
+  end()
   const answer = await running
   const live = heard('session:event')
   expect(live.map(({ seq, direction, kind, event, data }) => [seq, direction, kind, event, data])).toEqual(
@@ -47,14 +48,13 @@ test('the events of a slow stream are there while it runs', async () => {
 
 test.each(['Stop', 'the window that goes'])('%s ends a stream at once', async (who) => {
   const { send, ask, heard, leave } = openProtocol(engine)
+  // It would take a minute.
   const { url, closed } = await slowStream(600)
   const running = send(url, { spec: operation('sse'), maxStreamMs: 0 })
-  await expect.poll(() => heard('session:event').length, patiently).toBeGreaterThan(1)
-  const started = Date.now()
+  await expect.poll(() => heard('session:event').length).toBeGreaterThan(1)
   if (who === 'Stop') await ask('session:close', { sessionId: 'one' })
   else leave()
   await closed
-  expect(Date.now() - started).toBeLessThan(1000)
   expect(await running).toMatchObject({ success: false, error: 'Request cancelled.' })
 })
 

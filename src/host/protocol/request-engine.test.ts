@@ -33,12 +33,16 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
 
 test.skipIf(process.platform !== 'linux')('a script in a loop ends with the engine', async () => {
   const { send } = openProtocol(engine)
-  void send('http://127.0.0.1:1', { scripts: { before: 'while (true) {}' } })
-  const scripts = () => engines().flatMap(({ pid }) => children(pid))
-  await expect.poll(() => scripts().length, { timeout: 10_000 }).toBe(1)
-  const [script] = scripts()
-  // Until it has taken up its work.
-  await new Promise((done) => setTimeout(done, 2000))
+  let hasBegun = false
+  const url = await serve((_, response) => {
+    hasBegun = true
+    response.end()
+  })
+  void send(url, { scripts: { before: `await pm.sendRequest('${url}'); while (true) {}` } })
+  await expect.poll(() => hasBegun).toBe(true)
+  // Until it has heard the answer.
+  await new Promise((done) => setTimeout(done, 500))
+  const [script] = engines().flatMap(({ pid }) => children(pid))
   engine.end()
   await expect.poll(() => isAlive(script!.pid), { timeout: 3000 }).toBe(false)
 })

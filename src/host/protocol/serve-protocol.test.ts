@@ -76,9 +76,9 @@ test('an empty body is a body, a large one with variables too', async () => {
     const answer = await send(url, { target: { path: '/', method: 'POST' }, variables: { a: '"' }, values })
     return answer.result.response?.body ?? answer.error
   }
-  expect(await sent('')).toBe('0 ')
   const file = 'QUJD'.repeat(3_000_000)
   expect(await sent(`{"a":"{{a}}","file":"${file}"}`)).toBe(`12000020 {"a":"\\"","file":"QU`)
+  expect(await sent('')).toBe('0 ')
 })
 
 test('an answer is shown, though it leads nowhere', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hostForTests, windowOf } from '../test/host-for-tests'
@@ -55,7 +55,8 @@ test.skipIf(process.platform === 'win32')('a command never becomes the input of 
   expect(await page.ask('terminal:run', { command: 'echo one $((1 + 1))' })).toEqual({})
   await expect.poll(shown).toContain('one 2')
 
-  await type(`true | cat > ${documents}/notes /dev/tty\r`)
+  await type(`true | cat > ${documents}/notes /dev/tty\rfor the program\r`)
+  await expect.poll(() => readFileSync(join(documents, 'notes'), 'utf8')).toContain('for the program')
   expect(await page.ask('terminal:run', { command: 'echo lost' })).toEqual({ busyWith: 'cat' })
   await type('\u0003sh\r')
   // Another shell is as good.

@@ -161,7 +161,7 @@ test('a disabled editor reports nothing', async () => {
 })
 
 test('the generated schema marks the lines of the latest burst of edits', async () => {
-  vi.useFakeTimers({ shouldAdvanceTime: true })
+  vi.useFakeTimers()
   try {
     const schema = (minimum: number, title: string) => ({ minimum, title })
     const { rerender, container } = render(<InlineSchemaEditor schema={schema(1, 'a')} />)

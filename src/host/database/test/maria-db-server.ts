@@ -1,9 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { createConnection } from 'mysql2/promise'
+import { freePort } from '../../../../e2e/servers/free-port'
 import { findMariaDb } from '../../../../scripts/maria-db.mjs'
 import { fixture } from '../../protocol/test/servers'
 
@@ -62,11 +62,3 @@ export async function startMariaDb(script: string): Promise<{ port: number; stop
     },
   }
 }
-
-const freePort = () =>
-  new Promise<number>((found) => {
-    const probe = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = probe.address() as { port: number }
-      probe.close(() => found(port))
-    })
-  })

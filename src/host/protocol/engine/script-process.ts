@@ -80,11 +80,12 @@ export class ScriptProcess {
         signal.addEventListener('abort', () => reject(signal.reason), { signal: over.signal })
         this.#lost.catch(reject)
         context.execute(event, options, (error, result) => resolve({ error, result }))
-        let lastSign = Date.now()
+        // Not by the clock: after a sleep of the machine, or of this process, no answer had its turn yet.
+        let unanswered = 0
         watch = setInterval(() => {
-          if (Date.now() - lastSign > silenceMs) reject(new Error('The script runs for ever and was ended.'))
+          if (unanswered++ === 5) reject(new Error('The script runs for ever and was ended.'))
           context.ping(() => {
-            lastSign = Date.now()
+            unanswered = 0
           })
         }, silenceMs / 5)
       })

@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import { type AddressInfo, createServer as createSocket } from 'node:net'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { Message, Role } from '@a2a-js/sdk'
@@ -15,6 +15,7 @@ import { A2AService } from '@a2a-js/sdk/server/grpc'
 import { credentials, Metadata, makeGenericClientConstructor } from '@grpc/grpc-js'
 import { exportJWK, generateKeyPair } from 'jose'
 import { expect, onTestFinished, test } from 'vitest'
+import { freePort } from '../../../../e2e/servers/free-port'
 import { verifyAgentCardSignature } from '../verify-agent-card'
 import { a2aServerFiles } from './download-a2a-server'
 import { tar } from './tar'
@@ -43,17 +44,6 @@ function start(folder: string, env: Record<string, string>) {
   for (const stream of [server.stdout, server.stderr]) stream.on('data', (data) => (said += data))
   const ended = new Promise<number | null>((done) => server.once('exit', done))
   return { said: () => said, ended, end: () => server.kill() }
-}
-
-async function listen(server: Server | ReturnType<typeof createSocket>): Promise<number> {
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  return (server.address() as AddressInfo).port
-}
-async function freePort(): Promise<string> {
-  const probe = createSocket()
-  const port = await listen(probe)
-  await new Promise((done) => probe.close(done))
-  return String(port)
 }
 
 test('the archive lists five plain files', async () => {
@@ -99,16 +89,17 @@ test('a message reaches the handler, and the card is signed', async () => {
     join(folder, 'key.json'),
     JSON.stringify({ ...(await exportJWK(privateKey)), kid: 'ours', alg: 'ES256', key_ops: ['sign'] }),
   )
+  await new Promise<void>((done) => handler.listen(0, '127.0.0.1', done))
   const port = await freePort()
   const grpcPort = await freePort()
   const origin = `http://127.0.0.1:${port}`
   const server = start(folder, {
     A2A_TOKEN: token,
-    HANDLER_URL: `http://127.0.0.1:${await listen(handler)}/`,
+    HANDLER_URL: `http://127.0.0.1:${(handler.address() as AddressInfo).port}/`,
     HANDLER_TOKEN: 'for the handler',
     PUBLIC_URL: origin,
-    PORT: port,
-    GRPC_PORT: grpcPort,
+    PORT: String(port),
+    GRPC_PORT: String(grpcPort),
     SIGNING_JWK_FILE: 'key.json',
     CORS_ORIGINS: 'https://good.test',
   })
