@@ -85,7 +85,7 @@ export class Terminal {
     const shell = spawn(program!, options, {
       name: 'xterm-256color',
       cwd: folder,
-      env: { ...process.env, COLORTERM: 'truecolor' },
+      env: ownEnvironment(),
       ...this.#size,
     })
     const leave = stayIn(shell)
@@ -101,6 +101,7 @@ export class Terminal {
         ready()
       })
       shell.onExit(({ exitCode, signal }) => {
+        handOn.add(this.#modes.undone())
         handOn.all()
         leave()
         clearTimeout(patience)
@@ -143,6 +144,12 @@ function stayIn(shell: IPty): () => void {
   if (!ptsName) return () => {}
   const file = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
   return () => closeSync(file)
+}
+
+/** Without what tells of the terminal that the program itself was started in: that would mislead whoever runs in ours. */
+function ownEnvironment() {
+  const { TMUX, TMUX_PANE, STY, COLUMNS, LINES, TERM_PROGRAM, ...env } = process.env
+  return { ...env, COLORTERM: 'truecolor' }
 }
 
 /** What the user's own terminal runs. */
