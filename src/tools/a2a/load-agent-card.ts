@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { assertTree } from '../../openapi/tree-limits'
 
 const mostBytes = 1024 * 1024
 const tooLarge = 'Agent Card exceeds 1 MiB.'
@@ -14,6 +15,8 @@ export async function loadAgentCard(address: URL, signal: AbortSignal): Promise<
   if (!isRecord(card) || typeof card.name !== 'string' || !Array.isArray(card.skills)) {
     throw new Error('Invalid Agent Card.')
   }
+  // Whoever answers here may want to hold up the window.
+  assertTree(card)
   return card
 }
 
