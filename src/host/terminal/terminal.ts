@@ -80,6 +80,7 @@ export class Terminal {
     // In a folder that is not there the shell would end with a message of its own kind.
     await stat(folder)
     // Loaded with the first terminal: a system that its binary does not fit lacks nothing else.
+    // Not its release 1.1: that one stops this process until the shell has read all that it is given.
     const { spawn } = await import('@lydell/node-pty')
     const [program, ...options] = userShell()
     const shell = spawn(program!, options, {
