@@ -54,8 +54,8 @@ export function openEmulator(frame: HTMLElement, onExit: (hasFailed: boolean) =>
     if (isOpen) nextFit = requestAnimationFrame(fit)
   }
   function fit() {
-    // A hidden element has no size that means anything.
-    const size = frame.clientWidth > 0 ? fitting.proposeDimensions() : undefined
+    // Hidden, or in a panel that closes: with a single row it would no longer follow what comes later.
+    const size = frame.clientHeight > 0 ? fitting.proposeDimensions() : undefined
     if (!size || !(size.cols >= 2) || !(size.rows >= 1)) return
     fitting.fit()
     // The letters of what came while it was hidden had no width.
