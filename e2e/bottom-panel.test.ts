@@ -69,6 +69,13 @@ test('a shell opens in the folder of a document, and anew after it has ended', a
   await pressWithControl('Comma')
   await type('three')
   await expect.poll(screen).toContain('\none three\n')
+
+  // The cursor stands in the text where the shell has it.
+  await app.page.keyboard.sendCharacter('echo 🐚🐚')
+  await app.page.keyboard.press('ArrowLeft')
+  await app.page.keyboard.type('y')
+  await expect.poll(screen).toContain('echo 🐚y🐚')
+  await type('')
   await type('echo rea\\dy; cat -v')
   await expect.poll(screen).toContain('\nready')
   await pressWithControl('Slash')

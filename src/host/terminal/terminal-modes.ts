@@ -1,5 +1,7 @@
 /** A switch such as `ESC [ ? 1049 h`, or `ESC c`, which sets all of them back. */
 const switches = /\x1b(?:c|\[\?([\d;]+)([hl]))/g
+/** What is on in a terminal that begins anew: lines wrap, and the cursor shows. */
+const onAtFirst = new Set(['7', '25'])
 const unfinishedSwitch = /\x1b(?:\[(?:\?[\d;]*)?)?$/
 
 /**
@@ -22,5 +24,14 @@ export class TerminalModes {
   /** What tells a terminal that begins anew. */
   toString(): string {
     return Array.from(this.#modes, ([name, state]) => `\x1b[?${name}${state}`).join('')
+  }
+
+  /** What takes back all that a program has left behind, since it was killed. */
+  undone(): string {
+    const first = (name: string) => (onAtFirst.has(name) ? 'h' : 'l')
+    return Array.from(this.#modes)
+      .filter(([name, state]) => state !== first(name))
+      .map(([name]) => `\x1b[?${name}${first(name)}`)
+      .join('')
   }
 }

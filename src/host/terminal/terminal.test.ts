@@ -78,6 +78,17 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test.skipIf(process.platform === 'win32')('a long paste is read by a program that prints it', async () => {
+  const { page, shown, type } = terminalForTests()
+  await page.ask('terminal:start', {})
+  await type(String.raw`stty raw -echo; printf 'rea\144y'; cat`)
+  await type('\r')
+  await expect.poll(shown).toContain('ready')
+  const text = Array.from({ length: 50_000 }, (_, line) => `line ${line}\r`).join('')
+  await type(text)
+  await expect.poll(() => shown().endsWith(text), { timeout: 15_000 }).toBe(true)
+})
+
 test.skipIf(process.platform === 'win32')('a page that comes later learns what screen it shows', async () => {
   const { host, page, shown, type } = terminalForTests()
   await page.ask('terminal:start', {})
@@ -94,8 +105,10 @@ test.skipIf(process.platform === 'win32')('a page that comes later learns what s
     expect(next.heard('terminal:data')).toContainEqual({ data })
   }
 
+  // A killed program leaves no switch behind.
   await next.ask('terminal:write', { data: 'kill -9 $$\r' })
   await expect.poll(() => next.heard('terminal:exit')).toEqual([{ signal: 9 }])
+  expect(next.heard('terminal:data').at(-1)!.data).toContain('\x1b[?1049l\x1b[?1l')
 })
 
 test('a folder that is gone is refused in words', async () => {

@@ -80,12 +80,13 @@ export class Terminal {
     // In a folder that is not there the shell would end with a message of its own kind.
     await stat(folder)
     // Loaded with the first terminal: a system that its binary does not fit lacks nothing else.
+    // Not its release 1.1: that one stops this process until the shell has read all that it is given.
     const { spawn } = await import('@lydell/node-pty')
     const [program, ...options] = userShell()
     const shell = spawn(program!, options, {
       name: 'xterm-256color',
       cwd: folder,
-      env: { ...process.env, COLORTERM: 'truecolor' },
+      env: ownEnvironment(),
       ...this.#size,
     })
     const leave = stayIn(shell)
@@ -101,6 +102,7 @@ export class Terminal {
         ready()
       })
       shell.onExit(({ exitCode, signal }) => {
+        handOn.add(this.#modes.undone())
         handOn.all()
         leave()
         clearTimeout(patience)
@@ -143,6 +145,12 @@ function stayIn(shell: IPty): () => void {
   if (!ptsName) return () => {}
   const file = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
   return () => closeSync(file)
+}
+
+/** Without what tells of the terminal that the program itself was started in: that would mislead whoever runs in ours. */
+function ownEnvironment() {
+  const { TMUX, TMUX_PANE, STY, COLUMNS, LINES, TERM_PROGRAM, ...env } = process.env
+  return { ...env, COLORTERM: 'truecolor' }
 }
 
 /** What the user's own terminal runs. */

@@ -1,6 +1,11 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter } from '../../openapi/document'
-import { type A2AConfig, type A2AVersion, isA2AStreamingMethod } from '../../request/model/a2a'
+import {
+  type A2AConfig,
+  type A2AVersion,
+  isA2AStreamingMethod,
+  writtenA2AVersion,
+} from '../../request/model/a2a'
 import { mapA2aRestRequest } from '../../request/model/a2a-http'
 import type { ReferenceOperation } from './operations'
 
@@ -73,15 +78,15 @@ export function a2aOperationToHttp(
   }
 }
 
-function httpVersionOf({ version = '1.0', binding = 'JSONRPC' }: A2AConfig): A2AVersion {
+function httpVersionOf(config: A2AConfig): A2AVersion {
+  const { binding = 'JSONRPC' } = config
   if (binding !== 'JSONRPC' && binding !== 'HTTP+JSON') {
     throw new Error('Use the native gRPC example for this binding.')
   }
-  // YAML reads a version without quotes as a number.
-  const text = typeof version === 'number' ? version.toFixed(1) : version
-  if (binding === 'HTTP+JSON' && text === '0.3') throw new Error('REST requires A2A 1.0.')
-  if (text !== '1.0' && text !== '0.3') throw new Error('Unsupported A2A version')
-  return text
+  const version = writtenA2AVersion(config)
+  if (binding === 'HTTP+JSON' && version === '0.3') throw new Error('REST requires A2A 1.0.')
+  if (version !== '1.0' && version !== '0.3') throw new Error('Unsupported A2A version')
+  return version
 }
 
 function bodyExampleOf({ requestBody }: Operation): unknown {

@@ -61,10 +61,12 @@ const isMethodOf = (version: A2AVersion, method: unknown): method is string =>
 /** JSON-RPC wraps the parameters that the other bindings send as they are. */
 const isEnveloped = ({ binding }: A2AConfig): boolean => (binding ?? 'JSONRPC') === 'JSONRPC'
 
+/** The version as it is written: YAML reads one without quotes as a number. */
+export const writtenA2AVersion = ({ version }: A2AConfig): unknown =>
+  typeof version === 'number' ? version.toFixed(1) : (version ?? '1.0')
+
 export function checkA2AVersion(config: A2AConfig): A2AVersion {
-  const given = config.version ?? '1.0'
-  // YAML reads a version without quotes as a number.
-  const version = typeof given === 'number' ? given.toFixed(1) : given
+  const version = writtenA2AVersion(config)
   if (version !== '1.0' && version !== '0.3') throw new Error(`Unsupported A2A version: ${version}`)
   if (!bindings.includes(config.binding ?? 'JSONRPC')) throw new Error('Unknown A2A binding.')
   if (version === '0.3' && !isEnveloped(config)) {

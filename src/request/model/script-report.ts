@@ -27,6 +27,9 @@ export interface ScriptAssertion {
   error?: { message: string }
 }
 
+/** What consoles hold of it. The newest lines are kept. */
+export const mostScriptOutput = 5000
+
 /** One call of the script's console. */
 export interface ScriptOutput {
   at: number

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { JsonObject } from '../../base/record'
-import { A2A_METHODS } from '../../request/model/a2a'
+import { A2A_METHODS, writtenA2AVersion } from '../../request/model/a2a'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { AgentCard } from './agent-card'
 import { BodyTemplate } from './body-template'
@@ -18,16 +18,19 @@ interface A2AConfigurationProps {
 /** How an agent is spoken to, and what it says of itself. */
 export function A2AConfiguration({ config, onChange, onExample, readOnly = false }: A2AConfigurationProps) {
   const { t } = useTranslation()
-  const version = config.version === '0.3' ? '0.3' : '1.0'
+  const version = writtenA2AVersion(config) === '0.3' ? '0.3' : '1.0'
   const bindings =
     version === '0.3'
       ? { JSONRPC: 'JSON-RPC' }
       : { JSONRPC: 'JSON-RPC', 'HTTP+JSON': 'REST · HTTP + JSON', GRPC: t('a2a.grpcDesktop') }
+  // Anything may stand in the document.
+  const written = (name: string, otherwise: string) =>
+    typeof config[name] === 'string' ? config[name] : otherwise
   const choices = {
     version: { value: version, options: { '1.0': 'A2A 1.0', '0.3': 'A2A 0.3' } },
-    binding: { value: config.binding ?? 'JSONRPC', options: bindings },
+    binding: { value: written('binding', 'JSONRPC'), options: bindings },
     method: {
-      value: config.method ?? A2A_METHODS[version][0],
+      value: written('method', A2A_METHODS[version][0]),
       options: Object.fromEntries(A2A_METHODS[version].map((method) => [method, method])),
     },
   }
@@ -44,7 +47,7 @@ export function A2AConfiguration({ config, onChange, onExample, readOnly = false
           <span>{t(`a2a.${name}`)}</span>
           <NativeSelect
             fluid
-            value={String(value)}
+            value={value}
             disabled={readOnly}
             onChange={(event) => choose(name, event.target.value)}
           >
@@ -59,13 +62,13 @@ export function A2AConfiguration({ config, onChange, onExample, readOnly = false
       {onExample && (
         <BodyTemplate
           // A template of another method is of no use.
-          key={`${config.version} ${config.binding} ${config.method}`}
+          key={`${version} ${choices.binding.value} ${choices.method.value}`}
           config={config}
           onExample={onExample}
           readOnly={readOnly}
         />
       )}
-      <AgentCard config={config} onChange={onChange} readOnly={readOnly} />
+      <AgentCard config={config} onChange={onChange} readOnly={readOnly} canVerify={version !== '0.3'} />
       <details>
         <summary>{t('a2a.help')}</summary>
         <p>{t('a2a.bodyHint')}</p>

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
@@ -12,6 +12,8 @@ interface AgentCardProps {
   config: JsonObject
   onChange: (config: JsonObject) => void
   readOnly: boolean
+  /** Earlier versions of the protocol sign otherwise. */
+  canVerify: boolean
 }
 
 /** Where the agent's card lies, and the card: the saved one, until another is fetched. */
@@ -52,8 +54,11 @@ interface CardOfAddressProps extends AgentCardProps {
 }
 
 const bindings: unknown[] = ['JSONRPC', 'HTTP+JSON', 'GRPC']
+/** More than an honest agent has to say. What is longer would hold up the window. */
+const mostInterfaces = 32
+const mostCharacters = 100_000
 
-function CardOfAddress({ config, onChange, readOnly, address, saved, ...keys }: CardOfAddressProps) {
+function CardOfAddress({ config, onChange, readOnly, address, saved, ...signature }: CardOfAddressProps) {
   const { t } = useTranslation()
   const [card, setCard] = useState(saved)
   const [error, setError] = useState<string>()
@@ -84,6 +89,7 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...keys }: 
       ({ url, protocolBinding, protocolVersion }) =>
         protocolVersion === '1.0' && bindings.includes(protocolBinding) && typeof url === 'string',
     )
+    .slice(0, mostInterfaces)
   return (
     <>
       <Button disabled={readOnly || isLoading} onClick={() => void load()}>
@@ -92,7 +98,7 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...keys }: 
       {error && <p role="alert">{error}</p>}
       {card && (
         <section aria-label={t('a2a.card')}>
-          <h3>{String(card.name || t('a2a.card'))}</h3>
+          <h3>{(typeof card.name === 'string' && card.name) || t('a2a.card')}</h3>
           {typeof card.description === 'string' && <p>{card.description}</p>}
           <footer>
             {interfaces.map(({ url, protocolBinding }) => (
@@ -115,10 +121,10 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...keys }: 
               </Button>
             ))}
           </footer>
-          <CardSignature card={card} canVerify={config.version !== '0.3'} {...keys} />
+          <CardSignature card={card} {...signature} />
           <details>
             <summary>{t('a2a.cardDetails')}</summary>
-            <pre>{JSON.stringify(card, null, 2)}</pre>
+            <CardText card={card} />
           </details>
           <Button
             size="xs"
@@ -133,3 +139,9 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...keys }: 
     </>
   )
 }
+
+const CardText = memo(function CardText({ card }: { card: JsonObject }) {
+  const line = JSON.stringify(card)
+  const text = line.length > mostCharacters ? line : JSON.stringify(card, null, 2)
+  return <pre>{text.length > mostCharacters ? `${text.slice(0, mostCharacters)}…` : text}</pre>
+})

@@ -7,7 +7,6 @@ import { verifyAgentCardSignature } from './verify-agent-card'
 
 interface CardSignatureProps {
   card: JsonObject
-  /** Earlier versions of the protocol sign otherwise. */
   canVerify: boolean
   trustedKeys: string
   onTrustedKeys: (keys: string) => void

@@ -19,6 +19,7 @@ const pages: Record<string, [status: number, body: string]> = {
   '/large': [200, cardOfSize(1024 * 1024 + 1)],
   '/list': [200, '[]'],
   '/other': [200, '{"name":"No skills"}'],
+  '/deep': [200, `{"name":"Deep","skills":[${'['.repeat(3000)}${']'.repeat(3000)}]}`],
 }
 const server = createServer((request, response) => {
   if (request.url === '/slow') return
@@ -58,6 +59,7 @@ describe.each(['on the desktop', 'in a browser tab'])('%s', (place) => {
     ['/large', 'Agent Card exceeds 1 MiB.'],
     ['/list', 'Invalid Agent Card.'],
     ['/other', 'Invalid Agent Card.'],
+    ['/deep', 'levels deep'],
     ['ftp://127.0.0.1/card', 'Agent Card URL must use HTTP or HTTPS without embedded credentials.'],
     ['http://me:secret@127.0.0.1/', 'Agent Card URL must use HTTP or HTTPS without embedded credentials.'],
   ])('%s is refused', async (path, message) => {

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { assertTree } from '../../openapi/tree-limits'
 import { askPublicly } from '../../platform/ask-publicly'
 
 const mostBytes = 1024 * 1024
@@ -15,6 +16,8 @@ export async function loadAgentCard(address: URL, signal: AbortSignal): Promise<
   if (!isRecord(card) || typeof card.name !== 'string' || !Array.isArray(card.skills)) {
     throw new Error('Invalid Agent Card.')
   }
+  // Whoever answers here may want to hold up the window.
+  assertTree(card)
   return card
 }
 

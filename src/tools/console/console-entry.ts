@@ -1,6 +1,6 @@
 import { newId } from '../../base/id'
 import { isRecord } from '../../base/record'
-import type { ScriptOutput } from '../../request/model/script-report'
+import { mostScriptOutput, type ScriptOutput } from '../../request/model/script-report'
 import { boundEntry } from './bound-entry'
 
 /** One line of the application's console. */
@@ -21,8 +21,6 @@ export interface ConsoleSource {
   /** With its query. */
   path?: string
 }
-
-export const mostConsoleEntries = 5000
 
 const levels: readonly unknown[] = ['log', 'info', 'debug', 'warn', 'error'] satisfies ScriptOutput['level'][]
 
@@ -62,7 +60,7 @@ export function boundConsoleEntries(
 ): ConsoleEntry[] {
   const kept: ConsoleEntry[] = []
   let left = budget
-  for (const entry of entries.slice(-mostConsoleEntries).reverse()) {
+  for (const entry of entries.slice(-mostScriptOutput).reverse()) {
     const { bounded, size } = boundEntry(entry)
     left -= size
     if (left < 0 && kept.length > 0) break

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { boundConsoleEntries, type ConsoleEntry, mostConsoleEntries } from './console-entry'
+import { boundConsoleEntries, type ConsoleEntry } from './console-entry'
 
 interface ConsoleStore {
   /** The oldest first. */
@@ -24,7 +24,7 @@ export const useConsoleStore = create<ConsoleStore>()((set) => ({
         set((state) => ({ entries: boundConsoleEntries([...state.entries, ...batch]) }))
       }, 32)
     }
-    waiting = boundConsoleEntries([...waiting, ...added.slice(-mostConsoleEntries)])
+    waiting = boundConsoleEntries([...waiting, ...added])
   },
   clear() {
     waiting = []

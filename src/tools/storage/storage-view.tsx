@@ -30,7 +30,10 @@ function OnDisk() {
     if (!isVisible) return
     window
       .workspaceApi!.getStorageInfo()
-      .then((answer) => setInfo(granted(answer)))
+      .then((answer) => {
+        setInfo(granted(answer))
+        setError(undefined)
+      })
       .catch((failure: unknown) => setError(errorText(failure)))
   }, [isVisible])
 

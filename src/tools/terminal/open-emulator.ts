@@ -1,4 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal as Emulator } from '@xterm/xterm'
 import { openExternal } from '../../platform/open-external'
 import { copyText } from '../../ui-kit/copy-text'
@@ -7,8 +8,12 @@ import '@xterm/xterm/css/xterm.css'
 
 const fonts = "ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, 'Liberation Mono', monospace"
 
-/** Shows the host's terminal in an element. Answers what takes it down; the shell lives on. */
-export function openEmulator(frame: HTMLElement, onExit: () => void): () => void {
+/**
+ * Shows the host's terminal in an element. Answers what takes it down; the shell lives on.
+ *
+ * @param onExit learns whether the shell has failed by itself: then the user has to read why
+ */
+export function openEmulator(frame: HTMLElement, onExit: (hasFailed: boolean) => void): () => void {
   const terminal = window.terminalApi!
   const emulator = new Emulator({
     fontFamily: fonts,
@@ -19,7 +24,12 @@ export function openEmulator(frame: HTMLElement, onExit: () => void): () => void
     // Programs choose colours for a dark screen or a light one; they must be readable on both.
     minimumContrastRatio: 4.5,
     linkHandler: { activate: (_, address) => void openExternal(address) },
+    // The widths of characters count as one.
+    allowProposedApi: true,
   })
+  // Shells and editors give an emoji two columns. With one, text would be changed elsewhere than it shows.
+  emulator.loadAddon(new Unicode11Addon())
+  emulator.unicode.activeVersion = '11'
   const fitting = new FitAddon()
   emulator.loadAddon(fitting)
   emulator.open(frame)
@@ -44,8 +54,8 @@ export function openEmulator(frame: HTMLElement, onExit: () => void): () => void
     if (isOpen) nextFit = requestAnimationFrame(fit)
   }
   function fit() {
-    // A hidden element has no size that means anything.
-    const size = frame.clientWidth > 0 ? fitting.proposeDimensions() : undefined
+    // Hidden, or in a panel that closes: with a single row it would no longer follow what comes later.
+    const size = frame.clientHeight > 0 ? fitting.proposeDimensions() : undefined
     if (!size || !(size.cols >= 2) || !(size.rows >= 1)) return
     fitting.fit()
     // The letters of what came while it was hidden had no width.
@@ -61,11 +71,16 @@ export function openEmulator(frame: HTMLElement, onExit: () => void): () => void
     emulator.options.theme = terminalTheme()
   })
   themes.observe(document.documentElement, { attributeFilter: ['data-theme'] })
+  let hasTyped = false
+  emulator.onKey(() => {
+    hasTyped = true
+  })
   const endings = [
     terminal.onData(({ data }) => emulator.write(data)),
     terminal.onExit(({ code }) => {
       say(`[process exited${code === undefined ? '' : ` with code ${code}`}]\r\n`)
-      onExit()
+      onExit(code !== 0 && !hasTyped)
+      hasTyped = false
     }),
   ]
   emulator.onData((data) => void terminal.write(data).catch(() => {}))

@@ -14,9 +14,9 @@ export function Terminal() {
 
   useEffect(
     () =>
-      openEmulator(frame.current!, () => {
+      openEmulator(frame.current!, (hasFailed) => {
         hasEnded.current = true
-        setCollapsed(true)
+        if (!hasFailed) setCollapsed(true)
       }),
     [setCollapsed],
   )

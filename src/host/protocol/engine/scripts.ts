@@ -2,7 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { Context } from 'postman-sandbox'
 import { isRecord } from '../../../base/record'
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
-import type { ScriptOutput, ScriptReport, ScriptRun } from '../../../request/model/script-report'
+import {
+  mostScriptOutput,
+  type ScriptOutput,
+  type ScriptReport,
+  type ScriptRun,
+} from '../../../request/model/script-report'
 import { serveCookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
@@ -95,7 +100,7 @@ export class Scripts {
       Object.assign(entry, this.scopes)
       if (entry.error) {
         this.report.passed = false
-        this.report.console.push({ at: Date.now(), level: 'error', messages: [entry.error.message] })
+        this.#print('error', [entry.error.message])
       }
       this.report[phase].push(entry)
       return isRecord(result) && isRecord(result.request) ? draftFrom(result.request, request) : request
@@ -104,12 +109,18 @@ export class Scripts {
     }
   }
 
+  #print(level: ScriptOutput['level'], messages: unknown[]): void {
+    const { console } = this.report
+    console.push({ at: Date.now(), level, messages })
+    if (console.length > mostScriptOutput) console.shift()
+  }
+
   #listen(context: Context, id: string, entry: ScriptRun): () => void {
     const listeners: Record<string, (...args: never[]) => void> = {
       console: (_cursor: unknown, level: ScriptOutput['level'], ...messages: unknown[]) => {
         // Our own snippets use what the library would rather see go.
         if (/^Using "\w+" is deprecated\./.test(String(messages[0]))) return
-        this.report.console.push({ at: Date.now(), level, messages: messages.map(plainValue) })
+        this.#print(level, messages.map(plainValue))
       },
       [`execution.assertion.${id}`]: (_cursor: unknown, assertions: ScriptReport['assertions']) => {
         for (const { name, passed, skipped, error } of assertions) {
