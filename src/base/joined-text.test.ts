@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { forgetPieces, joinText, readerOf } from './joined-text'
+import { atOnce } from './steps'
 
 test('a text in pieces reads like the text itself', () => {
   const text = 'a text, put together of pieces'
-  const joined = joinText(['a text', '', ', put toge', 't', 'her of pieces'])
+  const joined = atOnce(joinText(['a text', '', ', put toge', 't', 'her of pieces'], 0))
   expect(joined).toBe(text)
   const reader = readerOf(joined)
   expect(reader).not.toBe(joined)

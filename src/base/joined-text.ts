@@ -1,3 +1,5 @@
+import type { Steps } from './steps'
+
 export type ReadableText = Pick<string, 'length' | 'charCodeAt' | 'indexOf' | 'slice'>
 
 /**
@@ -60,13 +62,20 @@ const shared = globalThis as { joinedTexts?: { text: string; reader: JoinedText 
 /** Each keeps its pieces in memory. */
 const maxKnown = 3
 
+/** What is copied without a long pause. Whoever looks into it or edits it then has nothing more to pay. */
+const quicklyCopied = 20_000_000
+
 /** The text of all pieces. */
-export function joinText(pieces: string[]): string {
-  const text = pieces.reduce((before, piece) => before + piece, '')
-  if (pieces.length > 1) {
-    const joined = { text, reader: new JoinedText(pieces) }
-    shared.joinedTexts = [joined, ...(shared.joinedTexts ?? [])].slice(0, maxKnown)
+export function* joinText(pieces: string[], maxCopied = quicklyCopied): Steps<string> {
+  const reader = new JoinedText(pieces)
+  if (reader.length <= maxCopied) {
+    const text = pieces.join('')
+    // What the page does with it is work enough for another turn.
+    yield
+    return text
   }
+  const text = pieces.reduce((before, piece) => before + piece, '')
+  shared.joinedTexts = [{ text, reader }, ...(shared.joinedTexts ?? [])].slice(0, maxKnown)
   return text
 }
 

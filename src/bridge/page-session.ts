@@ -1,4 +1,5 @@
 import { joinText } from '../base/joined-text'
+import { inSteps } from '../base/steps'
 import type { TextRequest } from './fetch-text.worker'
 import TextFetcher from './fetch-text.worker?worker&inline'
 
@@ -50,7 +51,7 @@ export async function fetchText(ticket: string): Promise<string> {
       } satisfies TextRequest)
     })
     if (!hasArrived) throw new Error('A long text has not arrived. Try again.')
-    return joinText(pieces)
+    return await inSteps(joinText(pieces))
   } finally {
     worker.terminate()
   }

@@ -5,6 +5,7 @@ import { BrokenTextNotice } from '../documents/active-document/broken-text-notic
 import { useUndoKeys } from '../documents/active-document/use-undo-keys'
 import { FirstDocument } from '../documents/import/first-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
+import { isBlank } from '../documents/workspace-document'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
@@ -48,7 +49,7 @@ export default function DataModelToolBody() {
   const { outcome, copy } = useCopy(1600)
   const documentId = useFrozenDocuments((state) => state.activeId)
   const hasText = useFrozenDocuments(({ documents, activeId }) =>
-    documents.some(({ id, loaded, value }) => id === activeId && (loaded === false || /\S/.test(value))),
+    documents.some(({ id, loaded, value }) => id === activeId && (loaded === false || !isBlank(value))),
   )
 
   // A live table may have become a component of the document.

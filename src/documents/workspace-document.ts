@@ -1,3 +1,4 @@
+import { partOf } from '../base/text-change'
 import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 
 export type { DiskChange } from '../bridge/services/workspace'
@@ -58,3 +59,6 @@ export const activeDocument = (state: {
 
 export const firstOpen = (documents: WorkspaceDocument[]): string | null =>
   documents.find(({ closed }) => !closed)?.id ?? null
+
+/** Its beginning nearly always tells. Whoever looks into the whole waits until a long text is put together. */
+export const isBlank = (text: string): boolean => !/\S/.test(partOf(text, 0, 1000)) && !/\S/.test(text)

@@ -29,8 +29,9 @@ export const inverse = ({ start, removed, inserted }: Action): Action => ({
   inserted: removed,
 })
 
-/** A part of a text holds on to the whole of it, 13 MB perhaps; its copy does not. */
-const copy = (part: string): string => ` ${part}`.slice(1)
+/** A part of a text holds on to the whole of it, 13 MB perhaps; its copy does not. Most of a text is no part. */
+const copy = (part: string, whole: string): string =>
+  part.length * 2 > whole.length ? part : ` ${part}`.slice(1)
 
 /** Remembers an action, so that one undo takes back it alone, whether or not an editor shows the document. */
 export function recordAction(documentId: string, before: string, after: string): void {
@@ -38,8 +39,8 @@ export function recordAction(documentId: string, before: string, after: string):
   const change = wholeChangeBetween(before, after)
   noteChange(before, change, after)
   const { start, end } = change
-  const removed = copy(before.slice(start, end))
-  const inserted = copy(change.inserted)
+  const removed = copy(before.slice(start, end), before)
+  const inserted = copy(change.inserted, after)
   const known = histories.get(documentId)
   const done = known?.text === before ? known.done.slice(1 - maxActions(after.length)) : []
   histories.set(documentId, { text: after, done: [...done, { start, removed, inserted }], undone: [] })

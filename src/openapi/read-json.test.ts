@@ -56,7 +56,7 @@ test.each([
   const expected = outcome(() => JSON.parse(text))
   expect(outcome(() => atOnce(readJson(text)))).toBe(expected)
   // As a long text arrives, with a cut at every place.
-  expect(outcome(() => atOnce(readJson(joinText(text.split('')))))).toBe(expected)
+  expect(outcome(() => atOnce(readJson(atOnce(joinText(text.split(''), 0)))))).toBe(expected)
 })
 
 test('a text that is nested too deep is refused', () => {

@@ -52,6 +52,25 @@ test('a long text is read when the typing pauses, and a late answer is dropped',
   expect(getActiveSpec()).toMatchObject({ document: { title: 'c' }, isReading: false })
 })
 
+test('a huge document that somebody leaves and comes back to is read once', async () => {
+  let time = 0
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 10))
+  const parse = vi.spyOn(JSON, 'parse')
+  const huge = (title: string) =>
+    document(title, JSON.stringify({ title, texts: Array(20_000).fill('x'.repeat(51)) }))
+  const [a, b] = [huge('a'), huge('b')]
+  const titlesRead = () => parse.mock.calls.map(([text]) => text).filter((text) => /^"[ab]"$/.test(text))
+  open(a)
+  await vi.waitFor(() => expect(titlesRead()).toHaveLength(1))
+  open(b)
+  await vi.waitFor(() => expect(titlesRead()).toHaveLength(2))
+  open(a)
+  clock.mockRestore()
+  await vi.waitFor(() => expect(getActiveSpec()).toMatchObject({ document: { title: 'a' } }), 20_000)
+  expect(titlesRead()).toEqual(['"a"', '"b"'])
+  parse.mockRestore()
+})
+
 test('a long document that was open before is there at once', async () => {
   vi.resetModules()
   const { useDocumentStore: store } = await import('../use-document-store')

@@ -72,11 +72,17 @@ function follow() {
   else timer = setTimeout(readAway, isOther ? 0 : pause, text)
 }
 
+/** Who leaves a document and comes back meanwhile meets the same reading. No set, which would hash the long texts. */
+const beingRead: string[] = []
+
 /** Taking over a whole document from the worker would cost the page more. */
 async function readHuge(text: string) {
+  if (beingRead.includes(text)) return
+  beingRead.push(text)
   const spec = await inSteps(readJsonSpec(text)).catch(() => undefined)
-  if (spec) void showLater(spec.document, text)
+  if (spec) await showLater(spec.document, text)
   else if (text === followedText) readAway(text)
+  beingRead.splice(beingRead.indexOf(text), 1)
 }
 
 /** Only now does the worker start: most documents are only looked at, and it keeps one of its own. */

@@ -1,4 +1,5 @@
 import { memo, useMemo } from 'react'
+import { partOf } from '../../base/text-change'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { SchemaEditor, type SchemaEditorProps } from '../schema-editor/schema-editor'
 import { metaSchemaOf } from './meta-schemas'
@@ -10,7 +11,7 @@ export const OpenApiSchemaEditor = memo(function OpenApiSchemaEditor(
   // A long text is read once: after an edit, each look into it would copy it as a whole.
   const version = props.value.length > maxAnalysedLength ? 'long' : props.value
   const { schema, language } = useMemo(() => {
-    const beginning = props.value.slice(0, maxAnalysedLength)
+    const beginning = partOf(props.value, 0, maxAnalysedLength)
     const isJson = /^\s*\{/.test(beginning)
     return { schema: metaSchemaOf(beginning), language: isJson ? ('json' as const) : ('yaml' as const) }
   }, [version])

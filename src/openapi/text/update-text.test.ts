@@ -123,3 +123,19 @@ test.each([
   expect(JSON.parse(updated)).toEqual(after)
   expect(updated).toBe(JSON.stringify(after, null, 2))
 })
+
+test('a change in many places of a large JSON object leaves the rest of its text', () => {
+  const operation = { tags: ['pets', 'all'], text: '} , "x": {\n'.repeat(60) }
+  const paths = Object.fromEntries(
+    Array.from({ length: 900 }, (_, index) => [`/${index}`, { get: operation }]),
+  )
+  const before = { tags: [{ name: 'pets' }], paths }
+  const renamed = { get: { ...operation, tags: ['cats', 'all'] } }
+  const after = { tags: [{ name: 'cats' }], paths: { ...paths, '/7': renamed, '/800': renamed } }
+  // One line misleads whoever trusts the indentation.
+  const write = (value: unknown) =>
+    JSON.stringify(value, null, 2)
+      .replace('"all"', '"\\u0061ll"')
+      .replace(/^ +(?="\/9")/m, '')
+  expect(updateText(write(before), before, after)).toBe(write(after))
+})

@@ -1,6 +1,6 @@
 import { isOrderKnown } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
-import { changeBetween, editText } from '../../base/text-change'
+import { changeBetween, editText, type TextChange } from '../../base/text-change'
 import { valueAt } from '../json-pointer'
 import { arrange, type Part } from './arrange'
 import { belowBlock, detachedComments, withoutDeepLines } from './comments'
@@ -75,7 +75,9 @@ function updateJson(job: Job): string | undefined {
   if (!place) return undefined
   const old = valueAt(before, keys)
   const now = valueAt(after, keys)
-  if (place.end - place.start > quicklyParsed) return appendMembers(job, place, old, now)
+  if (place.end - place.start > quicklyParsed) {
+    return appendMembers(job, place, old, now) ?? changeMembers(job, place, old, now)
+  }
   if (!holdsJson(text, place, old)) return undefined
   return replace(text, place, rewrite(job, place, old, now))
 }
@@ -115,6 +117,42 @@ function appendMembers(
     .map((name) => writeEntry(collection, name, after[name], notation))
     .map((entry) => `,${notation.lineBreak}${collection.indent}${entry}`)
   return editText(text, { start: last.end, end: last.end, inserted: added.join('') })
+}
+
+/** Changes in many places of a large object, operations that get another tag say, need only the members they reach. */
+function changeMembers(job: Job, place: Place, before: unknown, after: unknown): string | undefined {
+  const changes = changesWithin(job, place, before, after)
+  if (!changes?.length) return undefined
+  const { start } = changes[0]!
+  let end = start
+  let inserted = ''
+  for (const change of changes) {
+    inserted += job.text.slice(end, change.start) + change.inserted
+    end = change.end
+  }
+  return editText(job.text, { start, end, inserted })
+}
+
+/** In the order of the text. */
+function changesWithin(job: Job, place: Place, before: unknown, after: unknown): TextChange[] | undefined {
+  if (before === after) return []
+  const { start, end } = place
+  if (end - start <= quicklyParsed) {
+    const isFound = holdsJson(job.text, place, before)
+    return isFound ? [{ start, end, inserted: rewrite(job, place, before, after) }] : undefined
+  }
+  if (!isRecord(before) || !isRecord(after) || isOrderKnown(after)) return undefined
+  const names = Object.keys(before).join('\n')
+  const collection = readCollection(job.text, place, true)
+  const found = collection?.entries.map(({ key }) => key).join('\n')
+  if (!collection || found !== names || Object.keys(after).join('\n') !== names) return undefined
+  const changes: TextChange[] = []
+  for (const entry of collection.entries) {
+    const inner = changesWithin(job, placeOf(collection, entry), before[entry.key!], after[entry.key!])
+    if (!inner) return undefined
+    changes.push(...inner)
+  }
+  return changes
 }
 
 function rewrite(job: Job, place: Place, before: unknown, after: unknown): string {
