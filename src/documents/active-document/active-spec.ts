@@ -79,10 +79,13 @@ const beingRead: string[] = []
 async function readHuge(text: string) {
   if (beingRead.includes(text)) return
   beingRead.push(text)
-  const spec = await inSteps(readJsonSpec(text)).catch(() => undefined)
-  if (spec) await showLater(spec.document, text)
-  else if (text === followedText) readAway(text)
-  beingRead.splice(beingRead.indexOf(text), 1)
+  try {
+    const spec = await inSteps(readJsonSpec(text)).catch(() => undefined)
+    if (spec) await showLater(spec.document, text)
+    else if (text === followedText) readAway(text)
+  } finally {
+    beingRead.splice(beingRead.indexOf(text), 1)
+  }
 }
 
 /** Only now does the worker start: most documents are only looked at, and it keeps one of its own. */
