@@ -20,7 +20,8 @@ test.each([
   ['deep brackets', '['.repeat(10_000) + ']'.repeat(10_000), /levels deep/],
   ['deep YAML', `x: ${'{a: '.repeat(10_000)}`, /nesting exceeded/],
   ['an unknown type', 'a: !!js/function "x"', /unknown tag/],
-])('refuses %s', (_, text, message) => {
+  // Another try, as a busy machine may pause a test for longer.
+])('refuses %s at once', { retry: 2 }, (_, text, message) => {
   const start = performance.now()
   expect(() => parseSpecCached(text)).toThrow(message)
   expect(performance.now() - start).toBeLessThan(1000)

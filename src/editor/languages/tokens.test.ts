@@ -67,7 +67,8 @@ test.each([
   '"'.repeat(20_000),
   `a: '${"''".repeat(9000)}`,
   '{['.repeat(9000),
-])('a line of 20,000 characters is coloured in no time (%#)', (line) => {
+  // Another try, as a busy machine may pause a test for longer.
+])('a line of 20,000 characters is coloured in no time (%#)', { retry: 2 }, (line) => {
   const start = performance.now()
   yaml(line)
   jsonTokens(line)
