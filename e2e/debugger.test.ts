@@ -143,6 +143,16 @@ test('what was learned goes into the file, and nothing else in it changes', asyn
   await app.page.keyboard.press('Enter')
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(before.replace('First', 'The first'))
   await shows('The first')
+
+  // Another program changes the same operation meanwhile.
+  await button('Update spec…')
+  await app.page.locator('.kr-modal input').fill('Mine')
+  const theirs = before.replace('First', 'Theirs')
+  writeFileSync(path, theirs)
+  await shows('Theirs')
+  await app.page.keyboard.press('Enter')
+  await shows('This operation changed while you were editing.')
+  expect(readFileSync(path, 'utf8')).toBe(theirs)
 })
 
 test("an agent's card goes into the file, and no other edit of the request with it", async () => {

@@ -236,8 +236,11 @@ test("a quick request joins a document on the document's own server", async () =
 
 test('the usual keys take back one action at a time, in Design and in the text, and both views stay together', async () => {
   const { page, quit } = await openApp()
+  // The code editor knows one kind of line end.
+  const mixed = written.replace('List pets\n', 'List pets\r\n')
+  expect(mixed).not.toBe(written)
   const documents = await documentStoreOf(page)
-  await documents.call('importText', 'shop.yaml', written)
+  await documents.call('importText', 'shop.yaml', mixed)
   await page.evaluate(() => {
     location.hash = '#/spec'
   })
@@ -266,7 +269,7 @@ test('the usual keys take back one action at a time, in Design and in the text, 
 
   await click(page, 'YAML')
   await page.locator('.monaco-editor .view-lines').click()
-  for (const state of [withoutList, written]) {
+  for (const state of [withoutList, mixed]) {
     await chord(page, 'Control', 'z')
     await expect.poll(text).toBe(state)
   }
@@ -297,7 +300,7 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   await click(page, 'Test', 'button')
   await page.waitForSelector('.kr-test-workbench')
   const { id } = (await documents.state()).documents[0]!
-  const longer = written.replace('  version', '  summary: Sells pets\n  version')
+  const longer = mixed.replace('  version', '  summary: Sells pets\n  version')
   await documents.call('update', id, longer)
   await documents.call('create')
   await click(page, 'API Workspace', 'button')

@@ -119,7 +119,7 @@ paths:
       # first
       responses: &none {}
   # Old
-  /b:
+  /b: # by us
     # Slow
     get:
       summary: Read # often
@@ -136,10 +136,12 @@ paths:
   expect(text).toBe(
     before
       .replace(
-        '  # Old\n  /b:\n    # Slow\n    get:\n      summary: Read # often\n      responses: *none\n',
+        '  # Old\n  /b: # by us\n    # Slow\n    get:\n      summary: Read # often\n      responses: *none\n',
         '',
       )
-      .concat('    # Old\n    # Slow\n    get:\n      summary: Read # often\n      responses: {}\n'),
+      .concat(
+        '    # Old\n    # by us\n    # Slow\n    get:\n      summary: Read # often\n      responses: {}\n',
+      ),
   )
 })
 

@@ -179,8 +179,8 @@ paths:
       300: &none {description: None}
     put: {300: *none}
   /b:
-    <<: *std
-    summary: B
+    <<: *std # as all
+    summary: "B" # its own
 `
 
 test.each<[string, PatchOperation, string]>([
@@ -205,7 +205,7 @@ test.each<[string, PatchOperation, string]>([
 -       300: &none {description: None}
 -     put: {300: *none}
 -   /b:
--     <<: *std
+-     <<: *std # as all
 +   description: New # ours
 + paths:
 +   /a:
@@ -215,7 +215,7 @@ test.each<[string, PatchOperation, string]>([
 +       300: &none {description: None}
 +     put: {300: *none}
 +   /b:
-+     description: Standard
++     description: Standard # as all
 `,
   ],
   [
@@ -227,6 +227,13 @@ test.each<[string, PatchOperation, string]>([
 -       300: &none {description: None}
 -     put: {300: *none}
 +     put: {300: {description: None}}
+`,
+  ],
+  [
+    'what a merge key brought in goes alone',
+    { op: 'remove', path: ['paths', '/b', 'description'] },
+    `
+-     <<: *std # as all
 `,
   ],
 ])('aliases: %s', (_, operation, expected) => {

@@ -75,6 +75,8 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || !operation) return
+    // An edit must not undo another one.
+    if (!sameValue(session.parsed.op, op)) return setSaveError(t('protocolDocs.changed'))
     setIsSaving(true)
     setSaveError('')
     try {

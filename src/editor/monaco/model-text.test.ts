@@ -10,6 +10,7 @@ import type { editor } from './monaco'
 function openModel(text: string, documentId?: string) {
   const simplified = (value: string) => value.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   let value = simplified(text)
+  let version = 1
   /** What undo would lead through. */
   const states: string[] = []
   type Edit = { range: { startColumn: number; endColumn: number }; text: string }
@@ -22,6 +23,7 @@ function openModel(text: string, documentId?: string) {
     getValue: () => value,
     getEOL: () => '\n',
     getValueLength: () => value.length,
+    getAlternativeVersionId: () => version,
     setValue(next: string) {
       value = simplified(next)
       changed({ changes: [] })
@@ -33,7 +35,10 @@ function openModel(text: string, documentId?: string) {
     },
     pushEditOperations: (_: unknown, edits: [Edit]) => applyModelEdits(edits),
     onDidChangeContent(listener: typeof changed) {
-      changed = listener
+      changed = (event) => {
+        version++
+        listener(event)
+      }
       return { dispose() {} }
     },
   }

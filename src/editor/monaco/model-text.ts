@@ -19,6 +19,8 @@ const longestWait = 5000
 /** Handed-out texts that may still come back from the owner. */
 const maxEchoes = 20
 const longPart = 1_000_000
+/** Characters of all the states that undo may lead back to. */
+const mostRemembered = 20_000_000
 
 /** Keeps a code editor's model and its owner's text in step, in both directions. */
 export class ModelText implements HeldText {
@@ -30,6 +32,8 @@ export class ModelText implements HeldText {
   #echoes: string[]
   /** The text itself where the model holds a simplified one. */
   #source: string | undefined
+  /** What it was in earlier states, by the model's numbers for them: undo would else bring back simplified lines. */
+  readonly #sources = new Map<number, string>()
   /** The text of the model. */
   #edited = new EditedText('')
   #replacing = false
@@ -62,6 +66,7 @@ export class ModelText implements HeldText {
     this.#forgetPending()
     const { documentId } = this
     const old = this.#text
+    const oldState = this.#model.getAlternativeVersionId()
     this.#echoes = [text]
     this.#replacing = true
     if (documentId === undefined) {
@@ -70,6 +75,7 @@ export class ModelText implements HeldText {
     } else {
       const actions = actionsUpTo(documentId, text, old).map(changeOf)
       this.#take(actions.length > 0 ? actions : [wholeChangeBetween(old, text)], text)
+      if (this.#source !== undefined) this.#remember(old, oldState)
     }
     this.#replacing = false
   }
@@ -109,8 +115,11 @@ export class ModelText implements HeldText {
 
   #changed(changes: editor.IModelContentChange[]) {
     if (this.#replacing) return
-    if (this.#source !== undefined) this.#source = changeWithin(this.#source, changes)
-    else for (const change of changes) this.#edited.change(change)
+    const known = this.#sources.get(this.#model.getAlternativeVersionId())
+    const source = known ?? (this.#source === undefined ? undefined : changeWithin(this.#source, changes))
+    if (source === undefined) for (const change of changes) this.#edited.change(change)
+    else this.#remember(source)
+    this.#source = source
     if (!this.#release) this.#heldSince = Date.now()
     this.#release = holdEdit(this.flush, this)
     if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
@@ -143,6 +152,7 @@ export class ModelText implements HeldText {
     if (isSimplified) this.#source ??= model.getValue()
     let own = change
     if (this.#source !== undefined) {
+      this.#remember(this.#source)
       this.#source = applyTextChange(this.#source, change)
       const simplified = this.#source.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, model.getEOL())
       own = wholeChangeBetween(model.getValue(), simplified)
@@ -161,6 +171,13 @@ export class ModelText implements HeldText {
   #keepSource(text: string) {
     this.#source = holdsAsItIs(this.#model, text) ? undefined : text
     if (this.#source === undefined) this.#edited = new EditedText(text)
+    else this.#remember(text)
+  }
+
+  #remember(source: string, state = this.#model.getAlternativeVersionId()) {
+    this.#sources.set(state, source)
+    const [oldest] = this.#sources.keys()
+    if (this.#sources.size * source.length > mostRemembered) this.#sources.delete(oldest!)
   }
 
   #forgetPending() {

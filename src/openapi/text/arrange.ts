@@ -21,35 +21,51 @@ export const mostCompared = 300
 /**
  * How old entries, changed or not, and new ones make up `after`. Undefined when they can't: then the whole value has
  * to be written anew.
+ *
+ * @param losesMerged whether a merge key can't bring in what it did before
  */
-export function arrange(old: Entries, before: unknown, after: unknown): Part[] | undefined {
+export function arrange(
+  old: Entries,
+  before: unknown,
+  after: unknown,
+  losesMerged: boolean,
+): Part[] | undefined {
   const { kind, entries } = old
-  if (kind === 'map' && isRecord(before) && isRecord(after)) return arrangeMembers(entries, before, after)
+  if (kind === 'map' && isRecord(before) && isRecord(after))
+    return arrangeMembers(entries, before, after, losesMerged)
   if (kind === 'list' && Array.isArray(before) && Array.isArray(after))
     return arrangeItems(entries, before, after)
   return undefined
 }
 
-function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject): Part[] | undefined {
+function arrangeMembers(
+  entries: Entry[],
+  before: JsonObject,
+  after: JsonObject,
+  losesMerged: boolean,
+): Part[] | undefined {
   const oldNames = new Set(memberNames(before))
   const order = new Map(memberNames(after).map((name, place) => [name, place]))
   // Of several members with one name, JSON.parse takes the last.
   const places = new Map(entries.map(({ key }, index) => [key!, index]))
   const isMerge = (key?: string) => key === '<<' && !oldNames.has(key)
-  const merges = [...places.keys()].some(isMerge)
+  const inherited = [...oldNames].filter((name) => !places.has(name))
   const understood =
     [...places.keys()].every((key) => oldNames.has(key) || isMerge(key)) &&
-    // What a merge key brings in can be overridden, but not removed.
-    [...oldNames].every((name) => (merges ? order.has(name) : places.has(name)))
+    (inherited.length === 0 || [...places.keys()].some(isMerge))
   if (!understood) return undefined
 
   const newNames = renamedMembers(before, after)
+  // What a merge key brings in can be overridden, but not removed: then the rest of it takes the key's place.
+  const merges = !losesMerged && inherited.every((name) => order.has(name))
+  const firstInherited = inherited.find((name) => order.has(name))
+  if (!merges && firstInherited !== undefined) newNames.set('<<', firstInherited)
   const parts: Part[] = []
   entries.forEach(({ key: old }, index) => {
     const key = newNames.get(old) ?? old!
     if (order.has(key) && places.get(old!) === index) {
       parts.push({ index, key, before: before[old!], after: after[key] })
-    } else if (order.has(key) || isMerge(key)) parts.push({ index, key })
+    } else if (order.has(key) || (merges && isMerge(key))) parts.push({ index, key })
   })
   const isPlaced = (name: string) => order.has(name) && (!isNumber(name) || isOrderKnown(after))
   const stays = [...places.keys()].map((name) => newNames.get(name) ?? name).filter(isPlaced)
@@ -57,11 +73,11 @@ function arrangeMembers(entries: Entry[], before: JsonObject, after: JsonObject)
     index > 0 && order.get(name)! < order.get(stays[index - 1]!)!
   if (stays.some(isMoved)) parts.sort((a, b) => (order.get(a.key!) ?? -1) - (order.get(b.key!) ?? -1))
 
-  const known = new Set([...places.keys(), ...newNames.values()])
+  const known = new Set(parts.map(({ key }) => key))
   let previous: string | undefined
   for (const name of order.keys()) {
     if (!known.has(name)) {
-      const isInherited = oldNames.has(name) && sameValue(before[name], after[name])
+      const isInherited = merges && oldNames.has(name) && sameValue(before[name], after[name])
       if (isInherited) continue
       // A new member follows the one that stands before it in `after`.
       const place = previous === undefined ? 0 : parts.findLastIndex(({ key }) => key === previous) + 1

@@ -3,7 +3,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { changeBetween, editText, type TextChange } from '../../base/text-change'
 import { valueAt } from '../json-pointer'
 import { arrange, type Part } from './arrange'
-import { belowBlock, detachedComments, withoutDeepLines } from './comments'
+import { belowBlock, detachedComments, firstComment, withoutDeepLines } from './comments'
 import type { Entry } from './entry'
 import { findOrigins } from './find-origins'
 import { type FoundEntry, findEntry, findPlace, rootPlace } from './find-place'
@@ -175,10 +175,10 @@ function rewrite(job: Job, place: Place, before: unknown, after: unknown): strin
 function readParts(job: Job, place: Place, before: unknown, after: unknown) {
   const collection = readCollection(job.text, place)
   if (!collection || collection.entries.length === 0) return undefined
-  const parts = arrange(collection, before, after)
   const merged = collection.entries.find(({ key }) => key === '<<')
-  const losesMerged = merged && holdsAlias(job, job.text.slice(merged.value, merged.end))
-  return parts && parts.length > 0 && !losesMerged ? { collection, parts } : undefined
+  const losesMerged = merged !== undefined && holdsAlias(job, job.text.slice(merged.value, merged.end))
+  const parts = arrange(collection, before, after, losesMerged)
+  return parts && parts.length > 0 ? { collection, parts } : undefined
 }
 
 /** Whether the source may refer to an anchor whose aliases are to be written out. */
@@ -226,14 +226,16 @@ function movedText(job: Job, value: unknown, layout: Layout, indent: string): st
   return rewrite(moving, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
 }
 
-/** The comments right above an object that moves go with it, and those above what held nothing else. */
+/** The comments right above an object that moves go with it, and those at what held nothing else. */
 function movedComments(job: Job, value: unknown, indent: string): string {
   const origin = findOrigin(job, value)
-  if (!origin) return ''
+  // Its name may stay, for something else, and keep them.
+  if (!origin || (origin.collection.kind === 'map' && valueAt(job.after, origin.keys) !== undefined))
+    return ''
   const holderKeys = origin.keys.slice(0, -1)
   const isLast = holderKeys.length > 0 && valueAt(job.after, holderKeys) === undefined
   const holder = isLast && findEntry(job.text, job.root, holderKeys)
-  return [...(holder ? commentsAbove(job, holder) : []), ...commentsAbove(job, origin)]
+  return [...(holder ? commentsAt(job, holder) : []), ...commentsAbove(job, origin)]
     .map((comment) => comment.trimEnd() + job.notation.lineBreak + indent)
     .join('')
 }
@@ -243,6 +245,12 @@ function commentsAbove(job: Job, { collection, entry }: FoundEntry): string[] {
   const above = collection.entries[collection.entries.indexOf(entry) - 1]
   const gap = job.text.slice(above?.end ?? collection.start, entry.start)
   return gap.slice(detachedComments(gap).length).match(/#.*/g) ?? []
+}
+
+/** Above it and beside its name. */
+function commentsAt(job: Job, found: FoundEntry): string[] {
+  const beside = firstComment(job.text.slice(found.entry.value, found.entry.end)).trim()
+  return [...commentsAbove(job, found), ...(beside ? [beside] : [])]
 }
 
 const aliasesIn = (source: string): string[] =>

@@ -8,6 +8,7 @@ import { asWritten } from '../../openapi/text/as-written'
 import { sameValue } from '../../openapi/text/same-value'
 import { getAt, type SchemaPath, setAt } from '../model/paths'
 import { EarlierTexts } from './earlier-texts'
+import { mergeEdit } from './merge-edit'
 
 const pause = 300
 
@@ -33,19 +34,24 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
 
   const [earlier] = useState(() => new EarlierTexts(shown, textNow()))
 
-  const waiting = useRef<{ schema: Schema; timer: ReturnType<typeof setTimeout>; release: () => void }>(
-    undefined,
-  )
+  const waiting = useRef<{
+    before: Schema
+    schema: Schema
+    timer: ReturnType<typeof setTimeout>
+    release: () => void
+  }>(undefined)
   function write() {
     if (!waiting.current) return
-    const { schema, timer, release } = waiting.current
+    const { before, schema, timer, release } = waiting.current
     waiting.current = undefined
     clearTimeout(timer)
     release()
     flushEdits()
     earlier.keep(textNow())
     const text = earlier.textOf(schema)
-    const change = (document: OpenApiDocument) => setAt(document, path, schema) as OpenApiDocument
+    // What was typed into a long text a moment ago may not have been read yet.
+    const change = (document: OpenApiDocument) =>
+      setAt(document, path, mergeEdit(before, schema, getAt(document, path))) as OpenApiDocument
     if (text !== undefined) changeText(documentId, () => text)
     else if (!tryToChange(documentId, 'Designing a schema', change)) return
     earlier.note(schema, textNow())
@@ -55,8 +61,8 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
   function change(schema: Schema) {
     setState((state) => ({ ...state, shown: schema, sent: [schema, ...state.sent] }))
     clearTimeout(waiting.current?.timer)
-    const release = waiting.current?.release ?? holdEdit(write)
-    waiting.current = { schema, timer: setTimeout(write, pause), release }
+    const { before = shown, release = holdEdit(write) } = waiting.current ?? {}
+    waiting.current = { before, schema, timer: setTimeout(write, pause), release }
   }
   return [shown, change] as const
 }

@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import { act, renderHook } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { useDocumentStore } from '../../documents/use-document-store'
+import type { Schema } from '../../openapi/document'
+import { setAt } from '../model/paths'
+import { useDocumentSchema } from './use-document-schema'
+
+const document = (properties: object) =>
+  JSON.stringify({ components: { schemas: { Pet: { type: 'object', properties } } }, x: 'x'.repeat(50_000) })
+
+test('an edit keeps what was typed into a long text that has not been read since', () => {
+  const [id, typed, designed, other] = ['string', 'number', 'boolean', 'integer'].map((type) => ({ type }))
+  const facts = { id: 'a', name: 'a', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...facts, value: document({ id, old: id }) }], activeId: 'a' })
+  const { result, unmount } = renderHook(() => useDocumentSchema('a', ['components', 'schemas', 'Pet']))
+  const design = (path: string[], value: unknown) =>
+    act(() => result.current[1](setAt(result.current[0], ['properties', ...path], value) as Schema))
+
+  // No worker reads it here.
+  act(() => useDocumentStore.getState().update('a', document({ id: other, typed })))
+  design(['designed'], designed)
+  design(['id', 'description'], 'Its number')
+  unmount()
+  expect(useDocumentStore.getState().documents[0]!.value).toBe(
+    document({ id: { ...other, description: 'Its number' }, designed, typed }),
+  )
+})
