@@ -164,6 +164,7 @@ paths:
 
   const place = { path: '/pets', method: 'post' }
   const { post } = document.paths!['/pets'] as { post: Operation }
+  expect(documentOperation(document, place, post)).toEqual(post)
   const edited = { ...post, parameters: [{ name: 'page', in: 'query', schema: { type: 'integer' } }] }
   expect(documentOperation(document, place, edited).parameters).toEqual([
     post.parameters![0],
