@@ -17,7 +17,8 @@ export async function documentStoreOf(page: Page) {
   await page.evaluate(`(async () => {
     for (let attempt = 0; !window.documentStore && attempt < 200; attempt++) {
       for (const { name } of performance.getEntriesByType('resource')) {
-        if (!/\\/assets\\/.*\\.js$/.test(name)) continue
+        // A worker that finds itself in the page would answer its own answers for ever.
+        if (!/\\/assets\\/.*\\.js$/.test(name) || name.includes('.worker-')) continue
         for (const member of Object.values(await import(name))) {
           if (typeof member?.getState === 'function' && member.getState()?.diskChanged) window.documentStore = member
         }

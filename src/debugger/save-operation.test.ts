@@ -21,6 +21,15 @@ test('a request is written into the document without what only the debugger need
   expect(save).toHaveBeenCalledWith('shop')
 })
 
+test('a changed operation of a 2.0 document keeps the order of its members', async () => {
+  const written =
+    "swagger: '2.0'\npaths:\n  /pets:\n    get: {parameters: [], responses: {}, security: [], summary: List}\n"
+  useDocumentStore.getState().documents[0]!.value = written
+  const operation = { parameters: [], responses: {}, security: [], summary: 'All' }
+  await saveOperation('shop', place, operation)
+  expect(current()).toBe(written.replace('List', 'All'))
+})
+
 test('an operation moves with its draft, and a failure changes nothing', async () => {
   writeDebugDraft('shop', '/pets', 'get', { summary: 'Draft' })
   await saveOperation('shop', place, { summary: 'List' }, { path: '/animals', method: 'get' })

@@ -46,3 +46,7 @@ test.each([
 ])('the base path is %s', (expected, servers) => {
   expect(serverBasePath({ servers })).toBe(expected)
 })
+
+test('a 2.0 document names its base path itself', () => {
+  expect(serverBasePath({ swagger: '2.0', host: 'a.example', basePath: '/v2' })).toBe('/v2')
+})

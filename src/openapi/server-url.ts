@@ -1,5 +1,7 @@
+import { isRecord } from '../base/record'
 import type { Server } from './document'
 import { ownMember } from './document'
+import { documentServers } from './upgrade/servers-20-to-30'
 
 /** The server's URL with every {variable} filled from `values`, else from its default. Nothing is encoded. */
 export function resolveServerUrl(server: Server, values?: Record<string, unknown>): string {
@@ -37,11 +39,8 @@ export function splitUrl(url: string): SplitUrl | undefined {
 
 /** The path of the document's first absolute web address, such as "/v1"; empty where there is none. */
 export function serverBasePath(document: unknown): string {
-  const servers = ownMember(document, 'servers')
-  const server = (Array.isArray(servers) ? servers : []).find((each: unknown): each is Server => {
-    const url = ownMember(each, 'url')
-    return typeof url === 'string' && /^https?:\/\//.test(url)
-  })
+  const servers = isRecord(document) ? documentServers(document) : []
+  const server = servers.find(({ url }) => typeof url === 'string' && /^https?:\/\//.test(url))
   if (!server) return ''
   try {
     return splitUrl(resolveServerUrl(server))?.path.replace(/\/$/, '') ?? ''

@@ -1,6 +1,7 @@
 import { FileDown, FileUp } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { downloadText } from '../../platform/files/download'
 import { serverRows } from '../../request/model/server-rows'
 import { Button } from '../../ui-kit/button'
@@ -20,8 +21,11 @@ import './environment-panel.css'
 export function EnvironmentPanel() {
   const { t } = useTranslation()
   const environments = useVariablesStore((state) => state.servers)
-  const servers = useActiveSpec((state) => state.document?.servers)
-  const documentServers = useMemo(() => serverRows(servers, 'doc-server-'), [servers])
+  const document = useActiveSpec((state) => state.document)
+  const serversOfDocument = useMemo(
+    () => serverRows(document && documentServers(document), 'doc-server-'),
+    [document],
+  )
   const [chosen, setChosen] = useState<Selection>()
   const [newestId, setNewestId] = useState<string>()
   const [importFailed, setImportFailed] = useState(false)
@@ -32,7 +36,7 @@ export function EnvironmentPanel() {
       case 'env':
         return environments.find(({ id }) => id === selection.id)
       case 'doc':
-        return documentServers.find(({ id }) => id === selection.id)
+        return serversOfDocument.find(({ id }) => id === selection.id)
     }
   }
   // What was chosen may be gone.
@@ -69,7 +73,7 @@ export function EnvironmentPanel() {
       <div className="kr-environment-panes">
         <EnvironmentRail
           environments={environments}
-          documentServers={documentServers}
+          documentServers={serversOfDocument}
           selection={selection}
           onSelect={setChosen}
           onAdd={() => {

@@ -34,7 +34,8 @@ function schemaOnly({ itemSchema, ...mediaType }: JsonObject): JsonObject {
   return itemSchema === undefined ? mediaType : { schema: itemSchema, ...mediaType }
 }
 
-function fitTo20({ servers, callbacks, requestBody, parameters, responses, ...rest }: Operation): Operation {
+function fitTo20({ servers, callbacks, requestBody, ...operation }: Operation): Operation {
+  const { parameters, responses } = operation
   const content = contentOf(requestBody)
   const listed = [
     ...(parameters ?? []).flatMap((parameter) => parameterFor20(parameter) ?? []),
@@ -44,7 +45,7 @@ function fitTo20({ servers, callbacks, requestBody, parameters, responses, ...re
     Object.values(responses ?? {}).flatMap((response) => Object.keys(contentOf(response))),
   )
   return {
-    ...rest,
+    ...operation,
     ...((parameters || requestBody) && { parameters: listed as Parameter[] }),
     ...(requestBody && { consumes: Object.keys(content) }),
     ...(produces.size > 0 && { produces: [...produces] }),

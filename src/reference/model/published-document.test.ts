@@ -54,7 +54,7 @@ test('what is published holds neither our notes nor what opens doors', () => {
   const text = `
     servers:
       - {url: 'https://me:k-5@{host}:8443/{apiToken}?key=1&token=k-6', variables: {apiToken: {default: k-7}, host: {default: token.test}}}
-    components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a}}
+    components: {schemas: {A: &a {maximum: 9223372036854775807, x-ai-inferred: true, __proto__: {x: 1}}, B: *a, CardToken: {required: [address_line1]}}}
     paths:
       /tools:
         x-korrindal-scan: {}
@@ -82,6 +82,9 @@ components:
       __proto__:
         x: 1
     B: *ref_0
+    CardToken:
+      required:
+        - address_line1
 paths:
   /tools:
     get:

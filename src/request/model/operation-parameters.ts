@@ -69,9 +69,10 @@ export function writtenParameters(
   const own = readParameters(operation.parameters, document)
   const inherited = readParameters(pathItem.parameters, document)
   const all = parameters.flatMap((parameter): Parameter[] => {
-    const isSame = ({ resolved }: ReadParameter) => sameValue(resolved, parameter, false)
+    const isSame = ({ written, resolved }: ReadParameter) =>
+      sameValue(resolved, parameter, false) || sameValue(written, parameter, false)
     const known = own.find(isSame)
-    if (known) return [known.written]
+    if (known) return isInBody(known.resolved) ? [] : [known.written]
     return inherited.some(isSame)
       ? []
       : (fitOperation(document, { parameters: [parameter] }).parameters ?? [])

@@ -136,6 +136,8 @@ components:
 test('a request of a 2.0 document has its body apart from its parameters, and comes back equal', () => {
   const document = parseYaml(`
 swagger: '2.0'
+host: shop.example
+basePath: /v1
 parameters:
   Photo: { name: photo, in: formData, type: file }
 paths:
@@ -152,6 +154,7 @@ paths:
         - { name: title, in: formData, required: true, type: string }
 `) as OpenApiDocument
   const pet = operationRequest(document, { path: '/pets', method: 'post' })!
+  expect(pet.url).toBe('https://shop.example/v1/pets')
   expect(pet.bodyType).toBe('application/json')
   expect(pet.parameters).toEqual([{ name: 'limit', in: 'query', schema: { type: 'integer', default: 5 } }])
   const photo = operationRequest(document, { path: '/photos', method: 'post' })!
@@ -164,6 +167,7 @@ paths:
 
   const place = { path: '/pets', method: 'post' }
   const { post } = document.paths!['/pets'] as { post: Operation }
+  expect(documentOperation(document, place, post)).toEqual(post)
   const edited = { ...post, parameters: [{ name: 'page', in: 'query', schema: { type: 'integer' } }] }
   expect(documentOperation(document, place, edited).parameters).toEqual([
     post.parameters![0],

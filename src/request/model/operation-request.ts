@@ -7,6 +7,7 @@ import { dereference } from '../../openapi/references/resolve-reference'
 import { joinUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { isInBody } from '../../openapi/upgrade/request-20-to-30'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { bodyExample } from './body-example'
 import { operationBody, operationParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
@@ -72,4 +73,5 @@ export const specServerRows = (
   document: OpenApiDocument,
   pathItem: PathItem,
   operation: Operation,
-): ServerRow[] => serverRows(operation.servers ?? pathItem.servers ?? document.servers, 'spec-server-')
+): ServerRow[] =>
+  serverRows(operation.servers ?? pathItem.servers ?? documentServers(document), 'spec-server-')

@@ -1,6 +1,7 @@
 import { isRecord } from '../../base/record'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { resolveServerUrl } from '../../openapi/server-url'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 
 /** A base URL that a request may use. */
 export interface ServerRow {
@@ -30,7 +31,7 @@ export const isSpecServer = ({ id }: ServerRow): boolean => id.startsWith('spec-
 export function documentServerRows(documentText: string): ServerRow[] {
   try {
     const document = parseSpecCached(documentText)
-    return isRecord(document) ? serverRows(document.servers, 'doc-server-') : []
+    return isRecord(document) ? serverRows(documentServers(document), 'doc-server-') : []
   } catch {
     return []
   }

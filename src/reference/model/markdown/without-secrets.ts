@@ -91,7 +91,9 @@ export function publicPart(part: unknown, name = '', copies: Copies = new Map())
   }
   return copiedOnce(part, name, copies, () => {
     if (isRecord(part)) return publicRecord(part, name, copies)
-    return Array.isArray(part) ? part.map((item) => publicPart(item, name, copies)) : part
+    if (!Array.isArray(part)) return part
+    // The texts of a list name fields, tags or scopes: they are no values of what is around them.
+    return part.map((item) => publicPart(item, typeof item === 'string' ? '' : name, copies))
   })
 }
 
