@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, textOf } from '../../base/record'
 import { atOnce, type Steps } from '../../base/steps'
 import {
   type Operation,
@@ -54,14 +54,14 @@ function describeOperation(
   method: string,
   raw: Operation,
 ): ReferenceOperation {
-  const operationId = textOf(raw.operationId)
+  const operationId = textOf(raw.operationId) || undefined
   const requestBody = followLocalRef(document, raw.requestBody)
   return {
     id: operationId || `${method}:${path}`,
     path,
     method,
     summary: textOf(raw.summary) || operationId || `${method.toUpperCase()} ${path}`,
-    description: textOf(raw.description),
+    description: textOf(raw.description) || undefined,
     operationId,
     deprecated: raw.deprecated === true,
     tags: Array.isArray(raw.tags) ? raw.tags.filter((tag) => typeof tag === 'string') : [],
@@ -71,9 +71,6 @@ function describeOperation(
     raw,
   }
 }
-
-/** Undefined for what somebody is still writing: `title: {}`. */
-export const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
 function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
   const merged = new Map<string, Parameter>()

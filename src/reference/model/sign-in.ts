@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember } from '../../openapi/document'
 import { followLocalRef } from './local-reference'
 
@@ -34,7 +34,7 @@ function describeScheme(scheme: JsonObject): Credential {
     case 'mutualTLS':
       return { kind: 'Client certificate', details: [] }
   }
-  const method = String(scheme.scheme ?? '').toLowerCase()
+  const method = textOf(scheme.scheme).toLowerCase()
   if (method === 'bearer') return { kind: 'Bearer token', details: [] }
   if (method === 'basic') return { kind: 'Basic auth', details: [] }
   return { kind: 'HTTP', details: [method] }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter, PathItem, RequestBody } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
@@ -20,7 +20,7 @@ function readParameters(list: unknown, document: OpenApiDocument): ReadParameter
   if (!Array.isArray(list)) return []
   return list.filter(isRecord).map((written) => ({
     written,
-    resolved: inNewTerms(dereference(written, document) as Parameter, document),
+    resolved: inNewTerms(recordOf(dereference(written, document)), document),
   }))
 }
 
@@ -29,6 +29,10 @@ const inNewTerms = (parameter: Parameter, document: OpenApiDocument): Parameter 
 
 /** A reference that leads nowhere names no parameter; it is kept, so that whoever sends can say what is missing. */
 const identity = ({ $ref, in: location, name }: Parameter): string => $ref ?? `${location}:${name}`
+
+/** Somebody is still writing the others: no request can have them, and the document keeps them. */
+const isNamed = ({ $ref, in: location, name }: Parameter): boolean =>
+  typeof ($ref ?? location) === 'string' && typeof ($ref ?? name) === 'string'
 
 /**
  * All parameters of an operation, references resolved: its path's, unless it has the same one itself, then its own. In
@@ -39,10 +43,12 @@ export function operationParameters(
   pathItem: PathItem,
   operation: Operation,
 ): Parameter[] {
-  const own = readParameters(operation.parameters, document).map(({ resolved }) => resolved)
+  const named = (list: unknown) =>
+    readParameters(list, document).flatMap(({ resolved }) => (isNamed(resolved) ? [resolved] : []))
+  const own = named(operation.parameters)
   const overridden = new Set(own.map(identity))
-  const inherited = readParameters(pathItem.parameters, document).map(({ resolved }) => resolved)
-  return [...inherited.filter((parameter) => !overridden.has(identity(parameter))), ...own]
+  const inherited = named(pathItem.parameters).filter((parameter) => !overridden.has(identity(parameter)))
+  return [...inherited, ...own]
 }
 
 /** The body of an operation. 2.0 lists what it holds among the parameters. */
@@ -78,6 +84,6 @@ export function writtenParameters(
   })
   // A request has its body elsewhere, the document keeps it where it is.
   for (const [place, { resolved, written }] of own.entries())
-    if (isInBody(resolved)) all.splice(place, 0, written)
+    if (isInBody(resolved) || !isNamed(resolved)) all.splice(place, 0, written)
   return all
 }

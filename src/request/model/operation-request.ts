@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, textOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationProtocol } from '../../openapi/operation-protocol'
@@ -30,7 +30,7 @@ export function operationRequest(
   const [server] = specServerRows(document, pathItem, operation)
   return {
     serverOverrideId: null,
-    url: String((urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path)),
+    url: textOf(urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path),
     method: protocol === 'graphql' ? usualMethod : method.toUpperCase(),
     body: body?.(config) ?? documented.body,
     bodyType: protocol === 'websocket' ? 'text/plain' : documented.bodyType,
