@@ -67,7 +67,7 @@ export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State
         return shows === undefined || isChunkLoadError(message) ? (
           <FailureCard retry={retry} message={message} />
         ) : (
-          <ContentCard message={message} />
+          <ContentCard />
         )
     }
   }
@@ -94,7 +94,7 @@ function Reloading() {
 }
 
 /** No reload would help: what is shown has to change. */
-function ContentCard({ message }: { message: string }) {
+function ContentCard() {
   const { t } = useTranslation()
   return (
     <EmptyState
@@ -103,9 +103,7 @@ function ContentCard({ message }: { message: string }) {
       icon={<TriangleAlert />}
       title={t('baseUi.chunk.contentTitle')}
       description={t('baseUi.chunk.contentDescription')}
-    >
-      {message && <pre className="kr-chunk-message">{message}</pre>}
-    </EmptyState>
+    />
   )
 }
 

@@ -18,8 +18,8 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
   const { t } = useTranslation()
   const { store, protocol, parsed } = session
   const summary = useDebugSessionStore(store, (state) => state.summary)
-  const { operationId } = parsed.op
-  const title = summary || textOf(parsed.op.summary) || textOf(operationId) || t('debug.untitledRequest')
+  const operationId = textOf(parsed.op.operationId)
+  const title = summary || textOf(parsed.op.summary) || operationId || t('debug.untitledRequest')
   const scratchId = 'scratchId' in shell.target ? shell.target.scratchId : undefined
   const kind = scratchId ? 'quickRequest' : 'specRequest'
   const [showsCode, setShowsCode] = useState(false)

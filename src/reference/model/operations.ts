@@ -66,7 +66,7 @@ function describeOperation(
     deprecated: raw.deprecated === true,
     tags: Array.isArray(raw.tags) ? raw.tags.filter((tag) => typeof tag === 'string') : [],
     parameters: mergeParameters(document, ownMember(pathItem, 'parameters'), raw.parameters),
-    requestBody: isRecord(requestBody) ? requestBody : undefined,
+    requestBody: isRecord(requestBody) ? withSoundContent(requestBody) : undefined,
     responses: resolvedResponses(document, raw.responses),
     raw,
   }
@@ -85,11 +85,15 @@ function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
   return [...merged.values()]
 }
 
+/** Whoever has only begun to write the content has described none yet. */
+const withSoundContent = <Holder extends RequestBody | Response>(holder: Holder): Holder =>
+  holder.content === undefined || isRecord(holder.content) ? holder : { ...holder, content: undefined }
+
 function resolvedResponses(document: unknown, responses: unknown): Map<string, Response> {
   const resolved = new Map<string, Response>()
   for (const [status, entry] of isRecord(responses) ? Object.entries(responses) : []) {
     const response = followLocalRef(document, entry)
-    if (isRecord(response)) resolved.set(status, response)
+    if (isRecord(response)) resolved.set(status, withSoundContent(response))
   }
   return resolved
 }

@@ -26,7 +26,7 @@ export function signInChoices(operation: Operation, document: OpenApiDocument): 
 function describeScheme(scheme: JsonObject): Credential {
   switch (scheme.type) {
     case 'apiKey':
-      return { kind: 'API key', details: [`${scheme.in}: ${scheme.name}`] }
+      return { kind: 'API key', details: [`${textOf(scheme.in)}: ${textOf(scheme.name)}`] }
     case 'oauth2':
       return { kind: 'OAuth 2.0', details: [] }
     case 'openIdConnect':

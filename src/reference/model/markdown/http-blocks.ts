@@ -1,5 +1,5 @@
-import { recordOf, textOf } from '../../../base/record'
-import { type MediaType, type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
+import { textOf } from '../../../base/record'
+import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
@@ -80,7 +80,7 @@ function responseBlocks(
 
 /** An example, or else the structure. */
 function bodyBlocks(document: OpenApiDocument, { content }: Response, translate: Translate): string[] {
-  const media: MediaType = recordOf(preferredMediaEntry(content)?.[1])
+  const [, media = {}] = preferredMediaEntry(content) ?? []
   if (media.example !== undefined) return [fencedJson(publicValue(media.example))]
   const named = namedExamples(document, media)
   // Upgraded documents call an only example "default".
