@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../../base/record'
+import { listOf, recordOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter, PathItem, RequestBody } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
@@ -16,13 +16,11 @@ interface ReadParameter {
   resolved: Parameter
 }
 
-function readParameters(list: unknown, document: OpenApiDocument): ReadParameter[] {
-  if (!Array.isArray(list)) return []
-  return list.filter(isRecord).map((written) => ({
-    written,
+const readParameters = (list: unknown, document: OpenApiDocument): ReadParameter[] =>
+  listOf(list).map((written) => ({
+    written: written as Parameter,
     resolved: inNewTerms(recordOf(dereference(written, document)), document),
   }))
-}
 
 const inNewTerms = (parameter: Parameter, document: OpenApiDocument): Parameter =>
   document.swagger === '2.0' && !isInBody(parameter) ? parameterWithSchema(parameter) : parameter
@@ -44,7 +42,9 @@ export function operationParameters(
   operation: Operation,
 ): Parameter[] {
   const named = (list: unknown) =>
-    readParameters(list, document).flatMap(({ resolved }) => (isNamed(resolved) ? [resolved] : []))
+    readParameters(list, document)
+      .map(({ resolved }) => resolved)
+      .filter(isNamed)
   const own = named(operation.parameters)
   const overridden = new Set(own.map(identity))
   const inherited = named(pathItem.parameters).filter((parameter) => !overridden.has(identity(parameter)))

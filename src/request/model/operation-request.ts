@@ -56,8 +56,9 @@ export function documentOperation(
   const { pathItem, operation = {} } = readPlace(document, place)
   const { parameters = [], ...rest } = edited
   const written = writtenParameters(parameters, document, pathItem, operation)
-  const isListed = written.length > 0 || operation.parameters !== undefined
-  return stripDebugRequest(isListed ? { ...edited, parameters: written } : rest)
+  // What somebody has written in place of a list is not ours to take.
+  const listed = written.length > 0 || Array.isArray(operation.parameters) ? written : operation.parameters
+  return stripDebugRequest(listed === undefined ? rest : { ...edited, parameters: listed })
 }
 
 function readPlace(document: OpenApiDocument, { path, method }: EndpointLocation) {
