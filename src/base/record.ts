@@ -7,5 +7,12 @@ export const isRecord = (value: unknown): value is JsonObject =>
 /** The object itself; an empty one where there is none. */
 export const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})
 
+/**
+ * A text as it was typed: YAML reads one without quotes as a number. Empty for anything else that somebody has left
+ * there, an object for one, which `String` may even fail to write.
+ */
+export const textOf = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : ''
+
 /** The list itself; an empty one where there is none. */
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

@@ -1,3 +1,5 @@
+import { textOf } from './record'
+
 const secretName = /password|passphrase|secret|token|api[_-]?key|authorization|cookie/i
 
 /** Whether what goes by this name is a secret, whatever else is said of it. */
@@ -32,7 +34,7 @@ export const looksRandom = (value: unknown): boolean =>
  * secret name, but tells nothing.
  */
 export function isSecretValue(name: string, value: unknown): boolean {
-  const text = String(value)
+  const text = textOf(value)
   if (!mayNameSecret(name) || harmlessValue.test(text)) return false
   const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^a-z\d]+/gi, ' ')
   const spoken = words.trim().toLowerCase()

@@ -1,4 +1,5 @@
 import { ExternalLink } from 'lucide-react'
+import { textOf } from '../base/record'
 import { ownMember } from '../openapi/document'
 import { webAddress } from './web-address'
 
@@ -9,7 +10,7 @@ export function MoreAbout({ docs }: { docs: unknown }) {
   if (!href) return null
   return (
     <a className="kre-oas-more-about" href={href} target="_blank" rel="noopener noreferrer">
-      {String(ownMember(docs, 'description') || href)}
+      {textOf(ownMember(docs, 'description')) || href}
       <ExternalLink aria-hidden="true" size={13} />
     </a>
   )

@@ -31,7 +31,7 @@ const shop = () => ({
 /** Each value of the document in turn, as somebody leaves it who has begun to write something else there. */
 function* halfWritten(value: Record<string, unknown>): Generator<string> {
   for (const [key, before] of Object.entries(value)) {
-    value[key] = { half: 1 }
+    value[key] = { toString: 1 }
     yield key
     value[key] = before
     if (isRecord(before) || Array.isArray(before)) yield* halfWritten(before as Record<string, unknown>)
@@ -71,6 +71,7 @@ test.each([
           interval: 10,
         })
         .toBe(7)
+      expect(screen.queryByRole('alert'), key).toBeNull()
       cleanup()
     }
   },

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf } from '../base/record'
+import { isRecord, type JsonObject, listOf, textOf } from '../base/record'
 import type { OpenApiDocument } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { getOperation, isMethodToken } from '../openapi/path-item'
@@ -160,5 +160,5 @@ const withVariables = (url: string, variables: unknown): string =>
   url.replace(/\{([^{}]+)\}/g, (placeholder, name: string) => {
     const variable = ownMember(variables, name)
     const value = ownMember(variable, 'default') ?? ownMember(variable, 'example')
-    return value === undefined || value === null ? placeholder : encodeIllegal(String(value))
+    return encodeIllegal(textOf(value)) || placeholder
   })

@@ -81,3 +81,18 @@ test('any other failure stays on its card, or on the one of the caller', async (
   expect(screen.getByText('Own card: Unknown value')).toBeTruthy()
   expect(reload).not.toHaveBeenCalled()
 })
+
+test('what fails over the text that it shows comes back with the next one', () => {
+  const Shown = ({ value }: { value: unknown }) => `It says ${value}`
+  const part = (value: unknown) => (
+    <ChunkErrorBoundary scope="tool" shows={value}>
+      <Shown value={value} />
+    </ChunkErrorBoundary>
+  )
+  const { rerender } = render(part('one'))
+  rerender(part({ toString: 1 }))
+  expect(screen.getByRole('alert').textContent).toContain("can't be shown")
+  expect(screen.queryByRole('button')).toBeNull()
+  rerender(part('two'))
+  expect(screen.getByText('It says two')).toBeTruthy()
+})

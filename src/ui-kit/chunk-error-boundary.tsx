@@ -1,4 +1,4 @@
-import { CloudOff, RotateCw } from 'lucide-react'
+import { CloudOff, RotateCw, TriangleAlert } from 'lucide-react'
 import { Component, type ReactNode, Suspense, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { i18n } from '../locales/i18n'
@@ -11,6 +11,8 @@ import './chunk-error-boundary.css'
 export interface ChunkErrorBoundaryProps {
   /** Names the part of the screen: each reloads the page by itself only once. */
   scope: string
+  /** What the children show. Should they fail over it, they get another chance as soon as there is something else. */
+  shows?: unknown
   /** Shown while the code of the children loads. */
   loading?: ReactNode
   /** Takes the place of the failure card. */
@@ -21,10 +23,16 @@ export interface ChunkErrorBoundaryProps {
 interface State {
   kind: 'none' | 'failed' | 'reloading'
   message: string
+  shows?: unknown
 }
 
 export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State> {
   override state: State = { kind: 'none', message: '' }
+
+  static getDerivedStateFromProps({ shows }: ChunkErrorBoundaryProps, state: State): State | null {
+    if (shows === state.shows) return null
+    return state.kind === 'failed' ? { kind: 'none', message: '', shows } : { ...state, shows }
+  }
 
   static getDerivedStateFromError(error: unknown): State {
     return {
@@ -40,7 +48,7 @@ export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State
   }
 
   override render() {
-    const { scope, loading, fallback, children } = this.props
+    const { scope, shows, loading, fallback, children } = this.props
     const { kind, message } = this.state
     const retry = () => retryChunkScope(scope)
     switch (kind) {
@@ -55,7 +63,12 @@ export class ChunkErrorBoundary extends Component<ChunkErrorBoundaryProps, State
       case 'reloading':
         return <Reloading />
       case 'failed':
-        return fallback ? fallback(retry, message) : <FailureCard retry={retry} message={message} />
+        if (fallback) return fallback(retry, message)
+        return shows === undefined || isChunkLoadError(message) ? (
+          <FailureCard retry={retry} message={message} />
+        ) : (
+          <ContentCard />
+        )
     }
   }
 }
@@ -76,6 +89,20 @@ function Reloading() {
       icon={<Spinner />}
       title={t('baseUi.chunk.updatingTitle')}
       description={t('baseUi.chunk.updatingDescription')}
+    />
+  )
+}
+
+/** No reload would help: what is shown has to change. */
+function ContentCard() {
+  const { t } = useTranslation()
+  return (
+    <EmptyState
+      tone="danger"
+      size="compact"
+      icon={<TriangleAlert />}
+      title={t('baseUi.chunk.contentTitle')}
+      description={t('baseUi.chunk.contentDescription')}
     />
   )
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
@@ -58,7 +58,7 @@ export function openRequest(
   const stateOf = (draft: DebugDraft | null | undefined): RequestState =>
     initialRequest({
       protocol,
-      summary: draft?.summary ?? String(op.summary ?? op.operationId ?? ''),
+      summary: draft?.summary ?? textOf(op.summary ?? op.operationId),
       request: {
         ...described,
         ...draft?.request,

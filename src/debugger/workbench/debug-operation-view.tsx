@@ -8,6 +8,7 @@ import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { documentOperation } from '../../request/model/operation-request'
 import { showErrorToast } from '../../ui-kit/app-toaster'
+import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { isDraftDirty } from '../session/session-registry'
 import type { SessionTarget } from '../session/session-target'
@@ -63,17 +64,20 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
   const dialogProps = place && { session, source: place, onSave, onClose: () => setDialog(undefined) }
   return (
     <SessionSchemas session={session}>
-      <View
-        session={session}
-        shell={{
-          target,
-          onAddToSpec: () =>
-            'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
-          onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
-          onEditDocumentation:
-            place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
-        }}
-      />
+      {/* Once the text is corrected, the session follows, and with it what is shown. */}
+      <ChunkErrorBoundary scope="debug-request" shows={session.parsed}>
+        <View
+          session={session}
+          shell={{
+            target,
+            onAddToSpec: () =>
+              'scratchId' in target ? onPromoteScratch(target.scratchId) : setDialog('update'),
+            onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),
+            onEditDocumentation:
+              place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
+          }}
+        />
+      </ChunkErrorBoundary>
       <Suspense>
         {dialogProps && dialog === 'update' && <UpdateSpecDialog {...dialogProps} />}
         {dialogProps && dialog === 'documentation' && <SessionDocumentation {...dialogProps} />}

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
+import { textOf } from '../../base/record'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { HttpOperationView } from '../http/http-operation-view'
 import { GraphqlOperationView } from '../panes/graphql/graphql-operation-view'
@@ -101,7 +102,7 @@ function McpView(props: ProtocolViewProps) {
       addressContent={
         isLocal && (
           <span className="kr-request-program">
-            {t('debug.stdio.command')}: {String(config.command || t('debug.stdio.choose'))}
+            {t('debug.stdio.command')}: {textOf(config.command) || t('debug.stdio.choose')}
           </span>
         )
       }

@@ -1,6 +1,7 @@
 import { BookOpenText, Check, CodeXml, Copy, FileDown } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { textOf } from '../../base/record'
 import { Button } from '../../ui-kit/button'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -17,8 +18,8 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
   const { t } = useTranslation()
   const { store, protocol, parsed } = session
   const summary = useDebugSessionStore(store, (state) => state.summary)
-  const { operationId } = parsed.op
-  const title = summary || String(parsed.op.summary || operationId || t('debug.untitledRequest'))
+  const operationId = textOf(parsed.op.operationId)
+  const title = summary || textOf(parsed.op.summary) || operationId || t('debug.untitledRequest')
   const scratchId = 'scratchId' in shell.target ? shell.target.scratchId : undefined
   const kind = scratchId ? 'quickRequest' : 'specRequest'
   const [showsCode, setShowsCode] = useState(false)

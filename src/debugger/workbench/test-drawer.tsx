@@ -1,6 +1,7 @@
 import { FlaskConical } from 'lucide-react'
-import { Suspense, useEffect } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { FirstDocument } from '../../documents/import/first-document'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -84,7 +85,7 @@ export default function TestDrawer(props: TestDrawerProps) {
           {testTabs.map((tab) => (
             <KeepAlive key={tab.id} visible={tab === active}>
               {/* Its parts load with the first request. Without a boundary here, the explorer would go and lose the focus. */}
-              <Suspense>
+              <DocumentBoundary scope="debug-request" loading={null}>
                 <DebugOperationView
                   target={tabTarget(documentId, tab)}
                   onEdit={() => tab.node && tabs.pinNode(tab.node)}
@@ -92,7 +93,7 @@ export default function TestDrawer(props: TestDrawerProps) {
                   onPromoteScratch={onPromoteScratch}
                 />
                 <BeginWithAddress />
-              </Suspense>
+              </DocumentBoundary>
             </KeepAlive>
           ))}
           {!active && (

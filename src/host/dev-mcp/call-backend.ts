@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../base/record'
 import type { ProtocolResponse, ProtocolSendOptions } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { resolveServerUrl } from '../../openapi/server-url'
@@ -20,8 +20,8 @@ const isWebAddress = (url: unknown): url is string => typeof url === 'string' &&
 export function backendOf(document: OpenApiDocument, { baseUrl }: ToolContext, wanted?: unknown): string {
   const given = [wanted, baseUrl].find(isWebAddress)
   if (given) return given.replace(/\/+$/, '')
-  for (const server of Array.isArray(document.servers) ? document.servers : []) {
-    if (!isWebAddress(server.url)) continue
+  for (const server of listOf(document.servers)) {
+    if (!isRecord(server) || !isWebAddress(server.url)) continue
     try {
       return resolveServerUrl(server).replace(/\/+$/, '')
     } catch {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import { getOperation, listOperations } from '../../openapi/path-item'
@@ -39,7 +39,7 @@ function located(document: OpenApiDocument, method: string, path: string): Locat
     Array.isArray(each) ? each : [],
   )) {
     const parameter = dereference(written, document)
-    if (isRecord(parameter)) parameters.set(`${parameter.in} ${parameter.name}`, parameter)
+    if (isRecord(parameter)) parameters.set(`${textOf(parameter.in)} ${textOf(parameter.name)}`, parameter)
   }
   return {
     ref: formatOperationRef(method, path),

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { fullFormats } from 'ajv-formats/dist/formats'
 import { generateSync } from 'json-schema-faker'
-import { isRecord, type JsonObject, listOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import { setMember } from '../../openapi/document'
 import { synthesizeExample } from '../../snippets/example'
 import type { RefResolver } from '../../snippets/ref-resolver'
@@ -131,7 +131,7 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
 
   function valueOfType(type: unknown, schema: JsonObject): unknown {
     const made = synthesizeExample({ ...schema, type }, resolver)
-    return isOfType(made, type) ? made : emptyValues[String(type)]
+    return isOfType(made, type) ? made : emptyValues[textOf(type)]
   }
 
   function fitMembers(value: unknown, schema: JsonObject): unknown {
@@ -223,7 +223,7 @@ function fitText(value: string, schema: JsonObject): string {
   const cut = () => value.slice(0, longest).padEnd(Math.min(shortest, 100_000), 'x')
   const candidates = [
     () => value,
-    () => samplesByFormat[String(format)] ?? value,
+    () => samplesByFormat[textOf(format)] ?? value,
     cut,
     () => fromPattern(schema),
   ]

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter } from '../document'
 import { isFileSchema } from '../file-schema'
 import { mapMembers, present } from '../upgrade/members'
@@ -64,7 +64,7 @@ const plainMembers =
 /** Where no schema may stand: a type, and what narrows it. */
 function plainType(schema: unknown): JsonObject {
   const { type, items, ...members } = isRecord(schema) ? schema : {}
-  const isPlain = ['integer', 'number', 'boolean', 'array'].includes(String(type))
+  const isPlain = ['integer', 'number', 'boolean', 'array'].includes(textOf(type))
   return {
     type: isPlain ? type : 'string',
     ...(type === 'array' && { items: plainType(items) }),

@@ -16,7 +16,7 @@ const issue = (
 export function resolveReference(reference: unknown, document: unknown): Resolution {
   let next = reference
   for (let hop = 0; hop < maxHops; hop++) {
-    if (typeof next !== 'string') return issue('INVALID_REFERENCE', String(next))
+    if (typeof next !== 'string') return issue('INVALID_REFERENCE', JSON.stringify(next))
     const [file = ''] = next.split('#')
     if (file !== '') return issue('EXTERNAL_REFERENCE_NOT_FOUND', file)
     // An empty address is the document itself.

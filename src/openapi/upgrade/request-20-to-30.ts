@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, listOf, textOf } from '../../base/record'
 import { setMember } from '../document'
 import { bodyExamples } from './body-examples'
 
@@ -28,7 +28,7 @@ const COLLECTION_FORMATS_BY_LOCATION: Record<string, Record<string, CollectionSt
 const styleOf = (
   { type, collectionFormat = 'csv' }: JsonObject,
   formats: Record<string, CollectionStyle> = {},
-): CollectionStyle | undefined => (type === 'array' ? formats[String(collectionFormat)] : undefined)
+): CollectionStyle | undefined => (type === 'array' ? formats[textOf(collectionFormat)] : undefined)
 
 const besideSchema = new Set(['name', 'in', 'description', 'required', 'allowEmptyValue'])
 
@@ -40,15 +40,15 @@ export function parameterWithSchema(parameter: JsonObject): JsonObject {
   const entries = Object.entries(members)
   return {
     ...Object.fromEntries(entries.filter(isBeside)),
-    ...styleOf(parameter, COLLECTION_FORMATS_BY_LOCATION[String(parameter.in)]),
+    ...styleOf(parameter, COLLECTION_FORMATS_BY_LOCATION[textOf(parameter.in)]),
     schema: Object.fromEntries(entries.filter((entry) => !isBeside(entry))),
   }
 }
 
 /** An operation's own list replaces the document's, also by an empty one. */
 export const mediaTypesOf = (own: unknown, shared: unknown, fallback = 'application/json'): string[] => {
-  const types = own ?? shared
-  return Array.isArray(types) && types.length > 0 ? types : [fallback]
+  const types = listOf(own ?? shared).filter((type) => typeof type === 'string')
+  return types.length > 0 ? types : [fallback]
 }
 
 export const isInBody = (parameter: JsonObject): boolean =>
@@ -100,9 +100,9 @@ function formContent(fields: JsonObject[]): JsonObject {
   const encoding: JsonObject = {}
   for (const field of fields) {
     const { schema, name, in: _, required, allowEmptyValue, ...rest } = parameterWithSchema(field)
-    setMember(properties, String(name), { ...(schema as JsonObject), ...rest })
+    setMember(properties, textOf(name), { ...(schema as JsonObject), ...rest })
     const how = styleOf(field, QUERY_COLLECTION_FORMATS)
-    if (how) setMember(encoding, String(name), { ...how })
+    if (how) setMember(encoding, textOf(name), { ...how })
   }
   const required = fields.filter((field) => field.required === true).map((field) => field.name)
   const schema = { type: 'object', properties, required }

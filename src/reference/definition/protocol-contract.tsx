@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 
 const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'a2a'] as const
@@ -56,7 +56,7 @@ export function ProtocolContract({ operation, protocol, path }: ProtocolContract
   const shown = (value: unknown): string => {
     if (value === true) return '✓'
     if (value === false || value === null || value === '') return '—'
-    const call = Object.hasOwn(callTextKeys, String(value)) && callTextKeys[String(value)]
+    const call = Object.hasOwn(callTextKeys, textOf(value)) && callTextKeys[textOf(value)]
     return call ? t(call) : typeof value === 'string' ? value : JSON.stringify(value)
   }
   const { summary, operationId, description } = operation
@@ -99,7 +99,7 @@ function Message({ message, position }: { message: JsonObject; position: number 
   return (
     <section aria-labelledby={heading}>
       <h4 id={heading}>
-        {String(message.name || position)} <small>{String(message.type ?? '')}</small>
+        {textOf(message.name) || position} <small>{textOf(message.type)}</small>
       </h4>
       <Part title={t('debug.stream.sentMessage')} value={message.body} open={position === 1} />
       <Part title={t('debug.stream.receivedMessage')} value={message.response} />

@@ -66,7 +66,7 @@ function Documentation({ onEdit }: { onEdit: ReturnType<typeof useProtocolDocsEd
   // The viewer tells what is wrong with a text that never could be read, unless there is nothing in it.
   const input = document ? normalizeSpecForPreview(document) : activeText().trim() || undefined
   return (
-    <ChunkErrorBoundary scope="docs-tool-body" loading={placeholder}>
+    <ChunkErrorBoundary scope="docs-tool-body" shows={input} loading={placeholder}>
       <LocalizedSpecleaf
         input={input}
         onEditOperation={onEdit}

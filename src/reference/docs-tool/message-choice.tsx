@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { newId } from '../../base/id'
+import { textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { Select } from '../../ui-kit/select'
@@ -40,7 +41,7 @@ export function MessageChoice({
       aria-label={label}
       placeholder={label}
       disabled={disabled}
-      value={String(chosen?.[name] ?? '')}
+      value={textOf(chosen?.[name])}
       onChange={({ target }) => onChange(withMessage(operation, message!, { [name]: target.value }))}
     />
   )
@@ -56,7 +57,7 @@ export function MessageChoice({
           { value: 'operation', label: t('protocolDocs.operation') },
           ...messages.map(({ name }, index) => ({
             value: String(index),
-            label: String(name || t('debug.msg.defaultName', { n: index + 1 })),
+            label: textOf(name) || t('debug.msg.defaultName', { n: index + 1 }),
           })),
         ]}
       />

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, textOf } from '../../base/record'
 import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
 import { TextInput } from '../../ui-kit/text-input'
 
@@ -19,7 +19,7 @@ export function ProtocolConnectionFields({ config, onChange, readOnly }: Protoco
         <span>{t('apiOverview.fieldEndpoint')}</span>
         <TextInput
           disabled={readOnly}
-          value={String(config.endpoint ?? '')}
+          value={textOf(config.endpoint)}
           onChange={({ target }) => onChange({ ...config, endpoint: target.value })}
         />
       </label>

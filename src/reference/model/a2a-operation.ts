@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter } from '../../openapi/document'
 import {
   type A2AConfig,
@@ -39,11 +39,11 @@ export function a2aOperationToHttp(
   if (raw['x-protocol'] !== 'a2a' && !raw['x-a2a']) return { document, path, method, serverUrl }
   const config: A2AConfig = isRecord(raw['x-a2a']) ? raw['x-a2a'] : {}
   const version = httpVersionOf(config)
-  const endpoint = new URL(String(config.endpoint || path), serverUrl)
+  const endpoint = new URL(textOf(config.endpoint) || path, serverUrl)
   if (endpoint.protocol !== 'http:' && endpoint.protocol !== 'https:') throw new Error('Invalid A2A endpoint')
 
   const isRest = config.binding === 'HTTP+JSON'
-  const called = String(config.method || (version === '0.3' ? 'message/send' : 'SendMessage'))
+  const called = textOf(config.method) || (version === '0.3' ? 'message/send' : 'SendMessage')
   const example = config.example ?? bodyExampleOf(raw) ?? envelope(version, called)
   const request = isRest && isRecord(example) && example.jsonrpc ? example.params : example
   const sent = mapA2aRestRequest(endpoint.href, request, { binding: config.binding, method: called })
@@ -112,7 +112,7 @@ function defaultParams(version: A2AVersion, method: string): JsonObject {
 }
 
 const isOurHeader = ({ in: location, name }: Parameter): boolean =>
-  location === 'header' && ['accept', 'a2a-version', 'content-type'].includes(String(name).toLowerCase())
+  location === 'header' && ['accept', 'a2a-version', 'content-type'].includes(textOf(name).toLowerCase())
 
 const textValue = (value: string) => ({ schema: { type: 'string', default: value }, example: value })
 

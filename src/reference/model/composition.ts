@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { localKeys, resolveLocalPointer } from '../../openapi/references/local-reference'
 import { allowedValues } from './constraint-text'
+import { displayValue } from './display-value'
 import { isReference } from './local-reference'
 import { hasFields, resolveViewSchema } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
@@ -73,7 +74,7 @@ function discriminatorValue(
   const properties = resolveViewSchema(schema, document)?.properties
   const property = resolveViewSchema(ownMember(properties, propertyName), document)
   const [value] = allowedValues(property ?? {})
-  return value === undefined ? undefined : String(value)
+  return value === undefined ? undefined : displayValue(value)
 }
 
 const componentName = (member: unknown, document: unknown): string | undefined =>

@@ -41,7 +41,7 @@ export const measureText = (schema: unknown): string =>
   measures
     .map((name) => [name, ownMember(schema, name)])
     .filter(([, value]) => value !== undefined)
-    .map(([name, value]) => `${name}: ${value}`)
+    .map(([name, value]) => `${name}: ${displayValue(value)}`)
     .join('\n')
 
 const isNumber = (value: unknown): value is number => typeof value === 'number'

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, recordOf } from '../../base/record'
 import { type MediaType, ownMember } from '../../openapi/document'
 import { followLocalRef } from './local-reference'
 import { resolveViewSchema } from './schema-fields'
@@ -8,7 +8,9 @@ export function preferredMediaEntry(
   content: Record<string, MediaType> | undefined,
 ): [type: string, media: MediaType] | undefined {
   const entries = Object.entries(content ?? {})
-  return entries.find(([type]) => type.toLowerCase().includes('application/json')) ?? entries[0]
+  const [type, media] =
+    entries.find(([type]) => type.toLowerCase().includes('application/json')) ?? entries[0] ?? []
+  return type === undefined ? undefined : [type, recordOf(media)]
 }
 
 /** The schemas of a body, each with all media types that hold the same: JSON and XML mostly do. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, textOf } from '../../base/record'
 import { atOnce, type Steps } from '../../base/steps'
 import {
   type Operation,
@@ -54,26 +54,23 @@ function describeOperation(
   method: string,
   raw: Operation,
 ): ReferenceOperation {
-  const operationId = textOf(raw.operationId)
+  const operationId = textOf(raw.operationId) || undefined
   const requestBody = followLocalRef(document, raw.requestBody)
   return {
     id: operationId || `${method}:${path}`,
     path,
     method,
     summary: textOf(raw.summary) || operationId || `${method.toUpperCase()} ${path}`,
-    description: textOf(raw.description),
+    description: textOf(raw.description) || undefined,
     operationId,
     deprecated: raw.deprecated === true,
     tags: Array.isArray(raw.tags) ? raw.tags.filter((tag) => typeof tag === 'string') : [],
     parameters: mergeParameters(document, ownMember(pathItem, 'parameters'), raw.parameters),
-    requestBody: isRecord(requestBody) ? requestBody : undefined,
+    requestBody: isRecord(requestBody) ? withSoundContent(requestBody) : undefined,
     responses: resolvedResponses(document, raw.responses),
     raw,
   }
 }
-
-/** Undefined for what somebody is still writing: `title: {}`. */
-export const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
 function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
   const merged = new Map<string, Parameter>()
@@ -88,11 +85,15 @@ function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
   return [...merged.values()]
 }
 
+/** Whoever has only begun to write the content has described none yet. */
+const withSoundContent = <Holder extends RequestBody | Response>(holder: Holder): Holder =>
+  holder.content === undefined || isRecord(holder.content) ? holder : { ...holder, content: undefined }
+
 function resolvedResponses(document: unknown, responses: unknown): Map<string, Response> {
   const resolved = new Map<string, Response>()
   for (const [status, entry] of isRecord(responses) ? Object.entries(responses) : []) {
     const response = followLocalRef(document, entry)
-    if (isRecord(response)) resolved.set(status, response)
+    if (isRecord(response)) resolved.set(status, withSoundContent(response))
   }
   return resolved
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember } from '../../openapi/document'
 import { followLocalRef } from './local-reference'
 
@@ -26,7 +26,7 @@ export function signInChoices(operation: Operation, document: OpenApiDocument): 
 function describeScheme(scheme: JsonObject): Credential {
   switch (scheme.type) {
     case 'apiKey':
-      return { kind: 'API key', details: [`${scheme.in}: ${scheme.name}`] }
+      return { kind: 'API key', details: [`${textOf(scheme.in)}: ${textOf(scheme.name)}`] }
     case 'oauth2':
       return { kind: 'OAuth 2.0', details: [] }
     case 'openIdConnect':
@@ -34,7 +34,7 @@ function describeScheme(scheme: JsonObject): Credential {
     case 'mutualTLS':
       return { kind: 'Client certificate', details: [] }
   }
-  const method = String(scheme.scheme ?? '').toLowerCase()
+  const method = textOf(scheme.scheme).toLowerCase()
   if (method === 'bearer') return { kind: 'Bearer token', details: [] }
   if (method === 'basic') return { kind: 'Basic auth', details: [] }
   return { kind: 'HTTP', details: [method] }

@@ -6,4 +6,5 @@ export type Translate = (english: string) => string
 export const translatorOf =
   (messages: ViewerMessages): Translate =>
   (english) =>
-    messages[english] ?? english
+    // A document's own word may be among them, "constructor" as well.
+    (Object.hasOwn(messages, english) ? messages[english] : undefined) ?? english

@@ -1,6 +1,7 @@
 import { Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
 import { Button } from '../../ui-kit/button'
+import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { CodeColumn } from '../code/code-column'
@@ -41,26 +42,41 @@ interface OperationSectionProps extends OperationActions {
 }
 
 export const OperationSection = memo(function OperationSection({
+  ref,
+  'data-index': index,
+  isLast,
+  ...content
+}: OperationSectionProps) {
+  const { operation } = content
+  return (
+    <section
+      ref={ref}
+      data-index={index}
+      className={classNames('kre-oas-operation', isLast ? 'kre-oas-operation-last' : undefined)}
+      aria-label={operation.summary}
+      data-op-section={operation.id}
+      data-protocol={viewerProtocolOf(operation.raw)}
+    >
+      <ChunkErrorBoundary scope="reference-operation" shows={operation}>
+        <OperationContent {...content} />
+      </ChunkErrorBoundary>
+    </section>
+  )
+})
+
+function OperationContent({
   operation,
   serverUrl,
   code,
-  isLast,
   onEditOperation,
   editOperationLabel = 'Edit documentation',
   renderOperationStatus,
-  ...place
-}: OperationSectionProps) {
+}: Omit<OperationSectionProps, 'ref' | 'data-index' | 'isLast'>) {
   const text = useText()
   const protocol = viewerProtocolOf(operation.raw)
   const { parameters } = operation
   return (
-    <section
-      {...place}
-      className={classNames('kre-oas-operation', isLast ? 'kre-oas-operation-last' : undefined)}
-      aria-label={operation.summary}
-      data-op-section={operation.id}
-      data-protocol={protocol}
-    >
+    <>
       <div className="kre-oas-operation-text">
         {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
         <header className="kre-oas-operation-header">
@@ -115,6 +131,6 @@ export const OperationSection = memo(function OperationSection({
       {code === 'column' && isCalledOverHttp(operation.raw) && (
         <CodeColumn operation={operation} serverUrl={serverUrl} />
       )}
-    </section>
+    </>
   )
-})
+}

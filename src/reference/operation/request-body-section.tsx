@@ -1,7 +1,7 @@
+import { textOf } from '../../base/record'
 import type { RequestBody } from '../../openapi/document'
 import { useText } from '../localization'
 import { preferredMediaEntry } from '../model/media-type'
-import { textOf } from '../model/operations'
 import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
 

@@ -1,5 +1,5 @@
 import { isValidElement } from 'react'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { CopyCodeButton } from '../code/copy-code-button'
 import { HighlightedCode } from '../code/highlighted-code'
@@ -91,7 +91,10 @@ function Facts({ protocol, settings, path }: FactsProps) {
             facts={{
               Service: settings.service || text('Not configured'),
               Method: settings.method || text('Not configured'),
-              'Call type': String(settings.kind || settings.callKind || 'unary').replaceAll('_', ' '),
+              'Call type': (textOf(settings.kind) || textOf(settings.callKind) || 'unary').replaceAll(
+                '_',
+                ' ',
+              ),
               Definition: settings.reflection ? text('Server reflection') : 'Protocol Buffers',
             }}
           />
@@ -122,9 +125,9 @@ function Facts({ protocol, settings, path }: FactsProps) {
             facts={{
               Version: settings.version || '1.0',
               Binding: settings.binding || 'JSONRPC',
-              Endpoint: <code>{String(settings.endpoint || path)}</code>,
+              Endpoint: <code>{displayValue(settings.endpoint || path)}</code>,
               Method: settings.method || 'SendMessage',
-              'Agent Card URL': <code>{String(settings.agentCardUrl || text('Not configured'))}</code>,
+              'Agent Card URL': <code>{displayValue(settings.agentCardUrl || text('Not configured'))}</code>,
             }}
           />
           <p>
@@ -142,7 +145,7 @@ function Facts({ protocol, settings, path }: FactsProps) {
           <FactList
             facts={{
               Transport: settings.transport || 'Streamable HTTP',
-              Server: <code>{String(settings.endpoint || settings.command || path)}</code>,
+              Server: <code>{displayValue(settings.endpoint || settings.command || path)}</code>,
               Method: settings.method || 'tools/list',
             }}
           />
@@ -162,7 +165,7 @@ function Facts({ protocol, settings, path }: FactsProps) {
 
 const Address = ({ value }: { value: unknown }) => (
   <p className="kre-oas-address">
-    <code>{String(value)}</code>
+    <code>{displayValue(value)}</code>
   </p>
 )
 
@@ -213,9 +216,9 @@ function MessageDetails({ message, position }: MessageDetailsProps) {
   return (
     <details className="kre-oas-detail" open={position === 0}>
       <summary>
-        {String(name || `Message ${position + 1}`)} <small>{String(type || 'text')}</small>
+        {textOf(name) || `Message ${position + 1}`} <small>{textOf(type) || 'text'}</small>
       </summary>
-      {Boolean(description) && <p>{String(description)}</p>}
+      {textOf(description) && <p>{textOf(description)}</p>}
       {requestSchema !== undefined && <Contract title="Message request schema" schema={requestSchema} />}
       {responseSchema !== undefined && <Contract title="Message response schema" schema={responseSchema} />}
       <Detail title="Sent message example" value={body} />

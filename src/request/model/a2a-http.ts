@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 
 /** An A2A request as HTTP carries it. */
 export interface A2aHttpRequest {
@@ -60,7 +60,7 @@ export function mapA2aRestRequest(
   if (!binding || binding === 'JSONRPC') return { url: url.href, method: 'POST', body: request }
   if (binding !== 'HTTP+JSON') throw new Error('gRPC requires the desktop transport.')
   if (url.search || url.hash) throw new Error('REST base endpoint must not contain a query or fragment.')
-  const name = String(method)
+  const name = textOf(method)
   const route = Object.hasOwn(routes, name) ? routes[name] : undefined
   if (!route) throw new Error('Unsupported A2A REST method.')
 

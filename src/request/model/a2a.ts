@@ -1,5 +1,5 @@
 import { newId } from '../../base/id'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 
 export type A2AVersion = '1.0' | '0.3'
 export type A2ABinding = 'JSONRPC' | 'HTTP+JSON' | 'GRPC'
@@ -67,7 +67,7 @@ export const writtenA2AVersion = ({ version }: A2AConfig): unknown =>
 
 export function checkA2AVersion(config: A2AConfig): A2AVersion {
   const version = writtenA2AVersion(config)
-  if (version !== '1.0' && version !== '0.3') throw new Error(`Unsupported A2A version: ${version}`)
+  if (version !== '1.0' && version !== '0.3') throw new Error(`Unsupported A2A version: ${textOf(version)}`)
   if (!bindings.includes(config.binding ?? 'JSONRPC')) throw new Error('Unknown A2A binding.')
   if (version === '0.3' && !isEnveloped(config)) {
     throw new Error('A2A 0.3 supports JSON-RPC here. Select A2A 1.0 for REST/gRPC.')
@@ -75,12 +75,12 @@ export function checkA2AVersion(config: A2AConfig): A2AVersion {
   return version
 }
 
-export const isA2AStreamingMethod = (method: unknown): boolean => streamingMethods.includes(String(method))
+export const isA2AStreamingMethod = (method: unknown): boolean => streamingMethods.includes(textOf(method))
 
 /** A body that the method accepts, ready to be filled in. */
 export function defaultA2ARequestBody(config: A2AConfig = {}): JsonObject {
   const version = checkA2AVersion(config)
-  const method = String(config.method || A2A_METHODS[version][0])
+  const method = textOf(config.method) || A2A_METHODS[version][0]
   const params = defaultParams(version, method)
   return isEnveloped(config) ? { jsonrpc: '2.0', id: newId(), method, params } : params
 }
@@ -128,7 +128,7 @@ export function validateA2ARequest(
         'REST/gRPC requires a request object, without a JSON-RPC envelope. Generate a request body template when switching bindings.',
       )
     }
-    if (!isMethodOf(version, config.method)) throw new Error(`Unknown A2A method: ${config.method}`)
+    if (!isMethodOf(version, config.method)) throw new Error(`Unknown A2A method: ${textOf(config.method)}`)
     return { version, streaming: isA2AStreamingMethod(config.method) }
   }
   const enveloped =
@@ -137,7 +137,8 @@ export function validateA2ARequest(
     (typeof body.id === 'string' || typeof body.id === 'number') &&
     isRecord(body.params)
   if (!enveloped) throw new Error('A2A requires a JSON-RPC 2.0 object with an id and object params.')
-  if (!isMethodOf(version, body.method)) throw new Error(`Unknown A2A ${version} method: ${body.method}`)
+  if (!isMethodOf(version, body.method))
+    throw new Error(`Unknown A2A ${version} method: ${textOf(body.method)}`)
   return { version, streaming: isA2AStreamingMethod(body.method) }
 }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { dereference } from '../../openapi/references/resolve-reference'
@@ -10,12 +10,12 @@ export function bodyExample(
   requestBody: RequestBody = {},
   document: OpenApiDocument,
 ): { body: string; bodyType: string } {
-  const { content } = dereference(requestBody, document) as RequestBody
+  const { content } = recordOf(dereference(requestBody, document)) as RequestBody
   const bodyTypes = isRecord(content) ? Object.keys(content) : []
   const bodyType = bodyTypes.find((type) => type === 'application/json') ?? bodyTypes[0]
   if (bodyType === undefined) return { body: '', bodyType: 'application/json' }
   const written = dereference(content![bodyType], document)
-  const mediaType = (isRecord(written) ? written : {}) as MediaType
+  const mediaType = recordOf(written) as MediaType
   const example = exampleOf(mediaType, document)
   if (isFormType(bodyType)) {
     const rows = documentedFormRows(mediaType.schema, example, document)

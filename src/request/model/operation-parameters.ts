@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { listOf, recordOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter, PathItem, RequestBody } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
@@ -16,19 +16,21 @@ interface ReadParameter {
   resolved: Parameter
 }
 
-function readParameters(list: unknown, document: OpenApiDocument): ReadParameter[] {
-  if (!Array.isArray(list)) return []
-  return list.filter(isRecord).map((written) => ({
-    written,
-    resolved: inNewTerms(dereference(written, document) as Parameter, document),
+const readParameters = (list: unknown, document: OpenApiDocument): ReadParameter[] =>
+  listOf(list).map((written) => ({
+    written: written as Parameter,
+    resolved: inNewTerms(recordOf(dereference(written, document)), document),
   }))
-}
 
 const inNewTerms = (parameter: Parameter, document: OpenApiDocument): Parameter =>
   document.swagger === '2.0' && !isInBody(parameter) ? parameterWithSchema(parameter) : parameter
 
 /** A reference that leads nowhere names no parameter; it is kept, so that whoever sends can say what is missing. */
 const identity = ({ $ref, in: location, name }: Parameter): string => $ref ?? `${location}:${name}`
+
+/** Somebody is still writing the others: no request can have them, and the document keeps them. */
+const isNamed = ({ $ref, in: location, name }: Parameter): boolean =>
+  typeof ($ref ?? location) === 'string' && typeof ($ref ?? name) === 'string'
 
 /**
  * All parameters of an operation, references resolved: its path's, unless it has the same one itself, then its own. In
@@ -39,10 +41,14 @@ export function operationParameters(
   pathItem: PathItem,
   operation: Operation,
 ): Parameter[] {
-  const own = readParameters(operation.parameters, document).map(({ resolved }) => resolved)
+  const named = (list: unknown) =>
+    readParameters(list, document)
+      .map(({ resolved }) => resolved)
+      .filter(isNamed)
+  const own = named(operation.parameters)
   const overridden = new Set(own.map(identity))
-  const inherited = readParameters(pathItem.parameters, document).map(({ resolved }) => resolved)
-  return [...inherited.filter((parameter) => !overridden.has(identity(parameter))), ...own]
+  const inherited = named(pathItem.parameters).filter((parameter) => !overridden.has(identity(parameter)))
+  return [...inherited, ...own]
 }
 
 /** The body of an operation. 2.0 lists what it holds among the parameters. */
@@ -79,6 +85,6 @@ export function writtenParameters(
   })
   // A request has its body elsewhere, the document keeps it where it is.
   for (const [place, { resolved, written }] of own.entries())
-    if (isInBody(resolved)) all.splice(place, 0, written)
+    if (isInBody(resolved) || !isNamed(resolved)) all.splice(place, 0, written)
   return all
 }

@@ -231,3 +231,18 @@ paths:
   )
   expect(parameterExample(parameters[0]!, document)).toBe('1234567890123456789')
 })
+
+test('a parameter that somebody is still writing is in no request, and stays in the document', () => {
+  const parameters = [
+    { name: 'a', in: 'query' },
+    { name: { half: 1 }, in: 'query' },
+    { in: 'query' },
+    'lim',
+    { name: 'b', in: 'query' },
+  ]
+  const noList = { limit: { in: 'query' } }
+  const pets = { get: { parameters }, post: { parameters: noList } }
+  const all = throughRequests({ paths: { '/pets': pets } } as unknown as OpenApiDocument)
+  expect(all.map(({ request }) => request.parameters.map(({ name }) => name))).toEqual([['a', 'b'], []])
+  for (const { operation, back } of all) expect(back).toEqual(operation)
+})

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/record'
+import { isRecord, textOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationProtocol } from '../../openapi/operation-protocol'
@@ -31,7 +31,7 @@ export function operationRequest(
   const [server] = specServerRows(document, pathItem, operation)
   return {
     serverOverrideId: null,
-    url: String((urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path)),
+    url: textOf(urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path),
     method: protocol === 'graphql' ? usualMethod : method.toUpperCase(),
     body: body?.(config) ?? documented.body,
     bodyType: protocol === 'websocket' ? 'text/plain' : documented.bodyType,
@@ -57,8 +57,9 @@ export function documentOperation(
   const { pathItem, operation = {} } = readPlace(document, place)
   const { parameters = [], ...rest } = edited
   const written = writtenParameters(parameters, document, pathItem, operation)
-  const isListed = written.length > 0 || operation.parameters !== undefined
-  return stripDebugRequest(isListed ? { ...edited, parameters: written } : rest)
+  // What somebody has written in place of a list is not ours to take.
+  const listed = written.length > 0 || Array.isArray(operation.parameters) ? written : operation.parameters
+  return stripDebugRequest(listed === undefined ? rest : { ...edited, parameters: listed })
 }
 
 function readPlace(document: OpenApiDocument, { path, method }: EndpointLocation) {

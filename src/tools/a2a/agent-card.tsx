@@ -1,7 +1,7 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { Button } from '../../ui-kit/button'
 import { TextInput } from '../../ui-kit/text-input'
 import { CardSignature } from './card-signature'
@@ -103,9 +103,9 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...signatur
           <footer>
             {interfaces.map(({ url, protocolBinding }) => (
               <Button
-                key={`${protocolBinding} ${url}`}
+                key={`${textOf(protocolBinding)} ${textOf(url)}`}
                 size="xs"
-                title={String(url)}
+                title={textOf(url)}
                 disabled={readOnly}
                 onClick={() =>
                   onChange({
@@ -117,7 +117,7 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...signatur
                   })
                 }
               >
-                {t('a2a.useInterface')} {String(protocolBinding)}
+                {t('a2a.useInterface')} {textOf(protocolBinding)}
               </Button>
             ))}
           </footer>

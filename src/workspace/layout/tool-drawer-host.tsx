@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
-import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
+import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
@@ -30,9 +30,9 @@ export function ToolDrawerHost() {
             title={t(`shell.drawer.${name}`)}
             onClose={() => void navigate('/spec')}
           >
-            <ChunkErrorBoundary scope={`tool-drawer${path}`} loading={<ToolPlaceholder />}>
+            <DocumentBoundary scope={`tool-drawer${path}`} loading={<ToolPlaceholder />}>
               <Body />
-            </ChunkErrorBoundary>
+            </DocumentBoundary>
           </ToolDrawer>
         </KeepAlive>
       ),

@@ -8,6 +8,7 @@ import type { TabNode } from '../../debugger/tabs/open-tabs'
 import { selectedTab } from '../../debugger/tabs/selected-tab'
 import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
 import { findOperationNode, getActiveSpec } from '../../documents/active-document/active-spec'
+import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { tryToChange } from '../../documents/active-document/edit-document'
 import { useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -17,7 +18,6 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
-import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
 import { WorkspaceBody } from './workspace-body'
@@ -97,14 +97,14 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
         collapseButton={collapseButton}
       />
       <KeepAlive visible={isTesting}>
-        <ChunkErrorBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
+        <DocumentBoundary scope="test-drawer" loading={<ToolPlaceholder />}>
           <TestDrawer
             {...requests}
             onClose={() => void navigate('/spec')}
             onSave={saveRequest}
             onPromoteScratch={promote}
           />
-        </ChunkErrorBoundary>
+        </DocumentBoundary>
       </KeepAlive>
     </>
   )

@@ -78,7 +78,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const isJson = /^\s*\{/.test(partOf(props.yamlValue, 0, 1000))
 
   const viewer = (scope: string, input: unknown, own?: DocumentProps) => (
-    <ChunkErrorBoundary scope={scope} loading={<DocumentPlaceholder />}>
+    <ChunkErrorBoundary scope={scope} shows={input} loading={<DocumentPlaceholder />}>
       <LocalizedSpecleaf
         {...own}
         ref={props.previewRef}

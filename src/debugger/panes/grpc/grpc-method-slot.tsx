@@ -1,4 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
+import { textOf } from '../../../base/record'
 import type { GrpcService } from '../../../request/model/discovery-result'
 import type { DebugSession } from '../../session/debug-session'
 import { useDebugSessionStore } from '../../session/debug-session-store'
@@ -14,8 +15,8 @@ export function GrpcMethodSlot({ session }: { session: DebugSession }) {
     useShallow(({ discovery, discoveryLoading, protocolConfig, running, connected }) => ({
       services: discovery?.services ?? noServices,
       loading: discoveryLoading,
-      service: String(protocolConfig.service ?? ''),
-      method: String(protocolConfig.method ?? ''),
+      service: textOf(protocolConfig.service),
+      method: textOf(protocolConfig.method),
       disabled: running || connected,
     })),
   )

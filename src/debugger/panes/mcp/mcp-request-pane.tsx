@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
+import { textOf } from '../../../base/record'
 import { ProtocolDiscoveryPanel } from '../../discovery-panel/protocol-discovery-panel'
 import { SessionRequest } from '../../request-pane/session-request'
 import type { DebugSession } from '../../session/debug-session'
@@ -47,7 +48,7 @@ function Program({ session: { store }, policy }: McpRequestPaneProps) {
   return (
     <details key={String(connected)} open={!connected} className="kr-mcp-program">
       <summary>
-        {t('debug.stdio.command')}: {String(config.command || t('debug.stdio.choose'))}
+        {t('debug.stdio.command')}: {textOf(config.command) || t('debug.stdio.choose')}
       </summary>
       <McpStdioSettings
         config={config}

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../../base/record'
 import { isSecretName } from '../../../base/secret-name'
 import { SecretInput } from '../../../request/auth-panel/secret-input'
 import { Notice } from '../../../ui-kit/notice'
@@ -37,7 +37,7 @@ export function McpStdioSettings({ config, onChange, policy, disabled }: McpStdi
             { value: '', label: t('debug.stdio.choose') },
             ...(policy?.allowCommands ?? []).map((command) => ({ value: command, label: command })),
           ]}
-          value={String(config.command ?? '')}
+          value={textOf(config.command)}
           onValueChange={(command) => onChange({ command })}
           disabled={disabled || !isAllowed}
         />
@@ -54,7 +54,7 @@ export function McpStdioSettings({ config, onChange, policy, disabled }: McpStdi
       <label>
         <span>{t('debug.stdio.cwd')}</span>
         <TextInput
-          value={String(config.cwd ?? '')}
+          value={textOf(config.cwd)}
           onChange={({ target }) => onChange({ cwd: target.value })}
           disabled={disabled}
         />
@@ -70,11 +70,11 @@ export function McpStdioSettings({ config, onChange, policy, disabled }: McpStdi
               <div key={name}>
                 <span>{name}</span>
                 {isSecretName(name) ? (
-                  <SecretInput value={String(value)} onChange={set} ariaLabel={name} readOnly={disabled} />
+                  <SecretInput value={textOf(value)} onChange={set} ariaLabel={name} readOnly={disabled} />
                 ) : (
                   <TextInput
                     aria-label={name}
-                    value={String(value)}
+                    value={textOf(value)}
                     onChange={({ target }) => set(target.value)}
                     disabled={disabled}
                   />

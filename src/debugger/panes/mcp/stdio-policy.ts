@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, textOf } from '../../../base/record'
 import type { StdioPolicy } from '../../../bridge/services/stdio-policy'
 
 /** What the host allows, with the file in which the user changes that. */
@@ -25,4 +25,4 @@ export function useStdioPolicy(): KnownPolicy | undefined {
 
 /** Whether the program of an MCP request may be started. */
 export const isAllowedProgram = (policy: KnownPolicy | undefined, { command }: JsonObject): boolean =>
-  policy?.enabled === true && policy.allowCommands.includes(String(command ?? ''))
+  policy?.enabled === true && policy.allowCommands.includes(textOf(command))

@@ -1,5 +1,5 @@
 import { newId } from '../../../base/id'
-import { isRecord } from '../../../base/record'
+import { isRecord, textOf } from '../../../base/record'
 import type { Schema } from '../../../openapi/document'
 import type { MessageGroup } from '../../../request/model/message-group'
 import type { RequestState } from './session-state'
@@ -24,16 +24,16 @@ export function normalizeMessageGroups(list: unknown): MessageGroup[] {
     .filter(isRecord)
     .map((group, index) => {
       const isOwn = typeof group.id === 'string' && group.id !== '' && !ids.has(group.id)
-      const id = isOwn ? String(group.id) : freshId(index, ids)
+      const id = isOwn ? textOf(group.id) : freshId(index, ids)
       ids.add(id)
       return {
         id,
         ...(typeof group.description === 'string' && { description: group.description }),
         ...(isSchema(group.requestSchema) && { requestSchema: group.requestSchema }),
         ...(isSchema(group.responseSchema) && { responseSchema: group.responseSchema }),
-        name: String(group.name || 'Message').slice(0, longestName),
+        name: (textOf(group.name) || 'Message').slice(0, longestName),
         type: group.type === 'json' || group.type === 'binary' ? group.type : 'text',
-        body: textOf(group.body).slice(0, longestBody),
+        body: bodyText(group.body).slice(0, longestBody),
         ...(typeof group.response === 'string' && { response: group.response.slice(0, longestReply) }),
       }
     })
@@ -48,5 +48,5 @@ function freshId(index: number, taken: ReadonlySet<string>): string {
 const isSchema = (value: unknown): value is Schema => typeof value === 'boolean' || isRecord(value)
 
 /** People write the body of a JSON message as YAML, too. */
-const textOf = (body: unknown): string =>
+const bodyText = (body: unknown): string =>
   typeof body === 'object' && body !== null ? JSON.stringify(body, null, 2) : String(body || '')

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../base/record'
+import { isRecord, textOf } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
 import { isA2AStreamingMethod } from '../../../request/model/a2a'
@@ -65,7 +65,7 @@ const displayModes: Partial<Record<StreamKind, ProtocolShape['displayMode']>> = 
 }
 
 function transportOf(protocol: Protocol, operation: Operation): string {
-  if (protocol === 'mcp') return String(member(operation, 'x-mcp', 'transport') ?? 'http').toLowerCase()
+  if (protocol === 'mcp') return (textOf(member(operation, 'x-mcp', 'transport')) || 'http').toLowerCase()
   return protocol === 'websocket' || protocol === 'grpc' ? protocol : 'http'
 }
 

@@ -1,4 +1,5 @@
 import { newId } from '../../../base/id'
+import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
 import { settingsService } from '../../../platform/settings/settings-service'
 import { isA2aStreaming } from '../model/prepare-a2a'
@@ -25,7 +26,7 @@ export async function callAgentOverGrpc(
   const answer = await a2aApi.send({
     callId,
     endpoint: request.url,
-    method: String(protocolConfig.method),
+    method: textOf(protocolConfig.method),
     params: JSON.parse(String(request.payload)),
     headers: request.headers,
     timeoutMs: isA2aStreaming(context.request) ? settings.maxStreamMs : settings.timeoutMs,

@@ -1,3 +1,4 @@
+import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
 import type { SessionOpenOptions } from '../../../bridge/services/session'
 import { settingsService } from '../../../platform/settings/settings-service'
@@ -68,8 +69,8 @@ function openOptions({ context, request }: Sending, sessionId: string): SessionO
         ...options,
         kind: protocol,
         address: url,
-        service: String(config.service ?? ''),
-        method: String(config.method ?? ''),
+        service: textOf(config.service),
+        method: textOf(config.method),
         metadata: headers,
         deadlineMs: timeoutMs,
         streamDeadlineMs: maxStreamMs,

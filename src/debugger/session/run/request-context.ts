@@ -1,3 +1,4 @@
+import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
@@ -35,7 +36,7 @@ export function requestContext({ store, protocol, parsed, baseUrl }: RequestSour
     document: parsed().doc,
     auth: state.auth,
     variables: variablesForServer(variables, state.serverId),
-    baseUrl: baseUrl() || String(parsed().doc.servers?.[0]?.url ?? ''),
+    baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,
   }

@@ -1,5 +1,5 @@
-import { isRecord, type JsonObject } from '../../../base/record'
-import type { OpenApiDocument, SecurityRequirement } from '../../../openapi/document'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
+import type { OpenApiDocument } from '../../../openapi/document'
 import { pointerKeys, pointerTo } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { lineFinder } from '../../../openapi/text/line-finder'
@@ -16,8 +16,7 @@ function counted(names: string[]): Record<string, number> {
   return Object.fromEntries(counts)
 }
 
-const tagsOf = ({ operation }: LocatedOperation): string[] =>
-  Array.isArray(operation.tags) ? operation.tags : []
+const tagsOf = ({ operation }: LocatedOperation): string[] => listOf(operation.tags).map(textOf)
 
 const securitySchemes = (document: OpenApiDocument): unknown =>
   document.components?.securitySchemes ?? document.securityDefinitions ?? {}
@@ -67,7 +66,7 @@ export const specTools: Tool[] = [
       const words = String(query).toLowerCase().split(/\s+/)
       const found = operationsOf(await specification.document()).filter((each) => {
         const { summary, description, operationId } = each.operation
-        const text = [each.ref, summary, description, operationId].join('\n').toLowerCase()
+        const text = [each.ref, ...[summary, description, operationId].map(textOf)].join('\n').toLowerCase()
         return (
           (method === undefined || each.method === String(method).toLowerCase()) &&
           (tag === undefined || tagsOf(each).includes(String(tag))) &&
@@ -143,11 +142,12 @@ export const specTools: Tool[] = [
     async run({ ref }, { specification }) {
       const document = await specification.document()
       const own = ref === undefined ? undefined : findOperation(document, ref).operation.security
-      const requirements = (own ?? document.security ?? []) as SecurityRequirement[]
+      const requirements = listOf(own ?? document.security)
       return {
         ...(ref !== undefined && { ref }),
         anyOf: requirements,
-        isOptional: requirements.length === 0 || requirements.some((each) => Object.keys(each).length === 0),
+        isOptional:
+          requirements.length === 0 || requirements.some((each) => Object.keys(recordOf(each)).length === 0),
         securitySchemes: securitySchemes(document),
       }
     },

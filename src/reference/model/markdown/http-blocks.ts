@@ -1,10 +1,11 @@
+import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
-import { type ReferenceOperation, textOf } from '../operations'
+import type { ReferenceOperation } from '../operations'
 import { namedExamples } from '../response-examples'
 import type { Translate } from '../viewer-messages'
 import { expandSchema } from './expand-schema'
@@ -67,11 +68,11 @@ function responseBlocks(
   if (!primary) return []
   const [status, response] = primary
   const otherTexts = others.map(([code, { description }]) =>
-    description ? `${code} — ${description.replace(/\s+/g, ' ')}` : code,
+    textOf(description) ? `${code} — ${textOf(description).replace(/\s+/g, ' ')}` : code,
   )
   return [
     `## ${translate('Response')} (${status})`,
-    response.description,
+    textOf(response.description),
     ...bodyBlocks(document, response, translate),
     otherTexts.length > 0 ? `${translate('Other responses')}: ${otherTexts.join('; ')}.` : undefined,
   ]

@@ -1,8 +1,8 @@
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { displayValue } from '../display-value'
-import { type ReferenceOperation, textOf } from '../operations'
+import type { ReferenceOperation } from '../operations'
 import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
 import { expandSchema } from './expand-schema'
@@ -33,7 +33,7 @@ export function protocolBlocks(
     description,
     ...(protocol === 'websocket'
       ? [
-          `${translate('Endpoint')}: ${settings.url || path}`,
+          `${translate('Endpoint')}: ${displayValue(settings.url || path)}`,
           ...messages.slice(0, mostMessages).flatMap((message, at) => messageBlocks(message, at, translate)),
         ]
       : section('Request', settings)),
@@ -45,7 +45,7 @@ export function protocolBlocks(
         if (message[side] === undefined) return []
         const title = translate(side === 'requestSchema' ? 'Request schema' : 'Response schema')
         return [
-          `### ${singleLine(String(message.name || translate('Message')))} · ${title}`,
+          `### ${singleLine(textOf(message.name) || translate('Message'))} · ${title}`,
           fencedJson(expanded(message[side])),
         ]
       }),
@@ -56,9 +56,9 @@ export function protocolBlocks(
 }
 
 function messageBlocks(message: JsonObject, at: number, translate: Translate): string[] {
-  const type = String(message.type || 'text')
+  const type = textOf(message.type) || 'text'
   return [
-    `## ${singleLine(String(message.name || `${translate('Message')} ${at + 1}`))}`,
+    `## ${singleLine(textOf(message.name) || `${translate('Message')} ${at + 1}`)}`,
     `${translate('Type')}: ${type}`,
     `### ${translate('Message')}`,
     fenced(displayValue(message.body ?? ''), type === 'json' ? 'json' : 'text'),

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, textOf } from '../../../base/record'
 import { isSecretValue, looksRandom, mayNameSecret } from '../../../base/secret-name'
 import { tryJson } from '../../../base/try-json'
 import {
@@ -13,7 +13,6 @@ import {
 } from '../../../openapi/credentials'
 import { PROTOCOLS } from '../../../openapi/operation-protocol'
 import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
-import { textOf } from '../operations'
 
 // Markdown leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
 

@@ -1,6 +1,13 @@
 import { mediaTypeOf } from '../../../base/media-type'
-import { isRecord, type JsonObject } from '../../../base/record'
-import type { MediaType, OpenApiDocument, Operation, Response, Schema } from '../../../openapi/document'
+import { isRecord, type JsonObject, textOf } from '../../../base/record'
+import {
+  type MediaType,
+  type OpenApiDocument,
+  type Operation,
+  ownMember,
+  type Response,
+  type Schema,
+} from '../../../openapi/document'
 import { dereference } from '../../../openapi/references/resolve-reference'
 import { operationBody } from '../operation-parameters'
 
@@ -53,7 +60,7 @@ export function pruneSchemaForDirection(schema: Schema, direction: 'request' | '
     const { required, properties } = value
     if (Array.isArray(required) && isRecord(properties)) {
       result.required = required.filter((name) => {
-        const property = properties[name]
+        const property = ownMember(properties, textOf(name))
         return !isRecord(property) || !property[absent]
       })
     }
