@@ -15,7 +15,7 @@ export function SignIn({ choices }: { choices: Credential[][] }) {
             {credentials.length === 0 && text('Optional')}
             {credentials.map(({ kind, details }, place) => (
               <span key={place}>
-                {place > 0 && '+ '}
+                {place > 0 && ' + '}
                 {text(kind)}
                 {details.map((detail) => (
                   <code key={detail}>{detail}</code>
