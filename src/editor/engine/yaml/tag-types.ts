@@ -1,4 +1,5 @@
 import { base64 } from '../../../base/base64'
+
 export const notResolved = Symbol('not resolved')
 
 const prefix = 'tag:yaml.org,2002:'
@@ -219,9 +220,9 @@ const binary: ScalarType = {
   tagName: `${prefix}binary`,
   kind: 'scalar',
   resolve(text) {
-    const base64 = text.replace(/\s/g, '')
-    if (!/^[A-Za-z0-9+/]*={0,2}$/.test(base64) || base64.length % 4 !== 0) return notResolved
-    return Uint8Array.from(atob(base64), (char) => char.charCodeAt(0))
+    const digits = text.replace(/\s/g, '')
+    if (!/^[A-Za-z0-9+/]*={0,2}$/.test(digits) || digits.length % 4 !== 0) return notResolved
+    return Uint8Array.from(atob(digits), (char) => char.charCodeAt(0))
   },
   identify: (value) => value instanceof Uint8Array,
   represent: (value) => base64(value as Uint8Array),

@@ -36,8 +36,8 @@ const openOAuth2Fields = [
 const endpoints = ['authUrl', 'tokenUrl', 'refreshUrl', 'callbackUrl']
 
 /**
- * What may be written down of an authentication record: everything that is no secret, and nothing unknown. A secret that
- * stands in a variable is none here.
+ * What may be written down of an authentication record: whatever is known to be no secret, and all that only names a
+ * variable.
  */
 export function sanitizeStoredAuth(auth: unknown): AuthConfig {
   if (!isRecord(auth)) return { type: 'none' }
