@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ChatEndpoint } from './chat-endpoints'
 import './chat-pane.css'
-import type { ChatMessage, WorkingTask } from './chat-session'
+import type { ChatMessage, WorkingTask } from './model/chat-session'
 import type { PlanProgress } from './plan-progress'
 
 export interface AiChatProps {

@@ -6,8 +6,8 @@ import { hostForTests } from '../host/test/host-for-tests'
 import { persistenceErrorEvent } from '../platform/persistence-error'
 import type { ChatHistory } from './chat-history'
 import { openChatHistory } from './chat-history'
-import { type ChatSession, readSession } from './chat-session'
 import { createChatSessions } from './chat-sessions'
+import { type ChatSession, readSession } from './model/chat-session'
 
 beforeEach(() => localStorage.clear())
 afterEach(() => {

@@ -1,8 +1,8 @@
 import { conversationTitle } from '../bridge/conversation-title'
 import { reportPersistenceError } from '../platform/persistence-error'
 import { type ChatHistory, openChatHistory } from './chat-history'
-import { type ChatSession, readSession, trimSession } from './chat-session'
 import { learnTitles } from './conversation-titles'
+import { type ChatSession, readSession, trimSession } from './model/chat-session'
 
 const paceMs = 1000
 const mostSessions = 20

@@ -1,7 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { newId } from '../base/id'
-import type { ChatCard, ChatMessage, ChatSession, ConversationMemory, WorkingTask } from './chat-session'
 import { ensureChatSession, getCachedChatSession, storeChatSession } from './chat-sessions'
+import type {
+  ChatCard,
+  ChatMessage,
+  ChatSession,
+  ConversationMemory,
+  WorkingTask,
+} from './model/chat-session'
 
 export interface ChatSessionOptions {
   conversationId: string

@@ -1,5 +1,5 @@
 import { fingerprint } from '../../base/fingerprint'
-import type { DocumentRevision } from './document-revisions'
+import type { DocumentRevision } from '../../chat/model/document-revisions'
 
 /** Tells which state of a document something was made for. */
 export interface SpecRevision {

@@ -1,5 +1,5 @@
-import { isRecord, type JsonObject } from '../base/record'
-import type { DocumentRevision } from '../documents/active-document/document-revisions'
+import { isRecord, type JsonObject } from '../../base/record'
+import type { DocumentRevision } from './document-revisions'
 
 /** A part of an answer with a look of its own. */
 export interface ChatCard {
