@@ -92,8 +92,7 @@ test('a document that must be upgraded first is left alone, and one with old fau
 
 test('what our own code has made may be long', () => {
   const ops = Array.from({ length: 60 }, (_, index) => add([`x-${index}`], index))
-  expect(() => apply(...ops)).toThrow('Invalid patch operations.')
-  expect(applyProposal(pets, pets, ops, undefined, Number.POSITIVE_INFINITY)).toContain('x-59: 59')
+  expect(apply(...ops)).toContain('x-59: 59')
 })
 
 test('a focused task keeps what a whole path leaves unsaid, and leaves other operations alone', () => {
