@@ -22,7 +22,7 @@ export function serveProtocol(host: Host, engine = new RequestEngine()): void {
 }
 
 /** Without settings from the page the user's own apply: behind a proxy nothing else gets out. */
-async function storedTransport(host: Host): Promise<TransportOptions> {
+export async function storedTransport(host: Host): Promise<TransportOptions> {
   const { proxy, tls, strictSSL } = ((await readSettings(host.folder)) ?? {}) as TransportOptions & {
     strictSSL?: boolean
   }

@@ -1,0 +1,15 @@
+import { publicText } from '../../openapi/credentials'
+
+/**
+ * The body of a request as it may leave for a model. Every text in its messages goes through here, whoever wrote it:
+ * documents, logs and source code hold keys that nobody thinks of.
+ */
+export const fitToLeave = (body: string): string =>
+  JSON.stringify(
+    JSON.parse(body, (name, value) =>
+      typeof value === 'string' && (name === 'content' || name === 'text')
+        ? // Half of a character that takes two places makes some services refuse the whole request.
+          publicText(value).replace(/\p{Surrogate}/gu, '\uFFFD')
+        : value,
+    ),
+  )
