@@ -1,57 +1,12 @@
-import { isRecord, type JsonObject, textOf } from '../../../base/record'
-import { isSecretValue, looksRandom, mayNameSecret } from '../../../base/secret-name'
-import { tryJson } from '../../../base/try-json'
-import {
-  asReference,
-  asRemoved,
-  holdsOnlyVariables,
-  isCredential,
-  mapNamed,
-  publicExample,
-  publicMarkup,
-  publicText,
-} from '../../../openapi/credentials'
-import { PROTOCOLS } from '../../../openapi/operation-protocol'
-import type { SnippetParameter, SnippetRequest } from '../../../snippets/request'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
+import { PROTOCOLS } from '../operation-protocol'
+import { letsIn } from './credentials'
+import { asReference, asRemoved } from './stand-in'
+import { publicProse, publicText, publicUrl } from './text'
+import { publicValue } from './value'
 
-// Markdown leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
-
-/** An example under its name; JSON and other markup may hold secrets as well. */
-export function publicValue(value: unknown, name = ''): unknown {
-  if (Array.isArray(value))
-    return value.map((item, at) => publicValue(item, optionName(value[at - 1]) ?? name))
-  if (isRecord(value)) return mapNamed(value, name, publicValue)
-  if (typeof value !== 'string') return publicExample(value, asRemoved, name)
-  const parsed = /^\s*[[{]/.test(value) && tryJson(value)
-  if (!parsed) {
-    return publicExample(publicUrl(publicMarkup(value)), asRemoved, name)
-  }
-  const open = publicValue(parsed)
-  return JSON.stringify(open) === JSON.stringify(parsed) ? value : JSON.stringify(open, null, 2)
-}
-
-/** ["--token", "…"] */
-const optionName = (before: unknown): string | undefined =>
-  typeof before === 'string' ? before.match(/^--?([\w-]+)$/)?.[1] : undefined
-
-/** "key" and "appid" name many things, but in a request what nobody could remember lets its sender in. */
-const letsIn = (name: string, value: unknown): boolean =>
-  isSecretValue(name, value) || (looksRandom(value) && isCredential(name, String(value)))
-
-/** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
-export const publicProse = (text: string): string =>
-  publicText(text).replace(
-    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.-]{12,})(\(?)/gi,
-    (all, name: string, sign: string, value: string, call: string) =>
-      !call && looksRandom(value) && isSecretValue(name, value)
-        ? `${name}${sign}${asRemoved(name, value)}`
-        : all,
-  )
-
-const publicUrl = (text: string): string =>
-  text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
-    letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
-  )
+// Documentation leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
 
 /** An address holds the values of its server's variables; the secret ones give way to their names. */
 export function withoutSecretVariables(url: string, servers: unknown[]): string {
@@ -106,7 +61,7 @@ function copiedOnce(source: unknown, name: string, copies: Copies, copy: () => u
 }
 
 /** Undefined for what is no parameter. A cookie is the key to a session, whatever it is called. */
-function parameterName({ in: place, name }: { in?: unknown; name?: unknown }): string | undefined {
+export function parameterName({ in: place, name }: { in?: unknown; name?: unknown }): string | undefined {
   const text = place ? textOf(name) : undefined
   return place === 'cookie' && text && !mayNameSecret(text) ? 'session key' : text
 }
@@ -149,28 +104,6 @@ export const publicSettings = (settings: JsonObject): JsonObject =>
 
 /** "token: String" or "string token = 1" declare one, they don't tell it. */
 const codeAndProse = new Set(['query', 'proto', 'protoText', 'description'])
-
-/** A program then names what its reader has to fill in. */
-export function publicRequest(request: SnippetRequest): SnippetRequest {
-  const { baseUrl, parameters, headers, body } = request
-  return {
-    ...request,
-    baseUrl: publicUrl(baseUrl),
-    parameters: parameters.map(publicParameter),
-    headers: headers.map(publicParameter),
-    body: body && {
-      ...body,
-      value:
-        typeof body.value === 'string' ? publicValue(body.value) : publicExample(body.value, asReference),
-    },
-  }
-}
-
-function publicParameter(parameter: SnippetParameter): SnippetParameter {
-  const { name, value } = parameter
-  const isSecret = letsIn(parameterName(parameter) ?? name, value)
-  return { ...parameter, value: isSecret ? asReference(name) : publicExample(value, asReference, name) }
-}
 
 const mapMembers = (record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject =>
   Object.fromEntries(Object.entries(record).map(([name, member]) => [name, change(member, name)]))
