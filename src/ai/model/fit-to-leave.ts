@@ -1,4 +1,4 @@
-import { publicText } from '../../openapi/credentials'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 
 /**
  * The body of a request as it may leave for a model. Every text in its messages goes through here, whoever wrote it:
@@ -9,7 +9,7 @@ export const fitToLeave = (body: string): string =>
     JSON.parse(body, (name, value) =>
       typeof value === 'string' && (name === 'content' || name === 'text')
         ? // Half of a character that takes two places makes some services refuse the whole request.
-          publicText(value).replace(/\p{Surrogate}/gu, '\uFFFD')
+          withoutSecrets(value).replace(/\p{Surrogate}/gu, '\uFFFD')
         : value,
     ),
   )
