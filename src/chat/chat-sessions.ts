@@ -1,4 +1,5 @@
 import { conversationTitle } from '../bridge/conversation-title'
+import { onFarewell } from '../platform/last-writes'
 import { reportPersistenceError } from '../platform/persistence-error'
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { learnTitles } from './conversation-titles'
@@ -156,11 +157,4 @@ function sizeOf(value: unknown): number {
 const chatSessions = createChatSessions(openChatHistory())
 export const { getCachedChatSession, ensureChatSession, storeChatSession, deleteChatSession } = chatSessions
 
-if (typeof window !== 'undefined') {
-  const { finishChatSessions } = chatSessions
-  window.chatSessionsApi?.onBeforeQuit?.(finishChatSessions)
-  window.addEventListener('pagehide', () => void finishChatSessions())
-  document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'hidden') void finishChatSessions()
-  })
-}
+onFarewell(chatSessions.finishChatSessions)
