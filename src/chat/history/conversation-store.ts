@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import { newId } from '../base/id'
-import { documentStorage } from '../documents/document-storage'
+import { newId } from '../../base/id'
+import { documentStorage } from '../../documents/document-storage'
 import { deleteChatSession } from './chat-sessions'
 
 export interface Conversations {

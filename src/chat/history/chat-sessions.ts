@@ -1,9 +1,9 @@
-import { conversationTitle } from '../bridge/conversation-title'
-import { onFarewell } from '../platform/last-writes'
-import { reportPersistenceError } from '../platform/persistence-error'
+import { conversationTitle } from '../../bridge/conversation-title'
+import { onFarewell } from '../../platform/last-writes'
+import { reportPersistenceError } from '../../platform/persistence-error'
+import { type ChatSession, readSession, trimSession } from '../model/chat-session'
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { learnTitles } from './conversation-titles'
-import { type ChatSession, readSession, trimSession } from './model/chat-session'
 
 const paceMs = 1000
 const mostSessions = 20

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { TextMap } from '../bridge/answers'
-import { reportPersistenceError } from '../platform/persistence-error'
+import type { TextMap } from '../../bridge/answers'
+import { reportPersistenceError } from '../../platform/persistence-error'
 import { openChatHistory } from './chat-history'
 
 /** By conversation: what its first question was. Empty for one without a question, and for one that is gone. */
