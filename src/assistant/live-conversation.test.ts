@@ -65,6 +65,30 @@ test('a stored conversation comes back with its task and the changes that it has
   expect(await ensureChatSession(id)).toBe(before)
 })
 
+test('what is said while the stored conversation can not be read comes after it, once it can', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const key = 'korrindal.chat.sessions.v1'
+  const stored = {
+    updatedAt: 1,
+    messages: [asked],
+    memory: { summary: '', turns: [{ role: 'user', content: 'a' }] },
+  }
+  localStorage.setItem(key, '{"half')
+  const { store, append } = openConversation('shop', id)
+  await vi.waitFor(() => expect(store.getState().history).toBe('unreadable'))
+  append('Meanwhile')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(localStorage.getItem(key)).toBe('{"half')
+
+  localStorage.setItem(key, JSON.stringify({ [id]: stored }))
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(said(store.getState())).toEqual(['Add pets', 'Meanwhile'])
+  expect(store.getState().memory.turns).toHaveLength(1)
+  expect(said(JSON.parse(localStorage.getItem(key)!)[id])).toEqual(['Add pets', 'Meanwhile'])
+  vi.useRealTimers()
+})
+
 test('one request runs at a time, goes on while others are shown, and can be stopped', async () => {
   const { store, run, stop, append, replaceCard } = await open()
   const signals: AbortSignal[] = []

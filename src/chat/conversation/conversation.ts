@@ -31,6 +31,8 @@ export interface Conversation {
   end: () => void
 }
 
+const slowestRetry = 60_000
+
 export interface ConversationOptions {
   id: string
   /** Of no document where none is open. */
@@ -46,37 +48,55 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
   const first = getCachedChatSession(id)?.messages ?? [greeting(documentOf() !== undefined)]
   const store = createStore<ConversationState>(() => ({ ...emptyConversation(), messages: first }))
   let hasEnded = false
+  let retry: ReturnType<typeof setTimeout> | undefined
 
   async function restore() {
     const stored = await ensureChatSession(id)
-    if (hasEnded) return
+    if (hasEnded || store.getState().history === 'read') return
     // Somebody has said something: a greeting alone is no conversation.
     const session = stored?.messages.some(({ role }) => role === 'user') ? stored : null
     if (session) {
       const { memory, workingTask, specVersion, specFingerprint, revisions = [] } = session
       revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
-      store.setState(({ messages }) => ({
-        messages: [...session.messages, ...messages.filter((message) => !first.includes(message))],
-        ...{ memory, workingTask, appliedDiffs: appliedDiffs(revisions) },
+      store.setState((since) => ({
+        messages: [...session.messages, ...since.messages.filter((message) => !first.includes(message))],
+        memory: { summary: memory.summary, turns: [...memory.turns, ...since.memory.turns] },
+        workingTask: since.workingTask ?? workingTask,
+        appliedDiffs: appliedDiffs(revisions),
       }))
     }
     await onRestored(session)
     store.setState({ history: 'read' })
+    const { messages } = store.getState()
+    const isNew = session
+      ? messages.some((message) => !session.messages.includes(message))
+      : messages.some(({ role }) => role === 'user')
+    if (isNew) keep()
   }
-  restore().catch(() => store.setState({ history: 'unreadable' }))
+
+  /** What can't be read is not replaced either: it comes before what was said meanwhile as soon as it can be. */
+  function tryToRestore(pause = 1000) {
+    restore().catch(() => {
+      store.setState({ history: 'unreadable' })
+      if (!hasEnded) retry = setTimeout(tryToRestore, pause, Math.min(pause * 4, slowestRetry))
+    })
+  }
+  tryToRestore()
 
   const unsubscribe = store.subscribe((state, before) => {
-    const { messages, memory, workingTask } = state
-    const isChanged = messages !== before.messages || workingTask !== before.workingTask
-    // What can't be read is not replaced either.
-    if (!isChanged || state.history !== 'read') return
+    const isChanged = state.messages !== before.messages || state.workingTask !== before.workingTask
+    if (isChanged && state.history === 'read') keep()
+  })
+
+  function keep() {
+    const { messages, memory, workingTask } = store.getState()
     const { version: specVersion, fingerprint: specFingerprint } = revision.specRevision
     const revisions = revision.revisionsRef.current
     storeChatSession(id, {
       ...{ messages, memory, workingTask, specVersion, specFingerprint },
       ...(revisions.length > 0 && { revisions }),
     })
-  })
+  }
 
   const stop = (kind?: Work['kind']) => {
     for (const work of store.getState().running) if (!kind || work.kind === kind) work.stop()
@@ -128,6 +148,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     },
     end() {
       hasEnded = true
+      clearTimeout(retry)
       unsubscribe()
       stop()
     },
