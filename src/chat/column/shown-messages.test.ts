@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMessage } from './model/chat-session'
+import type { ChatMessage } from '../model/chat-session'
 import { shownMessages } from './shown-messages'
 
 test('greetings follow the language, and one place is held for the answer', () => {

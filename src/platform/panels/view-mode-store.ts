@@ -1,7 +1,8 @@
 import { create } from 'zustand'
 import { createJSONStorage, persist } from 'zustand/middleware'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
-import type { PreviewViewMode } from '../preview/preview-pane'
+
+export type PreviewViewMode = 'visual' | 'yaml'
 
 interface ViewModeStore {
   /** How the document is shown: as documentation or as its text. */

@@ -1,8 +1,9 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import { newId } from '../base/id'
-import { documentStorage } from '../documents/document-storage'
+import { newId } from '../../base/id'
+import { documentStorage } from '../../documents/document-storage'
 import { deleteChatSession } from './chat-sessions'
+import { onTitlesRead } from './conversation-titles'
 
 export interface Conversations {
   /** In the order of their making; never empty. */
@@ -19,7 +20,8 @@ export interface ConversationStore {
   remove: (documentId: string, id: string) => void
 }
 
-const newConversation = (documentId: string) => `${documentId}:chat:${newId()}`
+const mark = ':chat:'
+const newConversation = (documentId: string) => `${documentId}${mark}${newId()}`
 
 const unknown = new Map<string, Conversations>()
 
@@ -64,3 +66,18 @@ export const useConversationStore = create<ConversationStore>()(
     },
   ),
 )
+
+// The browser brings this list to the disk seconds after a change, the history what was said at once: after a crash it
+// knows of conversations that the list has lost.
+onTitlesRead((titles) => {
+  const { documents } = useConversationStore.getState()
+  const listed = new Set(Object.values(documents).flatMap(({ ids }) => ids))
+  const lost = Object.keys(titles).filter((id) => titles[id] && id.includes(mark) && !listed.has(id))
+  const found = { ...documents }
+  for (const id of lost) {
+    const documentId = id.slice(0, id.indexOf(mark))
+    const { ids, active } = found[documentId] ?? { ids: [documentId], active: documentId }
+    found[documentId] = { ids: [...ids, id], active }
+  }
+  if (lost.length > 0) useConversationStore.setState({ documents: found })
+})

@@ -1,4 +1,4 @@
-import type { ChatMessage } from './model/chat-session'
+import type { ChatMessage } from '../model/chat-session'
 
 /**
  * A conversation as it is shown: its greeting in the language of the interface, and at its end the answer that is

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { TextMap } from '../bridge/answers'
-import { reportPersistenceError } from '../platform/persistence-error'
+import type { TextMap } from '../../bridge/answers'
+import { reportPersistenceError } from '../../platform/persistence-error'
 import { openChatHistory } from './chat-history'
 
 /** By conversation: what its first question was. Empty for one without a question, and for one that is gone. */
@@ -13,11 +13,16 @@ export function learnTitles(titles: TextMap): void {
 }
 
 let loading: Promise<void> | undefined
+const readers = new Set<(titles: TextMap) => void>()
+
+/** Tells the titles of all stored conversations, once they are read. */
+export const onTitlesRead = (reader: (titles: TextMap) => void) => void readers.add(reader)
 
 async function load() {
   const titles = await openChatHistory().titles()
   // What this window has learned meanwhile is newer.
   useTitles.setState((known) => ({ ...titles, ...known }))
+  for (const reader of readers) reader(useTitles.getState())
 }
 
 /** The title of a conversation, if it has one yet. The stored ones are read once for the whole window. */

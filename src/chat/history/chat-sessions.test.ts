@@ -1,13 +1,13 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Payload } from '../bridge/contract'
-import { serveConversations } from '../host/conversations/serve-conversations'
-import { hostForTests } from '../host/test/host-for-tests'
-import { persistenceErrorEvent } from '../platform/persistence-error'
+import type { Payload } from '../../bridge/contract'
+import { serveConversations } from '../../host/conversations/serve-conversations'
+import { hostForTests } from '../../host/test/host-for-tests'
+import { persistenceErrorEvent } from '../../platform/persistence-error'
+import { type ChatSession, readSession } from '../model/chat-session'
 import type { ChatHistory } from './chat-history'
 import { openChatHistory } from './chat-history'
 import { createChatSessions } from './chat-sessions'
-import { type ChatSession, readSession } from './model/chat-session'
 
 beforeEach(() => localStorage.clear())
 afterEach(() => {

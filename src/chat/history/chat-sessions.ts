@@ -1,9 +1,11 @@
-import { conversationTitle } from '../bridge/conversation-title'
-import { reportPersistenceError } from '../platform/persistence-error'
+import { conversationTitle } from '../../bridge/conversation-title'
+import { onFarewell } from '../../platform/last-writes'
+import { reportPersistenceError } from '../../platform/persistence-error'
+import { type ChatSession, readSession, trimSession } from '../model/chat-session'
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { learnTitles } from './conversation-titles'
-import { type ChatSession, readSession, trimSession } from './model/chat-session'
 
+/** What is said goes out at once, and what follows closely in one go. */
 const paceMs = 1000
 const mostSessions = 20
 const mostBytes = 16 * 1024 * 1024
@@ -14,10 +16,13 @@ export function createChatSessions(history: ChatHistory) {
   const sessions = new Map<string, ChatSession>()
   const sizes = new Map<string, number>()
   const reads = new Map<string, Promise<ChatSession | null>>()
+  /** What the user has been told of. */
+  const unreadable = new Set<string>()
   /** What the history does not hold yet; null for a conversation that is to go. */
   const pending = new Map<string, ChatSession | null>()
   let writing: Promise<void> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
+  let lastWrite = 0
 
   function keep(id: string, session: ChatSession) {
     sessions.delete(id)
@@ -45,8 +50,8 @@ export function createChatSessions(history: ChatHistory) {
   function change(id: string, session: ChatSession | null) {
     pending.set(id, session)
     reads.delete(id)
-    clearTimeout(timer)
-    timer = setTimeout(() => void flushChatSessions().catch(reportFailure), paceMs)
+    const write = () => void flushChatSessions().catch(reportFailure)
+    timer ??= setTimeout(write, Math.max(0, lastWrite + paceMs - Date.now()))
   }
 
   async function write() {
@@ -58,7 +63,9 @@ export function createChatSessions(history: ChatHistory) {
       if (session) upserts[id] = session
       else removed.push(id)
     }
-    await history.write(upserts, removed)
+    await history.write(upserts, removed).finally(() => {
+      lastWrite = Date.now()
+    })
     for (const [id, session] of changes) {
       // Unless it has changed again on the way.
       if (pending.get(id) === session) pending.delete(id)
@@ -98,7 +105,13 @@ export function createChatSessions(history: ChatHistory) {
       })
       .finally(() => reads.get(id) === read && reads.delete(id))
     reads.set(id, read)
-    read.catch(reportFailure)
+    read.then(
+      () => unreadable.delete(id),
+      (error) => {
+        if (!unreadable.has(id)) reportFailure(error)
+        unreadable.add(id)
+      },
+    )
     return read
   }
 
@@ -117,6 +130,7 @@ export function createChatSessions(history: ChatHistory) {
   /** Writes what waits to be written. What fails goes out with the next flush. */
   function flushChatSessions(): Promise<void> {
     clearTimeout(timer)
+    timer = undefined
     const written = writing.then(write)
     writing = written.catch(() => {})
     return written
@@ -156,11 +170,4 @@ function sizeOf(value: unknown): number {
 const chatSessions = createChatSessions(openChatHistory())
 export const { getCachedChatSession, ensureChatSession, storeChatSession, deleteChatSession } = chatSessions
 
-if (typeof window !== 'undefined') {
-  const { finishChatSessions } = chatSessions
-  window.chatSessionsApi?.onBeforeQuit?.(finishChatSessions)
-  window.addEventListener('pagehide', () => void finishChatSessions())
-  document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'hidden') void finishChatSessions()
-  })
-}
+onFarewell(chatSessions.finishChatSessions)

@@ -1,7 +1,7 @@
-import { isRecord } from '../base/record'
-import { granted, type TextMap } from '../bridge/answers'
-import { conversationTitle } from '../bridge/conversation-title'
-import type { ChatSession } from './model/chat-session'
+import { isRecord } from '../../base/record'
+import { granted, type TextMap } from '../../bridge/answers'
+import { conversationTitle } from '../../bridge/conversation-title'
+import type { ChatSession } from '../model/chat-session'
 
 /** Where conversations are kept. Everything in it rejects rather than answer less than there is. */
 export interface ChatHistory {
