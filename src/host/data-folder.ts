@@ -3,8 +3,8 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 /** Where everything that belongs to the user lies. KORRINDAL_HOME moves it. */
-export function dataFolder(): string {
-  const folder = resolve(process.env.KORRINDAL_HOME || usualFolder())
+export function dataFolder(home = process.env.KORRINDAL_HOME): string {
+  const folder = resolve(home || usualFolder())
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   return folder
 }
