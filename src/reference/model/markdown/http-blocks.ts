@@ -1,5 +1,6 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
+import { findOperation } from '../../../openapi/operations-of'
 import { publicPart, withoutSecretVariables } from '../../../openapi/secrets/document'
 import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
@@ -48,8 +49,8 @@ function programText(
   { language, client, serverUrl }: Program,
 ): string {
   const request = sendable(normalize({ document, path, method, serverUrl }))
-  const pathItem = followLocalRef(document, document.paths?.[path])
-  const servers = [raw, pathItem, document].flatMap((place) => ownMember(place, 'servers') ?? [])
+  const { pathItems = [] } = findOperation(document, { path, method }) ?? {}
+  const servers = [raw, ...pathItems, document].flatMap((place) => ownMember(place, 'servers') ?? [])
   const baseUrl = withoutSecretVariables(request.baseUrl, servers)
   const text = generate({ language, client, request: publicRequest({ ...request, baseUrl }) })
   // What it needs to run is said once, not in each operation.
