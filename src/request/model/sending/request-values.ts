@@ -1,9 +1,9 @@
 import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
-import { parameterExample } from '../../../request/model/parameter-example'
-import { requestError } from '../../../request/model/request-error'
-import { type ParameterValues, parameterKey } from '../../../request/model/saved-debug-request'
-import type { Translate } from '../../../request/model/translate'
+import { parameterExample } from '../parameter-example'
+import { requestError } from '../request-error'
+import { type ParameterValues, parameterKey } from '../saved-debug-request'
+import type { Translate } from '../translate'
 
 /** The values of a request by location and name: texts as typed, or what the document gives as an example. */
 export type RequestValues = Partial<Record<ValueLocation, Record<string, unknown>>>

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../base/record'
-import { applyBrowserAuth } from '../../../request/model/auth/apply-browser-auth'
-import type { AuthConfig } from '../../../request/model/auth/auth-config'
-import { parseJsonOrRequestError } from '../../../request/model/parse-json'
-import { requestError } from '../../../request/model/request-error'
+import { applyBrowserAuth } from '../auth/apply-browser-auth'
+import type { AuthConfig } from '../auth/auth-config'
+import { parseJsonOrRequestError } from '../parse-json'
+import { requestError } from '../request-error'
 import { textOf } from './request-address'
 import { filledInHere, isLocalProcess, isSessionProtocol, type RequestContext } from './request-context'
 

@@ -1,8 +1,8 @@
 import { newId } from '../../../base/id'
 import { isRecord, textOf } from '../../../base/record'
 import type { Schema } from '../../../openapi/document'
-import type { MessageGroup } from '../../../request/model/message-group'
-import type { RequestState } from './session-state'
+import type { MessageGroup } from '../message-group'
+import type { RequestState } from './request-state'
 
 const mostGroups = 100
 const longestName = 120

@@ -1,6 +1,6 @@
 import type { Protocol } from '../../../openapi/operation-protocol'
-import { isAbsoluteUrl, rebaseRequestUrl, relativeRequestPath } from '../../../request/model/request-url'
-import { isSpecServer, type ServerRow } from '../../../request/model/server-rows'
+import { isAbsoluteUrl, rebaseRequestUrl, relativeRequestPath } from '../request-url'
+import { isSpecServer, type ServerRow } from '../server-rows'
 
 export interface ServerChoice {
   protocol: Protocol

@@ -1,6 +1,6 @@
 import type { Protocol } from '../../../openapi/operation-protocol'
-import { parseJsonOrRequestError } from '../../../request/model/parse-json'
-import type { Translate } from '../../../request/model/translate'
+import { parseJsonOrRequestError } from '../parse-json'
+import type { Translate } from '../translate'
 
 const stringOrNumber = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 

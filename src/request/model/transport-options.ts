@@ -1,4 +1,4 @@
-import type { Opaque } from '../answers'
+import type { JsonObject } from '../../base/record'
 
 /** How a request leaves the machine. */
 export interface TransportOptions {
@@ -14,6 +14,6 @@ export interface TransportOptions {
     strictSSL?: boolean
     caEnabled?: boolean
     caCertPath?: string
-    clientCertificates?: Opaque[]
+    clientCertificates?: JsonObject[]
   }
 }

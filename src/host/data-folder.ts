@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 /** Where everything that belongs to the user lies. KORRINDAL_HOME moves it. */
-export const dataFolder = (): string => resolve(process.env.KORRINDAL_HOME || usualFolder())
+export const dataFolder = (home = process.env.KORRINDAL_HOME): string => resolve(home || usualFolder())
 
 function usualFolder(): string {
   switch (process.platform) {

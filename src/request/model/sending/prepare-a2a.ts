@@ -1,12 +1,12 @@
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
-import { isA2AStreamingMethod, validateA2ARequest } from '../../../request/model/a2a'
-import { mapA2aRestRequest } from '../../../request/model/a2a-http'
-import { parseJsonOrRequestError } from '../../../request/model/parse-json'
+import { isA2AStreamingMethod, validateA2ARequest } from '../a2a'
+import { mapA2aRestRequest } from '../a2a-http'
+import { parseJsonOrRequestError } from '../parse-json'
 import type { PreparedRequest } from './prepared-request'
 import { filledIn, type RequestContext } from './request-context'
 import { withoutHeaders } from './request-headers'
-import type { RequestState } from './session-state'
+import type { RequestState } from './request-state'
 
 /** Whether the answer will come in pieces, as far as the request's body can be read. */
 export function isA2aStreaming({

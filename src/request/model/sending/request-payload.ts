@@ -1,7 +1,7 @@
 import { isRecord } from '../../../base/record'
-import { type FormFieldRow, isFormType, parseFormRows } from '../../../request/model/form-rows'
-import { parseJsonOrRequestError } from '../../../request/model/parse-json'
-import { requestError } from '../../../request/model/request-error'
+import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
+import { parseJsonOrRequestError } from '../parse-json'
+import { requestError } from '../request-error'
 import { graphqlSyntaxLocation } from './graphql-syntax'
 import { filledInHere, isLocalProcess, isResolvedByHost, type RequestContext } from './request-context'
 

@@ -1,7 +1,7 @@
-import type { MessageGroup } from '../../../request/model/message-group'
-import { parseJsonOrRequestError } from '../../../request/model/parse-json'
-import { requestError } from '../../../request/model/request-error'
-import type { Translate } from '../../../request/model/translate'
+import type { MessageGroup } from '../message-group'
+import { parseJsonOrRequestError } from '../parse-json'
+import { requestError } from '../request-error'
+import type { Translate } from '../translate'
 
 const longestMessage = 1024 * 1024
 const canonicalBase64 = /^(?:[A-Za-z\d+/]{4})*(?:[A-Za-z\d+/]{2}==|[A-Za-z\d+/]{3}=)?$/

@@ -1,4 +1,6 @@
-import { requestError } from '../../../request/model/request-error'
+import type { SnippetParameter } from '../../../snippets/request'
+import { serializeParameter } from '../../../snippets/serialize-parameter'
+import { requestError } from '../request-error'
 import { filledIn, isLocalProcess, type RequestContext } from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
@@ -15,27 +17,34 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   if (url.includes('{{')) throw fail(t('debug.errors.resolveUrlVars'))
   return url.replace(/\{([^{}]+)\}/g, (_, name: string) => {
     if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
-    return encodeURIComponent(filledIn(String(pathValues[name]), context))
+    const value = pathValues[name]
+    if (typeof value !== 'object') return encodeURIComponent(filledIn(String(value), context))
+    // A list or an object, from an example or a program: its style says how it stands in a path.
+    const declared = request.parameters.find((each) => each.in === 'path' && each.name === name)
+    return serializeParameter({ ...(declared as Partial<SnippetParameter>), name, in: 'path', value })
+      .map(([, text]) => text)
+      .join(',')
   })
 }
 
-/** A query as a map; a repeated name has a list. */
-export function queryOf(url: URL): Record<string, string | string[]> {
-  const query: Record<string, string | string[]> = {}
-  for (const name of new Set(Array.from(url.searchParams, ([name]) => name))) {
-    const values = url.searchParams.getAll(name)
-    query[name] = values.length > 1 ? values : values[0]!
-  }
-  return query
-}
+const nameOf = (pair: string): string => Array.from(new URLSearchParams(pair), ([name]) => name)[0] ?? ''
+
+/** A query as it was typed, without the pairs of these names. */
+export const queryWithout = (search: string, names: readonly string[]): string =>
+  search
+    .replace(/^\?/, '')
+    .split('&')
+    .filter((pair) => !names.includes(nameOf(pair)))
+    .join('&')
 
 /** The URL with these values in its query, each in place of what stands there under its name. */
 export function withQuery(address: string, query: Record<string, unknown>): string {
   const url = new URL(address)
+  const added = new URLSearchParams()
   for (const [name, value] of Object.entries(query)) {
-    url.searchParams.delete(name)
-    for (const item of Array.isArray(value) ? value : [value]) url.searchParams.append(name, textOf(item))
+    for (const item of Array.isArray(value) ? value : [value]) added.append(name, textOf(item))
   }
+  url.search = [queryWithout(url.search, Object.keys(query)), String(added)].filter(Boolean).join('&')
   return url.href
 }
 

@@ -1,9 +1,9 @@
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
-import type { AuthConfig } from '../../../request/model/auth/auth-config'
-import type { Translate } from '../../../request/model/translate'
-import { substituteVariables, type Variable } from '../../../request/model/variables'
-import type { RequestState } from './session-state'
+import type { AuthConfig } from '../auth/auth-config'
+import type { Translate } from '../translate'
+import { substituteVariables, type Variable } from '../variables'
+import type { RequestState } from './request-state'
 
 /** All that decides what a request will look like when it goes out. */
 export interface RequestContext {
@@ -15,6 +15,8 @@ export interface RequestContext {
   auth: AuthConfig
   /** Those of the selected server. */
   variables: readonly Variable[]
+  /** Every brace means itself: whoever made the request knows no variables. */
+  isLiteral?: boolean
   baseUrl: string
   /** The page has a host that sends for it. */
   onDesktop: boolean
@@ -36,8 +38,8 @@ export const isSessionProtocol = (protocol: Protocol): boolean =>
   protocol === 'websocket' || protocol === 'grpc' || protocol === 'mcp'
 
 /** With the variables' values in place of their names. */
-export const filledIn = (text: string, { variables, baseUrl }: RequestContext): string =>
-  substituteVariables(text, variables, baseUrl)
+export const filledIn = (text: string, { variables, baseUrl, isLiteral }: RequestContext): string =>
+  isLiteral ? text : substituteVariables(text, variables, baseUrl)
 
 /** The same, unless the host does it later. */
 export const filledInHere = (text: string, context: RequestContext): string =>

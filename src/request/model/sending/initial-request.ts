@@ -2,19 +2,15 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import type { Parameter } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
-import type { AuthConfig } from '../../../request/model/auth/auth-config'
-import { grpcCallKind } from '../../../request/model/grpc-call-kind'
-import type { MessageGroup } from '../../../request/model/message-group'
-import { requestProtocols } from '../../../request/model/request-protocols'
-import {
-  type ParameterValues,
-  parameterKey,
-  type SavedDebugRequest,
-} from '../../../request/model/saved-debug-request'
-import type { ServerRow } from '../../../request/model/server-rows'
+import type { AuthConfig } from '../auth/auth-config'
+import { grpcCallKind } from '../grpc-call-kind'
+import type { MessageGroup } from '../message-group'
+import { requestProtocols } from '../request-protocols'
+import { type ParameterValues, parameterKey, type SavedDebugRequest } from '../saved-debug-request'
+import type { ServerRow } from '../server-rows'
 import { normalizeMessageGroups } from './message-groups'
 import { chooseServer, placeOnServer } from './request-server'
-import type { RequestState } from './session-state'
+import type { RequestState } from './request-state'
 import { withUrlParameters } from './url-parameters'
 
 export interface RequestSource {

@@ -1,5 +1,5 @@
-import { AuthCapabilityTable } from '../../../request/model/auth/capability-table'
-import { requestError } from '../../../request/model/request-error'
+import { AuthCapabilityTable } from '../auth/capability-table'
+import { requestError } from '../request-error'
 import { isLocalProcess, isSessionProtocol, type RequestContext } from './request-context'
 
 /** Fails for what the protocol, or a browser tab, can never send. */

@@ -1,4 +1,4 @@
-import type { FormFieldRow } from '../../../request/model/form-rows'
+import type { FormFieldRow } from '../form-rows'
 
 type FormPair = [key: string, value: string | { __file: string }]
 

@@ -1,5 +1,5 @@
-import { isFormType } from '../../../request/model/form-rows'
-import { requestError } from '../../../request/model/request-error'
+import { isFormType } from '../form-rows'
+import { requestError } from '../request-error'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
 import { requestAddress, textOf, withQuery } from './request-address'
