@@ -1,5 +1,5 @@
 import { type AiTransport, abortError, httpResponse, UnreachableError } from '../../ai/model/transport'
-import type { TransportOptions } from '../../bridge/services/transport'
+import type { TransportOptions } from '../../request/model/transport-options'
 import { withinTime } from '../abort-signals'
 import { failureText } from '../protocol/http/failure-text'
 import { openFetch, readText } from '../protocol/http/open-fetch'

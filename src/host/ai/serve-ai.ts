@@ -5,7 +5,7 @@ import type { AiBackend } from '../../bridge/services/ai'
 import { answering } from '../answering'
 import type { Caller, Host } from '../host'
 import { requestUnderWay, stopRequest } from '../protocol/running-requests'
-import { storedTransport } from '../protocol/serve-protocol'
+import { storedTransport } from '../settings/stored-transport'
 import { aiAddresses } from './answer-ai-address'
 import { postOnce } from './post-once'
 import { storedModel } from './stored-model'
@@ -16,7 +16,7 @@ const slackMs = 2000
 
 /** The window's way to a model, and the connection to one of the user's own. */
 export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): void {
-  const transport = postOnce(() => storedTransport(host))
+  const transport = postOnce(() => storedTransport(host.folder))
   const stored = storedModel(host.folder)
   const ask = aiAddresses({ transport, service, ownModel: stored.read })
 
