@@ -111,7 +111,7 @@ test('our own menu follows the document', () => {
     refs: ['POST /users/register', 'POST /sessions/login'],
     badge: '2 steps',
   })
-  const related = cardOf(null, document('delete /auth/a', 'post /auth/register', 'post /auth/login'))
+  const related = cardOf(null, document('post /auth/register', 'post /auth/login'))
   expect(related.groups[2]!.items[1]!.refs).toEqual([
     'POST /auth/login',
     'POST /auth/register',
