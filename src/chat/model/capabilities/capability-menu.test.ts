@@ -1,15 +1,7 @@
 import { expect, test } from 'vitest'
-import aiChat from '../../../locales/en/aiChat.json'
+import { english } from '../test/english'
 import { buildCapabilityCard } from './build-capability-card'
 
-/** The English texts, with their values filled in. */
-function t(key: string, values: Record<string, unknown> = {}): string {
-  const text = key
-    .split('.')
-    .slice(1)
-    .reduce<unknown>((table, name) => (table as Record<string, unknown>)[name], aiChat)
-  return String(text).replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name]))
-}
 const document = (...refs: string[]) => ({
   info: { title: 'Shop' },
   paths: Object.fromEntries(
@@ -18,7 +10,7 @@ const document = (...refs: string[]) => ({
 })
 const pets = document('get /pets/{id}', 'post /pets')
 const cardOf = (menu: object | string | null, spec: unknown = pets, desktop = true) =>
-  buildCapabilityCard(menu && JSON.stringify(menu), spec, { desktop }, t)
+  buildCapabilityCard(menu && JSON.stringify(menu), spec, { desktop }, english)
 const menu = (...groups: [string, ...object[]][]) => ({
   greeting: ' A pet\nshop ',
   groups: groups.map(([id, ...items]) => ({ id, items })),
