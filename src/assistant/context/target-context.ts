@@ -6,6 +6,7 @@ import { formatOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/operations-of'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
+import { publicPart } from '../../openapi/secrets/document'
 
 const longestContext = 36_000
 
@@ -44,7 +45,7 @@ export function buildTargetContext(text: string, target: string): string | undef
   if (kept < components.size) {
     context.contextNote = `${components.size - kept} referenced component(s) omitted due to context size. Do not invent unseen details; ask the user if they matter.`
   }
-  return exactJson(context, document, 2)
+  return exactJson(publicPart(context), document, 2)
 }
 
 /** All that the values refer to within the document, the nearest first. */

@@ -56,6 +56,21 @@ test('holders that are missing are made, and what is already gone stays gone', (
   })
 })
 
+test('a secret that the model was not shown stays where it stands', () => {
+  const text = pets.replace("description: 'All'", 'description: Ask with key k-1f2e3d4c now')
+  const seen = (description: string) => {
+    const change = replace(['paths', '/pets', 'get', 'responses'], {
+      200: { description },
+      404: { description: '' },
+    })
+    const { document } = parseSpec(applyProposal(text, text, [change]))
+    return (document as typeof sample).paths['/pets'].get.responses[200].description
+  }
+  const sample = { paths: { '/pets': { get: { responses: { 200: { description: '' } } } } } }
+  expect(seen('Ask with key [redacted] now')).toBe('Ask with key k-1f2e3d4c now')
+  expect(seen('Never show [redacted]')).toBe('Never show [redacted]')
+})
+
 test('an empty text becomes a document', () => {
   const item = { get: { responses: { 200: { description: 'All' } } } }
   const { yaml, affectedRefs } = previewProposal('', '', [add(['paths', '/pets'], item)])

@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '../../../base/record'
+import { valueAt } from '../../../openapi/json-pointer'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { readSpec } from '../../../openapi/parse-spec'
 import { updateSpec } from '../../../openapi/update-spec'
@@ -10,6 +11,7 @@ import { applyOps } from './fit-ops'
 import { checkFocusedScope } from './focused-scope'
 import { mergeFocusedOps } from './merge-focused-ops'
 import { validatePatchOps } from './patch-ops'
+import { restoreSecrets } from './restore-secrets'
 
 export interface PatchPreview {
   /** The document with the proposal, in its own notation, which may be JSON. */
@@ -58,7 +60,13 @@ function propose(
   if (violation) throw new Error(violation.message)
 
   const spec = readSpec(text)
-  const document = applyOps(withHead(spec.document), ops)
+  const before = withHead(spec.document)
+  const document = applyOps(
+    before,
+    ops.map((op) =>
+      op.op === 'remove' ? op : { ...op, value: restoreSecrets(op.value, valueAt(before, op.path)) },
+    ),
+  )
   checkOpenApiStructure(document, spec.document)
   const refs = ops.flatMap(touchedEndpoints).map(({ method, path }) => formatOperationRef(method, path))
   return { yaml: updateSpec(spec, document), affectedRefs: [...new Set(refs)] }
