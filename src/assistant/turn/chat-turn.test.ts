@@ -115,6 +115,11 @@ test.each([
     'A patch card is malformed',
   ],
   [
+    'that would write over a secret',
+    reply({ message: 'A', cards: [patch({ ...replace('info', 'title'), value: 'Bearer [redacted]' })] }),
+    'stands for a secret',
+  ],
+  [
     'that does not fit the document',
     reply({ message: 'A', cards: [patch(replace('info', 'title', 'de'))] }),
     'The document has no object at info > title.',

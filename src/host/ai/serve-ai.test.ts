@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { type ModelReply, startModel } from '../../../e2e/servers/model'
 import { hostForTests } from '../test/host-for-tests'
+import { serveVariables } from '../variables/serve-variables'
 import { serveAi } from './serve-ai'
 
 const key = 'a-key-that-nobody-may-see'
@@ -141,10 +142,19 @@ test('a request that is stopped ends at the service, too', async () => {
 
 test('secrets in what is asked stay here', async () => {
   const model = await modelWith()
-  const { connect, chat } = start()
+  const { connect, chat, host, ask } = start()
+  serveVariables(host)
+  const variables = [
+    { name: 'PIN', secret: true, value: 'rhubarb' },
+    { name: 'plant', value: 'sorrel' },
+  ]
+  await ask('environment-storage:write', { value: JSON.stringify({ state: { variables } }) })
   await connect(model.address)
-  await chat({ messages: [{ role: 'user', content: 'Try Bearer sk1x9Qz7Lm2Pw8Rt4Vy6 on \ud83d' }] })
-  expect(model.requests[1]!.body.messages[0]!.content).toBe('Try Bearer [redacted] on \ufffd')
+  const content = 'Try Bearer sk1x9Qz7Lm2Pw8Rt4Vy6 or rhubarb on \ud83d, not sorrel'
+  await chat({ messages: [{ role: 'user', content }] })
+  expect(model.requests[1]!.body.messages[0]!.content).toBe(
+    'Try Bearer [redacted] or [redacted] on \ufffd, not sorrel',
+  )
 })
 
 test('with a hosted service everything is its own affair', async () => {
