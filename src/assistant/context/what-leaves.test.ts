@@ -49,7 +49,7 @@ test('whatever of a document a model gets to know, no secret is in it', () => {
     turnDigest({ message: `Use ${secrets[2]}.`, cards: [] }),
   ]
   const messages = contents.map((content) => ({ role: 'system', content }))
-  const left: typeof messages = JSON.parse(fitToLeave(JSON.stringify({ messages }))).messages
+  const left: typeof messages = JSON.parse(fitToLeave(JSON.stringify({ messages }), [])).messages
   for (const { content } of left) {
     expect(
       secrets.filter((secret) => content.includes(secret)),

@@ -1,5 +1,4 @@
 import { isRecord, textOf } from '../../../base/record'
-import { valueAt } from '../../../openapi/json-pointer'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { readSpec } from '../../../openapi/parse-spec'
 import { updateSpec } from '../../../openapi/update-spec'
@@ -60,13 +59,7 @@ function propose(
   if (violation) throw new Error(violation.message)
 
   const spec = readSpec(text)
-  const before = withHead(spec.document)
-  const document = applyOps(
-    before,
-    ops.map((op) =>
-      op.op === 'remove' ? op : { ...op, value: restoreSecrets(op.value, valueAt(before, op.path)) },
-    ),
-  )
+  const document = applyOps(withHead(spec.document), restoreSecrets(ops, spec.document))
   checkOpenApiStructure(document, spec.document)
   const refs = ops.flatMap(touchedEndpoints).map(({ method, path }) => formatOperationRef(method, path))
   return { yaml: updateSpec(spec, document), affectedRefs: [...new Set(refs)] }
