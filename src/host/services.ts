@@ -8,7 +8,9 @@ import type { Host } from './host'
 import { serveImport } from './import/serve-import'
 import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
+import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
+import { serveScenario } from './scenario/serve-scenario'
 import { serveAiTools } from './serve-ai-tools'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
@@ -30,7 +32,9 @@ export async function serveAll(host: Host): Promise<void> {
   serveVariables(host)
   serveConversations(host)
   serveImport(host)
-  serveProtocol(host)
+  const engine = new RequestEngine()
+  serveProtocol(host, engine)
+  serveScenario(host, engine)
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveCloudHosting(host)
