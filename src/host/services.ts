@@ -1,4 +1,6 @@
 import { serveAccount } from './account/serve-account'
+import { serveAi } from './ai/serve-ai'
+import { serveAiTools } from './ai/serve-ai-tools'
 import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
@@ -11,7 +13,6 @@ import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
 import { serveScenario } from './scenario/serve-scenario'
-import { serveAiTools } from './serve-ai-tools'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
@@ -27,6 +28,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)
+  serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)

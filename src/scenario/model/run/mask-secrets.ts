@@ -1,5 +1,5 @@
 import { isSecretName } from '../../../base/secret-name'
-import { isApiKey } from '../../../openapi/credentials'
+import { isApiKey } from '../../../openapi/secrets/credentials'
 import { writtenValue } from '../written-value'
 import type { ReportHeaders, ReportStep, ScenarioReport } from './scenario-report'
 
