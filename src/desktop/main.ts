@@ -34,6 +34,9 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     // Not awaited: who starts second takes over when the answer takes long.
     void window?.then((opened) => opened.focus())
     return 'Korrindal is already running; its window is in front now.'
+  }).catch((error: unknown) => {
+    console.error(`Korrindal keeps your work in ${folder} and can't write there: ${errorText(error)}`)
+    process.exit(1)
   })
   if (!instance.first) {
     console.log(instance.said)

@@ -1,13 +1,8 @@
-import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
 /** Where everything that belongs to the user lies. KORRINDAL_HOME moves it. */
-export function dataFolder(home = process.env.KORRINDAL_HOME): string {
-  const folder = resolve(home || usualFolder())
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return folder
-}
+export const dataFolder = (home = process.env.KORRINDAL_HOME): string => resolve(home || usualFolder())
 
 function usualFolder(): string {
   switch (process.platform) {

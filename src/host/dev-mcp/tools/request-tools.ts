@@ -156,7 +156,9 @@ async function probe(
   const results: Result[] = []
   const work = async () => {
     for (let next = waiting.shift(); next && !signal.aborted; next = waiting.shift()) {
-      results.push(await tryOperation(next, document, backend, context, args.headers as JsonObject, signal))
+      results.push(
+        await tryOperation(next.ref, document, backend, context, args.headers as JsonObject, signal),
+      )
     }
   }
   await Promise.all(Array.from({ length: atOnce }, work))
@@ -175,20 +177,20 @@ function chosenOperations(document: OpenApiDocument, { refs: named, tag }: JsonO
 }
 
 async function tryOperation(
-  located: LocatedOperation,
+  ref: string,
   document: OpenApiDocument,
   backend: string | undefined,
   context: ToolContext,
   headers: JsonObject = {},
   signal: AbortSignal,
 ): Promise<Result> {
-  const { ref, operation } = located
   try {
+    const located = findOperation(document, ref)
     const values = exampleValues(document, located)
     values.header = { ...values.header, ...headers }
     const response = await callBackend(context, document, located, values, backend, signal)
     const { status, durationMs } = response
-    return { ref, status, durationMs, assertions: checkAnswer(operation, response, document) }
+    return { ref, status, durationMs, assertions: checkAnswer(located.operation, response, document) }
   } catch (error) {
     return { ref, error: errorText(error) }
   }

@@ -1,10 +1,9 @@
 import { newId } from '../../../base/id'
 import { recordOf } from '../../../base/record'
-import { type OpenApiDocument, ownMember, type PathItem } from '../../../openapi/document'
+import { type OpenApiDocument, ownMember } from '../../../openapi/document'
 import type { EndpointLocation } from '../../../openapi/move-operation'
 import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
-import { getOperation } from '../../../openapi/path-item'
-import { dereference } from '../../../openapi/references/resolve-reference'
+import { findOperation } from '../../../openapi/operations-of'
 import { joinUrl } from '../../../openapi/server-url'
 import { type FormFieldRow, isFormType } from '../form-rows'
 import { operationRequest, specServerRows } from '../operation-request'
@@ -57,13 +56,13 @@ export function callContext(
   { document, place, values = {}, serverUrl, variables, scripts, settings }: OperationCall,
   t: Translate,
 ): { context: RequestContext; parsed: ParsedOperation } {
-  const pathItem = recordOf(dereference(ownMember(document.paths, place.path), document)) as PathItem
-  const op = getOperation(pathItem, place.method)
+  const found = findOperation(document, place)
   const documented = operationRequest(document, place, { ...RunnerDefaults, ...settings })
-  if (!op || !documented) throw new Error(`There is no operation "${place.method} ${place.path}".`)
+  if (!found || !documented) throw new Error(`There is no operation "${place.method} ${place.path}".`)
+  const op = found.operation
   const protocol = operationProtocol(op)
   const config = recordOf(op[`x-${protocol}`])
-  const servers = specServerRows(document, pathItem, op)
+  const servers = specServerRows(document, found)
   const address = addressOf(protocol, place.path, documented.url, servers, serverUrl)
   const url = values.querystring ? `${address}?${values.querystring}` : address
   const opened = initialRequest({
