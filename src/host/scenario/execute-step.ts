@@ -1,26 +1,37 @@
 import { errorText } from '../../base/error-text'
 import { tryJson } from '../../base/try-json'
+import type { Opaque } from '../../bridge/answers'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { SessionEvent } from '../../bridge/services/session'
 import type { ScriptReport } from '../../request/model/script-report'
+import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
 import { headerOf } from '../../scenario/model/run/check-assertion'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
 import { refusalOf } from '../../scenario/model/run/refusal'
-import type { CheckedAssertion, ReportResponse, ReportStep } from '../../scenario/model/run/scenario-report'
+import type {
+  CheckedAssertion,
+  ReportRequest,
+  ReportResponse,
+  ReportStep,
+} from '../../scenario/model/run/scenario-report'
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
 
-export type ScenarioRoad = Omit<CallRoad, 'transport'>
-export type Variables = Readonly<Record<string, string>>
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
 
-/** What has become of one request, and the variables as later steps find them. */
+/** What a step leaves to the next ones. */
+export interface Carried {
+  variables: Readonly<Record<string, string>>
+  cookies: Opaque[]
+}
+
 export interface Execution {
   outcome: Pick<
     ReportStep,
     'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response'
   >
-  after: Variables
+  carried: Carried
 }
 
 /**
@@ -29,42 +40,40 @@ export interface Execution {
  * @param order.cells of the step's own row: they win over the variables, and are gone after it
  */
 export async function executeStep(
-  { cells, ...order }: StepOrder & { cells: DataRow },
+  order: Omit<StepOrder, 'variables'> & { cells: DataRow },
+  before: Carried,
   road: ScenarioRoad,
   signal: AbortSignal,
 ): Promise<Execution> {
-  const { step, config } = order
-  const given = { ...order.variables, ...cells }
+  const { step, config, cells } = order
+  const given = { ...before.variables, ...cells }
   const started = performance.now()
   try {
     const { call, protocol } = stepCall({ ...order, variables: given })
-    const { request, response, scripts, events, error } = await callOperation(
+    const sent = await callOperation(
       call,
-      { ...road, transport: config.transport },
+      { ...road, transport: config.transport, cookies: before.cookies },
       signal,
     )
-    const left = afterScripts(order.variables, given, scripts)
-    const asked = request && { request: { ...request, target: targetOf(request.url) } }
+    const { response, scripts, cookies = before.cookies } = sent
+    const variables = afterScripts(before.variables, given, scripts)
+    const request = sent.request && reportedRequest(sent.request)
     if (!response) {
-      const reason = signal.aborted ? 'Cancelled before the answer came.' : error
+      const error = signal.aborted ? 'Cancelled before the answer came.' : sent.error
       return {
-        outcome: { status: 'error', durationMs: since(started), error: reason, ...asked },
-        after: left,
+        outcome: { status: 'error', durationMs: since(started), error, request },
+        carried: { variables, cookies },
       }
     }
 
     const { durationMs } = response
-    const answer = reportedResponse(response, events)
-    const seen = { ...left, ...cells }
+    const answer = reportedResponse(response, sent.events)
+    const tested = scripts?.assertions.filter(({ skipped }) => !skipped).map(asAssertion)
+    const seen = new Map(Object.entries({ ...variables, ...cells }))
     const verdict = judgeAnswer(
       step.request ?? {},
-      {
-        response: answer,
-        durationMs,
-        refusal: refusalOf(protocol, answer),
-        tested: scripts?.assertions.filter(({ skipped }) => !skipped).map(asAssertion),
-      },
-      (name) => (Object.hasOwn(seen, name) ? seen[name] : undefined),
+      { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
+      (name) => seen.get(name),
     )
     const problem = scripts?.test[0]?.error?.message
     return {
@@ -72,21 +81,25 @@ export async function executeStep(
         ...verdict,
         ...(problem && { status: 'error', error: `The script after the request failed. ${problem}` }),
         durationMs,
-        ...asked,
+        request,
         response: answer,
       },
-      after: { ...left, ...verdict.extracted },
+      carried: { variables: { ...variables, ...verdict.extracted }, cookies },
     }
   } catch (error) {
     const outcome = { status: 'error' as const, durationMs: since(started), error: errorText(error) }
-    return { outcome, after: order.variables }
+    return { outcome, carried: before }
   }
 }
 
 const since = (started: number): number => Math.round(performance.now() - started)
 
 /** What scripts have changed goes on; what they found and left alone may be a cell of the step's row. */
-function afterScripts(variables: Variables, given: Variables, scripts: ScriptReport | undefined): Variables {
+function afterScripts(
+  variables: Carried['variables'],
+  given: Carried['variables'],
+  scripts: ScriptReport | undefined,
+): Carried['variables'] {
   const left = (scripts?.test.at(-1) ?? scripts?.prerequest.at(-1))?.environment
   if (!left) return variables
   const after = new Map(Object.entries(variables))
@@ -104,8 +117,11 @@ const asAssertion = ({ name, passed, error }: ScriptReport['assertions'][number]
   ...(error && { error: error.message }),
 })
 
-const targetOf = (url: string): string =>
-  URL.canParse(url) ? new URL(url).pathname + new URL(url).search : url
+function reportedRequest({ body, ...request }: SentRequest): ReportRequest {
+  const { url } = request
+  const target = URL.canParse(url) ? new URL(url).pathname + new URL(url).search : url
+  return { ...request, target, ...(body !== undefined && { body: tryJson(body) ?? body }) }
+}
 
 function reportedResponse(
   { status, statusText, headers, body: text, media, size }: ProtocolResponse,

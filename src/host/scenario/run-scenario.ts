@@ -9,7 +9,8 @@ import type {
   ScenarioReport,
 } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
-import { executeStep, type ScenarioRoad, type Variables } from './execute-step'
+import { BodyRoom } from './body-room'
+import { type Carried, executeStep, type ScenarioRoad } from './execute-step'
 
 export interface ScenarioOrder {
   scenario: ScenarioDefinition
@@ -26,12 +27,15 @@ interface Halt {
   row: number
 }
 
+const cancelled = 'Scenario cancelled'
+const stopped = 'Stopped after'
+
 /**
  * Sends the requests of a scenario one after the other and tells what becomes of each. Every execution that the plan
  * promises ends in one event and one entry of the report, also when it was not run.
  */
 export async function runScenario(
-  { scenario, spec, config }: ScenarioOrder,
+  { scenario, spec: document, config }: ScenarioOrder,
   road: ScenarioRoad,
   signal: AbortSignal,
   tell: (event: ScenarioEvent) => void,
@@ -40,22 +44,26 @@ export async function runScenario(
   const runs = Math.max(data.length, iterations, 1)
   const started = performance.now()
   const steps: ReportStep[] = []
-  let variables: Variables = {}
+  const bodies = new BodyRoom()
+  let carried: Carried = { variables: {}, cookies: [] }
   let halt: Halt | undefined
+  /** One that comes after the last answer has ended nothing. */
+  let isCancelled = false
 
   const finish = (type: 'step:skip' | 'step:finish', place: Repetition, execution: ReportStep) => {
-    steps.push({ ...execution, ...place })
     tell({ type, ...place, step: inShort(execution) })
+    steps.push({ ...bodies.fit(execution), ...place })
   }
   tell({ type: 'scenario:start', scenario: name, scenarioIterations: runs })
   for (let run = 0; run < runs; run++) {
-    // Without another run the variables of the last one stay to be seen.
+    // Where no other run follows, the variables of the last one stay to be seen.
     if (run === 0 || !(halt || signal.aborted)) {
-      variables = { ...scenario.variables, ...data[Math.min(run, data.length - 1)] }
+      const row = data[Math.min(run, data.length - 1)]
+      carried = { variables: { ...scenario.variables, ...row }, cookies: [] }
     }
     for (const [index, step] of scenario.steps.entries()) {
       const rows = step.request?.data?.length ? step.request.data : [{}]
-      const before = variables
+      const { variables } = carried
       for (const [row, cells] of rows.entries()) {
         const place = {
           scenarioIterations: runs,
@@ -67,20 +75,25 @@ export async function runScenario(
           ? 'Skipped by plan'
           : halt
             ? reasonAfter(halt, run, index)
-            : signal.aborted && 'Scenario cancelled'
+            : signal.aborted && cancelled
         if (reason) {
+          isCancelled ||= reason === cancelled
           finish('step:skip', place, notRun(index, step, reason))
           continue
         }
         tell({ type: 'step:start', ...place, stepIndex: index })
-        const { outcome, after } = await executeStep(
-          { step, document: spec, config, variables: before, cells },
-          road,
-          signal,
-        )
-        finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter: after })
         // Of several rows the last one has the word.
-        variables = after
+        const before = { variables, cookies: carried.cookies }
+        const execution = await executeStep({ step, document, config, cells }, before, road, signal)
+        const { outcome } = execution
+        carried = execution.carried
+        isCancelled ||= signal.aborted && !outcome.response
+        finish('step:finish', place, {
+          index,
+          ...namesOf(step),
+          ...outcome,
+          variablesAfter: { ...carried.variables },
+        })
         if (stopOnFailure && outcome.status !== 'passed' && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
@@ -89,10 +102,10 @@ export async function runScenario(
   }
 
   const summary = summaryOf(steps, Math.round(performance.now() - started))
-  const status = signal.aborted ? 'cancelled' : statusOf(summary)
-  const wasCut = halt !== undefined && steps.at(-1)?.notRun
+  const status = isCancelled ? 'cancelled' : statusOf(summary)
+  const wasCut = steps.some(({ notRunReason }) => notRunReason?.startsWith(stopped))
   tell(
-    status === 'cancelled'
+    isCancelled
       ? { type: 'scenario:cancel' }
       : { type: 'scenario:finish', status, ...(wasCut && { message: 'halted' }) },
   )
@@ -102,7 +115,7 @@ export async function runScenario(
     generatedAt: new Date().toISOString(),
     summary,
     iterations: { scenarioCount: runs },
-    variables,
+    variables: { ...carried.variables },
     steps,
   }
 }
@@ -118,7 +131,7 @@ const notRun = (index: number, step: ScenarioStep, reason: string): ReportStep =
   status: 'skipped',
   notRun: true,
   notRunReason: reason,
-  ...(reason === 'Scenario cancelled' && { error: 'Run cancelled.' }),
+  ...(reason === cancelled && { error: 'Run cancelled.' }),
 })
 
 /** Names the largest thing that came to its end: the run of all steps, the step, or one of its rows. */
@@ -129,7 +142,7 @@ function reasonAfter(halt: Halt, run: number, step: number): string {
       : step > halt.step
         ? `step ${halt.step + 1}`
         : `iteration ${halt.row + 1}`
-  return `Stopped after ${halt.status} ${ended}`
+  return `${stopped} ${halt.status} ${ended}`
 }
 
 /** What a window shows while the run goes on: neither bodies nor what was compared. */
