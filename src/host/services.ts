@@ -35,6 +35,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveConversations(host)
   serveImport(host)
   const engine = new RequestEngine()
+  host.onShutdown(() => engine.end())
   serveProtocol(host, engine)
   serveScenario(host, engine)
   serveLiveProtocols(host)
