@@ -50,7 +50,10 @@ export async function callOperation(
 ): Promise<CallOutcome> {
   let request: SentRequest | undefined
   try {
-    const { context, parsed } = callContext(call, englishText)
+    // The call has no word of its own in this.
+    const strictSSL = road.transport.tls?.strictSSL !== false
+    const settings = { strictSSL, ...call.settings }
+    const { context, parsed } = callContext({ ...call, settings }, englishText)
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)

@@ -1,8 +1,10 @@
 import type { RequestListener } from 'node:http'
 import { expect, test } from 'vitest'
+import type { Operation } from '../../openapi/document'
 import type { ScenarioStep } from '../../scenario/model/plan/scenario-plan'
+import type { RunConfig } from '../../scenario/model/run/run-config'
 import { useEngine } from '../protocol/test/engine-for-tests'
-import { bodyOf, serve } from '../protocol/test/servers'
+import { bodyOf, serve, serveSecurely } from '../protocol/test/servers'
 import { openScenarios } from './test/open-scenarios'
 
 const engine = useEngine()
@@ -221,5 +223,48 @@ test('a wrong expectation says what was expected and what came', async () => {
       evidence: expect.objectContaining({ actual: durationMs }),
     }),
     { name: 'right', passed: true },
+  ])
+})
+
+test('a request without an answer says why, and what was to go out', async () => {
+  const secure = await serveSecurely((_, response) => response.end())
+  const { run } = openScenarios(engine)
+  const only = { steps: [{ ref: 'GET /a' }] }
+  const outcome = async (
+    config: Partial<RunConfig>,
+    operations: Record<string, Operation> = { 'GET /a': {} },
+  ) => {
+    const [step] = (await run(operations, only, config)).steps
+    return [step!.status, step!.error, step!.request?.url]
+  }
+  const slow = await serve(() => {})
+  const round = await serve((_, response) => response.writeHead(302, { Location: '/a' }).end())
+  const large = await serve((_, response) => response.end('x'.repeat(3_000_000)))
+  expect(await outcome({ serverUrl: secure })).toEqual([
+    'error',
+    expect.stringContaining('certificate'),
+    `${secure}/a`,
+  ])
+  expect(await outcome({ serverUrl: secure, transport: { tls: { strictSSL: false } } })).toEqual([
+    'passed',
+    undefined,
+    `${secure}/a`,
+  ])
+  expect(await outcome({ serverUrl: slow, timeout: 100 })).toEqual([
+    'error',
+    'Request timed out after 100 ms',
+    `${slow}/a`,
+  ])
+  expect(await outcome({ serverUrl: round })).toEqual(['error', 'Exceeded maxRedirects (10)', `${round}/a`])
+  expect(await outcome({ serverUrl: large })).toEqual([
+    'error',
+    'Maximum response size reached',
+    `${large}/a`,
+  ])
+  expect(await outcome({})).toEqual(['error', 'The document names no absolute server.', undefined])
+  expect(await outcome({ serverUrl: slow }, {})).toEqual([
+    'error',
+    'The document has no operation GET /a.',
+    undefined,
   ])
 })
