@@ -1,12 +1,11 @@
 import { errorText } from '../../base/error-text'
-import { tryJson } from '../../base/try-json'
 import type { Opaque } from '../../bridge/answers'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { SessionEvent } from '../../bridge/services/session'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import type { DataRow } from '../../scenario/model/plan/scenario-plan'
-import { headerOf } from '../../scenario/model/run/check-assertion'
+import { bodyValue, headerOf } from '../../scenario/model/run/check-assertion'
 import { judgeAnswer } from '../../scenario/model/run/judge-answer'
 import { refusalOf } from '../../scenario/model/run/refusal'
 import type {
@@ -120,7 +119,7 @@ const asAssertion = ({ name, passed, error }: ScriptReport['assertions'][number]
 function reportedRequest({ body, ...request }: SentRequest): ReportRequest {
   const { url } = request
   const target = URL.canParse(url) ? new URL(url).pathname + new URL(url).search : url
-  return { ...request, target, ...(body !== undefined && { body: tryJson(body) ?? body }) }
+  return { ...request, target, ...(body !== undefined && { body: bodyValue(body) }) }
 }
 
 function reportedResponse(
@@ -134,7 +133,7 @@ function reportedResponse(
     ...(contentType && { contentType }),
     headers,
     // A picture has no text to show.
-    body: text === '' && media ? `[${contentType}, ${size} bytes]` : (tryJson(text) ?? text),
+    body: text === '' && media ? `[${contentType}, ${size} bytes]` : bodyValue(text),
     text,
     ...(events.length > 0 && {
       events: events.map(({ direction, kind, event, data }) => ({ direction, kind, event, data })),

@@ -268,3 +268,32 @@ test('a request without an answer says why, and what was to go out', async () =>
     undefined,
   ])
 })
+
+test('an id keeps all its digits on the way from one request to the next', async () => {
+  const log: string[] = []
+  const url = await serve(async (request, response) => {
+    log.push(`${request.url} ${await bodyOf(request)}`)
+    response.end('{"id":9007199254740993,"name":"12345678901234567890"}')
+  })
+  const { run } = openScenarios(engine)
+  const schema = { properties: { id: { type: 'integer' } } }
+  const operations = {
+    'GET /a': {},
+    'POST /a/{id}': { requestBody: { content: { 'application/json': { schema } } } },
+  }
+  const report = await run(operations, {
+    variables: { baseUrl: url },
+    steps: [
+      { ref: 'GET /a', request: { extract: [{ name: 'id', from: 'body', path: '$.id' }] } },
+      {
+        ref: 'POST /a/{id}',
+        request: {
+          values: { path: { id: '{{id}}' }, body: { id: '{{id}}' } },
+          assertions: [{ name: 'same', assert: 'jsonPath', path: '$.id', equals: '{{id}}' }],
+        },
+      },
+    ],
+  })
+  expect(report.status).toBe('passed')
+  expect(log).toEqual(['/a ', '/a/9007199254740993 {"id":9007199254740993}'])
+})
