@@ -41,8 +41,11 @@ export type Expression =
   | { is: 'object'; entries: Entry[]; type?: Type }
   | { is: 'list'; items: Expression[]; type?: Type }
   | { is: 'function'; code: FunctionCode }
-  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. */
-  | { is: 'choice'; of: Expression[] }
+  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. */
+  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any' }
+  /** Whether both are the same, or are not. */
+  | { is: 'same'; left: Expression; right: Expression; not?: boolean }
+  | { is: 'not'; of: Expression }
   | { is: 'typed'; of: Expression; type: Type }
   /** A type used as a value: `typeof(User)`, `User.class`. */
   | { is: 'type'; type: Type }
@@ -77,10 +80,17 @@ export type Statement =
   | { is: 'give'; value: Expression }
   | { is: 'throw'; value?: Expression }
   | { is: 'each'; to: Pattern; over: Expression; body: Statement[] }
-  /** `maybe` when it may be passed over: a branch, a loop. */
+  /** `maybe` when it may be passed over, like the body of a loop. */
   | { is: 'block'; body: Statement[]; maybe?: boolean }
+  /** The first way whose test holds is taken; one without a test always is. */
+  | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
   | { is: 'type'; code: TypeCode }
+
+export interface Way {
+  when?: Expression
+  body: Statement[]
+}
 
 /** A decorator, annotation, attribute or tag. */
 export interface Mark {

@@ -15,7 +15,17 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, docsOf, emptyFunction, emptyType, nameOnly, numberOf, unescaped } from './reading'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  maybe,
+  nameOnly,
+  numberOf,
+  unescaped,
+} from './reading'
 
 export function readCSharp(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [] }
@@ -205,8 +215,6 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
 const block = (node: Syntax | undefined): Statement[] =>
   node?.type === 'block' ? node.children.flatMap(statement) : node ? statement(node) : []
 
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
-
 function declarations(node: Syntax | undefined): Statement[] {
   const noted = node?.get('type')
   return (node?.every('variable_declarator') ?? []).map((one): Statement => {
@@ -241,9 +249,11 @@ function statement(node: Syntax): Statement[] {
       return [{ is: 'throw', value: expression(node.children[0]) }]
     case 'if_statement':
       return [
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('consequence'))),
-        ...(node.get('alternative') ? [maybe(block(node.get('alternative')))] : []),
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          node.get('alternative') && block(node.get('alternative')),
+        ),
       ]
     case 'foreach_statement':
       return [
@@ -438,9 +448,7 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('right')),
       )
     case 'prefix_unary_expression':
-      return node.text.startsWith('!')
-        ? { is: 'other', parts: node.children.map(expression), gives: 'boolean' }
-        : numberOf(node.text)
+      return node.text.startsWith('!') ? { is: 'not', of: expression(node.children[0]) } : numberOf(node.text)
     case 'is_pattern_expression':
     case 'is_expression':
       return { is: 'other', parts: [expression(node.get('expression'))], gives: 'boolean' }

@@ -15,7 +15,7 @@ import {
   type TypeCode,
 } from '../code'
 import { parse, type Syntax } from '../syntax'
-import { binary, docText, emptyFunction, emptyType, numberOf, unescaped } from './reading'
+import { binary, docText, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
 export function readPython(root: Syntax): SourceCode {
   const imports: Import[] = []
@@ -87,11 +87,16 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       ]
     case 'if_statement':
       return [
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('consequence'), imports)),
-        ...node
-          .all('alternative')
-          .map((part) => maybe(block(part.get('consequence') ?? part.get('body'), imports))),
+        {
+          is: 'ways',
+          ways: [node, ...node.all('alternative')].map((part) => {
+            const test = part.get('condition')
+            return {
+              ...(test && { when: expression(test) }),
+              body: block(part.get('consequence') ?? part.get('body'), imports),
+            }
+          }),
+        },
       ]
     case 'while_statement':
       return [maybe(block(node.get('body'), imports))]
@@ -115,7 +120,19 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
           : block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports),
       )
     case 'match_statement':
-      return (node.get('body')?.children ?? []).map((part) => maybe(block(part.get('consequence'), imports)))
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((part) => {
+            const pattern = part.first('case_pattern')?.children[0]
+            const values = (pattern?.type === 'union_pattern' ? pattern.children : [pattern]).map(expression)
+            return {
+              ...(pattern && { when: isOneOf(expression(node.get('subject')), values) }),
+              body: block(part.get('consequence'), imports),
+            }
+          }),
+        },
+      ]
     case 'ERROR':
     case 'block':
       return block(node, imports)
@@ -123,8 +140,6 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return []
   }
 }
-
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
 
 function fromExpression(node: Syntax): Statement[] {
   if (node.type === 'assignment') {
@@ -243,8 +258,13 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('right')),
       )
     case 'comparison_operator':
+      return binary(
+        node.get('operators')?.text ?? '',
+        expression(node.children[0]),
+        expression(node.children.at(-1)),
+      )
     case 'not_operator':
-      return { is: 'other', parts: node.children.map(expression), gives: 'boolean' }
+      return { is: 'not', of: expression(node.get('argument')) }
     case 'unary_operator':
       return numberOf(node.text)
     case 'await':
