@@ -49,6 +49,10 @@ export type Expression =
   | { is: 'typed'; of: Expression; type: Type }
   /** A type used as a value: `typeof(User)`, `User.class`. */
   | { is: 'type'; type: Type }
+  /** A value that gets a name on the way: `found is User user`, `(n := len(a))`. */
+  | { is: 'called'; name: string; of: Expression; type?: Type }
+  /** `app = module.exports = make()`: what is put somewhere is a value, too. */
+  | { is: 'put'; to: Expression; value: Expression }
   /** Statements with a value: what they `give`. */
   | { is: 'block'; body: Statement[] }
   /** Anything else: its parts still may do something. */

@@ -18,7 +18,7 @@ import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn } from './script-handlers'
+import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
@@ -184,20 +184,6 @@ const described: Native = (call) => {
   return call.self
 }
 
-const signIn =
-  (name: 'bearerAuth' | 'basicAuth'): Native =>
-  () => ({ is: 'outside', path: `hono.${name}`, data: name })
-
-const notingSignIn = (reading: Reading, next: (reading: Reading) => void) => {
-  for (const guard of [...reading.guards, ...reading.route.handlers]) {
-    const one = oneOf(guard)
-    if (one.is === 'outside' && /^hono\.(?:bearer|basic)Auth$/.test(one.path)) {
-      reading.contract.signedIn(one.data as 'bearerAuth')
-    }
-  }
-  next(reading)
-}
-
 const methods = Object.fromEntries(
   'get post put patch delete head options'.split(' ').map((name) => [name, name.toUpperCase()]),
 )
@@ -208,7 +194,7 @@ const checkedRoute =
     const before = router.entries.length
     const value = route(method)(call)
     for (const entry of router.entries.slice(before)) {
-      if (entry.is === 'route') entry.route.read = (reading) => notingSignIn(reading, readChecked)
+      if (entry.is === 'route') entry.route.read = readChecked
     }
     return value
   }
@@ -247,9 +233,9 @@ export const hono: Framework = {
       '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator',
       validator,
     ),
-    'hono/bearer-auth.bearerAuth': signIn('bearerAuth'),
-    'hono/jwt.jwt': signIn('bearerAuth'),
-    'hono/basic-auth.basicAuth': signIn('basicAuth'),
+    'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
+    'hono/jwt.jwt': () => signIn('bearerAuth'),
+    'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
     ...methodsOf(['hono.Context'], {
       json: reply('application/json'),
       text: reply('text/plain'),

@@ -1,6 +1,14 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
-import { allOf, type Located, type Module, pathIn, plainTextOf, type Value } from '../program/values'
+import {
+  allOf,
+  type Located,
+  type Module,
+  pathIn,
+  plainTextOf,
+  type Scope,
+  type Value,
+} from '../program/values'
 
 // What decorators, annotations and attributes say, with their arguments as the program means them.
 
@@ -11,6 +19,10 @@ export class Marks {
     private readonly tracer: Tracing,
     private readonly module: Module,
   ) {}
+
+  get scope(): Scope {
+    return this.module.scope
+  }
 
   find({ marks }: Marked, ...names: string[]): Mark | undefined {
     return marks.find(({ name }) => names.includes(name))

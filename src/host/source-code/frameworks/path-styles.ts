@@ -118,14 +118,23 @@ export const angles = (isStrict = true): PathStyle => ({
 export const brackets: PathStyle = {
   isStrict: true,
   forms: (path) => {
-    const found = new Map<string, PathForm>()
+    // The rule of a variable may have brackets of its own.
+    const variables: string[] = []
+    const plain = path.replace(
+      /\{(?:[^{}]|\{[^{}]*\})*\}/g,
+      (one) => `\u0005${variables.push(one) - 1}\u0006`,
+    )
     const expand = (one: string): string[] => {
-      const open = /\[([^[\]{}]*(?:\{[^{}]*(?:\{[^{}]*\}[^{}]*)*\}[^[\]{}]*)*)\]/.exec(one)
+      const open = /\[([^[\]]*)\]/.exec(one)
       if (!open) return [one]
       const [start, end] = [one.slice(0, open.index), one.slice(open.index + open[0].length)]
       return [...expand(start + end), ...expand(start + open[1]! + end)]
     }
-    for (const one of expand(path)) for (const form of braces(true).forms(one)) found.set(form.path, form)
+    const found = new Map<string, PathForm>()
+    for (const one of expand(plain)) {
+      const whole = one.replace(/\u0005(\d+)\u0006/g, (_, index: string) => variables[Number(index)]!)
+      for (const form of braces(true).forms(whole)) found.set(form.path, form)
+    }
     return [...found.values()]
   },
 }

@@ -27,7 +27,8 @@ export interface Reading {
 
 type Entry =
   | { is: 'route'; route: Route }
-  | { is: 'router'; path: string; router: Router }
+  /** Where it is placed, its own prefix does not count. */
+  | { is: 'router'; path: string; router: Router; isPlaced?: boolean }
   | { is: 'guards'; guards: Value[]; path?: string }
 
 /** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
@@ -123,9 +124,10 @@ function* walk(
   guards: readonly Guards[],
   tags: string[],
   within: readonly Router[],
+  isPlaced = false,
 ): Generator<FoundRoute> {
   if (within.includes(router)) return
-  const start = joinPaths(before, router.prefix)
+  const start = isPlaced ? before : joinPaths(before, router.prefix)
   const all = [...guards]
   const allTags = router.tags.length > 0 ? router.tags : tags
   for (const entry of router.entries) {
@@ -142,7 +144,10 @@ function* walk(
         guards: all.flatMap((one) => (!one.path || path.startsWith(one.path) ? one.guards : [])),
         tags: allTags,
       }
-    } else yield* walk(entry.router, joinPaths(start, entry.path), all, allTags, [...within, router])
+    } else {
+      const place = joinPaths(start, entry.path)
+      yield* walk(entry.router, place, all, allTags, [...within, router], entry.isPlaced)
+    }
   }
 }
 

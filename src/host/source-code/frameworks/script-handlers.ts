@@ -1,4 +1,5 @@
-import { allOf, type Located, oneOf, type Value } from '../program/values'
+import type { signIns } from '../program/contract'
+import { allOf, type Located, oneOf, outside, type Value } from '../program/values'
 import type { Reading } from './routes'
 import { statusNamed, statusOf } from './status'
 
@@ -12,6 +13,9 @@ const nameOf = (value: Value): string => {
   if (one.is === 'function') return one.code.name
   return one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : ''
 }
+
+/** A guard of a package that asks for this sign-in. */
+export const signIn = (name: keyof typeof signIns): Value => outside('sign-in', { data: name })
 
 /** Follows handlers, those that only look at a request first, with what the framework hands them. */
 export function followHandlers(
@@ -30,7 +34,8 @@ export function followHandlers(
       const value = tracer.call(one, args(), route.module)
       if (isLast) for (const part of allOf(value)) answer?.(part)
       noteSignIn(reading, one)
-    }
+    } else if (one.is === 'outside' && one.path === 'sign-in')
+      contract.signedIn(one.data as keyof typeof signIns)
     if (isLast) {
       contract.endStatus()
       if (one.is === 'function') contract.isFollowed = true
@@ -84,6 +89,14 @@ export function statusOfError(error: Value): string | undefined {
   }
   return one.is === 'outside' ? statusNamed(one.path.replace(/\(\)$/, '').split('.').at(-1) ?? '') : undefined
 }
+
+/** Where an error is a result like any other, one with a status is an answer. */
+export const answerToError =
+  ({ contract }: Pick<Reading, 'contract'>) =>
+  (value: Value): void => {
+    const status = oneOf(value).is === 'object' ? statusOfError(value) : undefined
+    if (status) contract.replies.push({ status })
+  }
 
 /** Functions among values, lists of them opened. */
 export const handlersIn = (values: readonly Value[]): Value[] =>

@@ -435,7 +435,19 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'function', code }
     }
     case 'conditional_expression':
-      return { is: 'choice', of: [expression(node.get('consequence')), expression(node.get('alternative'))] }
+      return {
+        is: 'block',
+        body: [
+          { is: 'do', value: expression(node.get('condition')) },
+          {
+            is: 'give',
+            value: {
+              is: 'choice',
+              of: [expression(node.get('consequence')), expression(node.get('alternative'))],
+            },
+          },
+        ],
+      }
     case 'switch_expression':
       return {
         is: 'choice',
@@ -449,9 +461,16 @@ function expression(node: Syntax | undefined): Expression {
       )
     case 'prefix_unary_expression':
       return node.text.startsWith('!') ? { is: 'not', of: expression(node.children[0]) } : numberOf(node.text)
-    case 'is_pattern_expression':
-    case 'is_expression':
-      return { is: 'other', parts: [expression(node.get('expression'))], gives: 'boolean' }
+    case 'is_pattern_expression': {
+      const of = expression(node.get('expression'))
+      const pattern = node.get('pattern')
+      const name = pattern?.get('name')
+      const noted = pattern?.get('type')
+      const part: Expression = name
+        ? { is: 'called', name: name.text, of, ...(noted && { type: type(noted) }) }
+        : of
+      return { is: 'other', parts: [part], gives: 'boolean' }
+    }
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
     case 'as_expression':
@@ -464,7 +483,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'throw_expression':
       return expression(node.children[0])
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }

@@ -332,7 +332,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'parenthesized_expression':
       return expression(node.children[0])
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     case 'annotation':
     case 'marker_annotation': {
       // Annotations inside of annotations: `@ApiResponses({@ApiResponse(…)})`

@@ -304,7 +304,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'yield_expression':
       return expression(node.children.find(({ type }) => type !== 'comment'))
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }

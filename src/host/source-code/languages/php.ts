@@ -32,7 +32,12 @@ function readSpace(node: Syntax, code: SourceCode): void {
       const body = part.get('body')
       if (body) readSpace(body, code)
     } else if (part.type === 'namespace_use_declaration') code.imports.push(...importsOf(part))
-    else code.body.push(...statement(part, docs.get(part)))
+    else {
+      // `return new class extends Migration { … }`: a class without a name is the file's only one.
+      const unnamed = part.type === 'return_statement' && part.children[0]?.first('anonymous_class')
+      if (unnamed) code.body.push({ is: 'type', code: { ...typeCode(unnamed), name: 'anonymous' } })
+      else code.body.push(...statement(part, docs.get(part)))
+    }
   }
 }
 
@@ -399,7 +404,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: named(node.get('type')?.text ?? '') }
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     case 'require_expression':
     case 'require_once_expression':
     case 'include_expression':

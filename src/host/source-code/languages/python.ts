@@ -201,8 +201,14 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'name', name: node.text }
     case 'attribute':
       return { is: 'member', of: expression(node.get('object')), name: node.get('attribute')?.text ?? '' }
-    case 'subscript':
-      return { is: 'item', of: expression(node.get('value')), at: expression(node.get('subscript')) }
+    case 'subscript': {
+      const [at = nothing, ...more] = node.all('subscript').map(expression)
+      return {
+        is: 'item',
+        of: expression(node.get('value')),
+        at: more.length > 0 ? { is: 'list', items: [at, ...more] } : at,
+      }
+    }
     case 'call': {
       const line = (node.get('function')?.get('attribute') ?? node).line
       return {
@@ -277,7 +283,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'assignment':
       return expression(node.get('right'))
     case 'named_expression':
-      return expression(node.get('value'))
+      return { is: 'called', name: node.get('name')?.text ?? '', of: expression(node.get('value')) }
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }

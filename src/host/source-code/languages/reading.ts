@@ -55,6 +55,8 @@ export function binary(operator: string, left: Expression, right: Expression): E
       ? { is: 'choice', of: [right, left], holds: 'all' }
       : { is: 'choice', of: [left, right], holds: 'any' }
   }
+  // Types of Python are joined like that.
+  if (operator === '|') return { is: 'choice', of: [left, right] }
   if (operator === '+' || operator === '.') return { is: 'joined', parts: [left, right] }
   if (/^[!=]==?$/.test(operator))
     return { is: 'same', left, right, ...(operator.startsWith('!') && { not: true }) }

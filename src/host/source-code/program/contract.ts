@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { GapCode } from '../../../codescan/model/gaps'
-import { Input, sure, type Typed, type Value } from './values'
+import { Input, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
   status: string
@@ -19,8 +19,6 @@ export const signIns = {
   bearerAuth: { type: 'http', scheme: 'bearer' },
   basicAuth: { type: 'http', scheme: 'basic' },
 } as const satisfies Record<string, JsonObject>
-
-const texts = { type: 'string' }
 
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
@@ -62,6 +60,8 @@ export class Contract {
   /** The body, read as this media type. */
   bodyAs(mediaType: string): Input {
     this.bodyTypes.add(mediaType)
+    // The fields of a form are texts.
+    if (/form/.test(mediaType)) this.body.usual = texts
     return this.body
   }
 

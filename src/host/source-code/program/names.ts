@@ -204,14 +204,14 @@ export class Names {
     return undefined
   }
 
-  /** All that a type is made of: C# may spread one over several files. */
+  /** A function that can be called as if it were a method of its first argument. */
   extension(module: Module, name: string): Value | undefined {
     for (const other of this.program.defining(module.language, name)) {
       for (const type of other.types.values()) {
         const code = type.code.methods.find(
           (one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'),
         )
-        if (code) return { is: 'function', code, scope: other.scope }
+        if (code) return { is: 'function', code, scope: other.scope, self: type }
       }
     }
     return undefined

@@ -1,9 +1,10 @@
+import type { JsonObject } from '../../../base/record'
 import type { Expression } from '../code'
 import type { Contract } from './contract'
 import type { Meanings } from './meanings'
 import type { Names } from './names'
 import type { Program } from './program'
-import type { Module, Scope, Typed, Value } from './values'
+import type { Located, Module, Scope, Typed, Value } from './values'
 
 /** What those who know a package may ask of whoever follows the program. */
 export interface Tracing {
@@ -16,6 +17,7 @@ export interface Tracing {
   thrown: Value[]
   /** Where frameworks keep what they have found, by their names. */
   readonly found: Map<string, unknown>
+  derived(base: string): Derived | undefined
   run(module: Module): void
   evaluate(expression: Expression, scope: Scope): Value
   instance(typed: Typed): Value
@@ -35,6 +37,8 @@ export interface Call {
   args: Value[]
   named: ReadonlyMap<string, Value>
   types: readonly Typed[]
+  /** What was remembered of the called thing itself. */
+  data?: unknown
 }
 
 /** What calling something outside of the project does, as far as it matters here. */
@@ -43,8 +47,12 @@ export type Native = (call: Call) => Value | undefined
 /** A property that is more than a name. */
 export type Property = (self: Value, tracer: Tracing) => Value | undefined
 
+/** The schema of a type of the project that builds on one of a package; `own` are the fields that it defines itself. */
+export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject
+
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {
+  derived?: Record<string, Derived>
   calls?: Record<string, Native>
   members?: Record<string, Property>
 }

@@ -1,21 +1,22 @@
 import { isRecord, recordOf } from '../../../base/record'
-import type {
-  Argument,
-  Expression,
-  Field,
-  FunctionCode,
-  Parameter,
-  Pattern,
-  Statement,
-  Type,
-  Way,
+import {
+  type Argument,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  named,
+  type Parameter,
+  type Pattern,
+  type Statement,
+  type Type,
+  type Way,
 } from '../code'
 import { Contract } from './contract'
 import { basicSchema, heldBy } from './holding'
 import { folderOf } from './links/paths'
 import { type Meaning, Meanings } from './meanings'
 import { Names } from './names'
-import type { Call, Knowledge, Native, Property, Tracing } from './natives'
+import type { Call, Derived, Knowledge, Native, Property, Tracing } from './natives'
 import type { Program } from './program'
 import { isVague } from './vague'
 import {
@@ -65,7 +66,9 @@ export class Tracer implements Tracing {
   #steps = 0
   #most = 3_000_000
   readonly #running: FunctionCode[] = []
+  readonly #followed = new Set<FunctionCode>()
   readonly #calls: ReadonlyMap<string, Native>
+  readonly #derived: ReadonlyMap<string, Derived>
   readonly #members: ReadonlyMap<string, Property>
 
   constructor(
@@ -79,7 +82,12 @@ export class Tracer implements Tracing {
     )
     this.meanings = new Meanings(this.names)
     this.#calls = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
+    this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#members = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
+  }
+
+  derived(base: string): Derived | undefined {
+    return this.#derived.get(base)
   }
 
   /** Follows code with an allowance of its own: what takes too long is left where it stands. */
@@ -107,12 +115,17 @@ export class Tracer implements Tracing {
       // The project's folder is the top of all folders here.
       scope.names.set('__dirname', text(`/${folderOf(module.path)}`))
     }
+    if (module.language === 'php') scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
     if (/^(?:go|rust|java)$/.test(module.language)) {
       for (const one of code.body) {
         if (one.is !== 'let' || typeof one.to !== 'string') continue
         module.later.set(one.to, () => this.#declared(one, scope))
       }
-    } else this.execute(code.body, scope, { returned: [], given: [] })
+    } else {
+      const frame: Frame = { returned: [], given: [] }
+      this.execute(code.body, scope, frame)
+      module.result = eitherOf(frame.returned)
+    }
     module.state = 'done'
   }
 
@@ -126,6 +139,26 @@ export class Tracer implements Tracing {
         if (/^(?:main|Main|Configure|ConfigureServices)$/.test(code.name)) {
           this.call({ is: 'function', code, scope: module.scope, self: type }, [], module)
         }
+      }
+    }
+  }
+
+  /** Runs what nobody in sight has called: some programs are put together by others. */
+  startRest(module: Module): void {
+    const own = [...module.scope.names.values()].filter(
+      (one) => one.is === 'function' && one.scope === module.scope,
+    )
+    for (const one of own) {
+      if (one.is === 'function' && !this.#followed.has(one.code)) this.call(one, [], module)
+    }
+    for (const type of module.types.values()) {
+      if (type.code.sort !== 'class') continue
+      const methods = type.code.methods.filter((code) => !this.#followed.has(code) && !code.fixed)
+      if (methods.length === 0) continue
+      const self = this.call(type, [], module)
+      for (const code of methods) {
+        if (!this.#followed.has(code))
+          this.call({ is: 'function', code, scope: module.scope, self }, [], module)
       }
     }
   }
@@ -240,7 +273,7 @@ export class Tracer implements Tracing {
     const one = oneOf(value)
     if (one.is === 'input') {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
-      if (!isVague(type)) one.input.typed ??= { ...typed, type }
+      if (!isVague(type) && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0)
@@ -391,6 +424,17 @@ export class Tracer implements Tracing {
         const holds = this.#holds(one.of, scope)
         return holds === undefined ? shaped({ type: 'boolean' }) : constant(!holds)
       }
+      case 'put': {
+        const value = this.evaluate(one.value, scope)
+        this.#assign(one.to, value, scope)
+        return value
+      }
+      case 'called': {
+        const value = this.evaluate(one.of, scope)
+        const found = one.type ? this.typed(value, { type: one.type, module: scope.module }) : value
+        scope.names.set(one.name, found)
+        return found
+      }
       case 'block': {
         const frame: Frame = { returned: [], given: [] }
         this.execute(one.body, new Scope(scope.module, scope), frame)
@@ -523,8 +567,11 @@ export class Tracer implements Tracing {
         return this.#follow(to, call)
       case 'type':
         return this.#construct(to, call)
+      case 'instance':
+        // `AppError::Internal(text)` is that choice with something in it.
+        return to.variant ? to : this.#unknownCall(undefined, call)
       case 'outside': {
-        const own = { ...call, self: to.self ?? call.self }
+        const own = { ...call, self: to.self ?? call.self, data: to.data }
         const found = this.#native(to.path, own) ?? (own.self && this.#native(`any.${lastOf(to.path)}`, own))
         if (found) return found
         return this.#unknownCall(to, call)
@@ -571,6 +618,7 @@ export class Tracer implements Tracing {
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     for (const [index, parameter] of code.parameters.entries()) this.#parameter(parameter, index, call, scope)
     const frame: Frame = { returned: [], given: [] }
+    this.#followed.add(code)
     this.#running.push(code)
     try {
       this.execute(code.body, scope, frame)
@@ -592,6 +640,12 @@ export class Tracer implements Tracing {
   }
 
   #construct(to: Located<'type'>, call: Call): Value {
+    // Some packages make something of their own of the types that build on theirs.
+    for (const type of to.code.bases) {
+      const base = this.meanings.of({ type, module: to.module })
+      const made = base.is === 'foreign' && this.#native(`${base.name}.new`, { ...call, self: to })
+      if (made) return made
+    }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const made: Value = { ...object([]), type: typed }
     const scope = new Scope(to.module, to.module.scope, made)
@@ -602,6 +656,7 @@ export class Tracer implements Tracing {
     const maker = meaning.is === 'defined' ? this.#method(meaning, /^(?:constructor|__init__)$/) : undefined
     if (maker) this.#follow({ ...maker, self: made }, call)
     else {
+      for (const [name, value] of call.named) made.members.set(name, value)
       to.code.fields.forEach((field, index) => {
         const value = call.named.get(field.name) ?? call.args[index]
         if (value) made.members.set(field.name, value)
@@ -630,9 +685,12 @@ export class Tracer implements Tracing {
         // What texts and lists can do is no member of what was sent.
         if (this.#calls.has(`input.${name}`)) return outside(`input.${name}`, { self: value })
         return { is: 'input', input: value.input.get(name) }
+      case 'function':
+        // A path of Rust begins with a module, though a function may have the same name.
+        if (module.language === 'rust') return outside(`${value.code.name}.${name}`)
+        return outside(`function.${name}`, { self: value })
       case 'text':
       case 'list':
-      case 'function':
       case 'constant': {
         const known = this.#members.get(`${value.is}.${name}`)?.(value, this)
         if (known) return known
@@ -692,6 +750,11 @@ export class Tracer implements Tracing {
     const method = this.#method(meaning, name, false)
     if (method) return { ...method, self }
     const field = code.fields.find((one) => one.name === name)
+    // Scripts use the value of a choice, others the choice itself.
+    const isChoice = code.sort === 'enum' && !/^(?:javascript|python)$/.test(home.language)
+    if (field && isChoice && self.is === 'type') {
+      return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
+    }
     if (field) return this.#field(field, self, home, bound)
     const inner = code.inner.find((one) => one.name === name)
     if (inner) return { is: 'type', code: inner, module: home, statics: new Map() }
@@ -764,6 +827,12 @@ const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 
 const nameOf = (one: Expression | undefined): string => {
   if (one?.is === 'name' || one?.is === 'member') return one.name
-  if (one?.is === 'call') return nameOf(one.to)
+  if (one?.is === 'item' && one.at.is === 'text') return one.at.value
+  if (one?.is === 'call') {
+    // `os.Getenv("BASE")`
+    const [first] = one.args
+    const name = nameOf(one.to)
+    return /env|config/i.test(name) && first?.value.is === 'text' ? first.value.value : name
+  }
   return one?.is === 'choice' ? nameOf(one.of[0]) : 'value'
 }

@@ -15,6 +15,8 @@ export interface Module {
   methods: Map<string, FunctionCode>
   /** Files run once, and some import each other while they do. */
   state: 'fresh' | 'running' | 'done'
+  /** What it gives to whoever loads it, in languages whose files give something. */
+  result?: Value
   /** Values that are computed when somebody asks for them. */
   later: Map<string, () => Value>
   /** Modules inside of it, of which only Rust has any. */
@@ -29,6 +31,9 @@ export interface Typed {
   /** What the names of generic parameters stand for. */
   bound?: ReadonlyMap<string, Typed>
 }
+
+/** What a query, a path and headers bring, unless the code makes something else of it. */
+export const texts: JsonObject = { type: 'string' }
 
 /**
  * Something that a request brings: its query, a parameter, its body or a part of that. What the code does with it
@@ -45,7 +50,7 @@ export class Input {
   isPassedOn = false
 
   /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
-  constructor(readonly usual?: JsonObject) {}
+  constructor(public usual?: JsonObject) {}
 
   get(name: string): Input {
     let member = this.members.get(name)
@@ -68,6 +73,11 @@ export class Input {
       const { type: _, ...limits } = this.schema ?? {}
       this.schema = { ...schema, ...limits }
     }
+  }
+
+  /** Whether the code has said more of it than where it comes from. */
+  get isSaid(): boolean {
+    return this.schema !== undefined && this.schema !== texts
   }
 
   get isUsed(): boolean {
@@ -94,7 +104,8 @@ export type Value =
   | { is: 'list'; items: Value[]; open?: boolean }
   | { is: 'function'; code: FunctionCode; scope: Scope; self?: Value }
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
-  | { is: 'instance'; typed: Typed }
+  /** Of an enumeration it may be known which. */
+  | { is: 'instance'; typed: Typed; variant?: string }
   /** All that is known of it is its schema. */
   | { is: 'shaped'; schema: JsonObject }
   /** It came with a request. */

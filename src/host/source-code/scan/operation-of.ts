@@ -114,7 +114,13 @@ function inputParameters(
 /** What is said of a parameter stands beside its schema. */
 function withDescription({ schema, ...parameter }: Parameter): Parameter {
   const { description, ...rest } = recordOf(schema)
-  return { ...parameter, ...(typeof description === 'string' && { description }), schema: rest }
+  // Nobody can send nothing there; who has nothing to say leaves it out.
+  const type = Array.isArray(rest.type) ? rest.type.find((one) => one !== 'null') : rest.type
+  return {
+    ...parameter,
+    ...(typeof description === 'string' && { description }),
+    schema: { ...rest, ...(type !== undefined && { type }) },
+  }
 }
 
 function bodyOf(contract: Contract, schemas: Schemas, note: Note): ScanOperation['requestBody'] {

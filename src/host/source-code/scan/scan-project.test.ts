@@ -43,6 +43,15 @@ function plain(operation: JsonObject, wanted: unknown): JsonObject {
 const withoutUsual = (value: unknown): unknown => {
   if (Array.isArray(value)) return value.map(withoutUsual)
   if (!isRecord(value)) return value
+  if (Array.isArray(value.parameters)) {
+    const inOrder = [...value.parameters].sort((one, other) =>
+      one.in + one.name < other.in + other.name ? -1 : 1,
+    )
+    return {
+      ...(withoutUsual({ ...value, parameters: undefined }) as JsonObject),
+      parameters: inOrder.map(withoutUsual),
+    }
+  }
   const entries = Object.entries(value).filter(
     ([name, one]) => !(name === 'required' && one === false) && name !== 'default',
   )

@@ -33,7 +33,7 @@ export interface ScanFindings {
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
 const settings =
-  /(?:^|\/)(?:package\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|settings\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
+  /(?:^|\/)(?:package\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|application\.(?:properties|ya?ml)|config\/routes(?:\/[\w.-]+)?\.ya?ml|settings\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
 
 /** Code that tries the program out: its servers are none of the project's. */
 const tests =
@@ -97,6 +97,7 @@ class Findings {
     tracer.found.set('schemas', schemas)
     const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
     for (const module of modules) tracer.limited(2_000_000, () => tracer.start(module))
+    for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module))
     for (const [framework, paths] of users) {
       for (const path of paths) {
         const module = this.program.module(path)
@@ -191,6 +192,7 @@ function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer:
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
+    tracer.thrown = []
     tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, guards }))
     return contract
   }

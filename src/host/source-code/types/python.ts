@@ -91,7 +91,9 @@ export const pythonTypes: TypeRules = {
     ...each('Optional typing.Optional', 'nullable'),
   },
   property(field) {
-    if (field.hidden || !field.type) return undefined
+    if (field.hidden) return undefined
+    // Stores and serializers describe their fields by calls.
+    if (!field.type) return field.value?.is === 'call' ? { name: field.name, required: false } : undefined
     if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
     if (/^(?:model_config|__\w+__)$/.test(field.name)) return undefined
     const said = field.value?.is === 'call' ? field.value : calledIn(field.type)

@@ -143,6 +143,15 @@ export class Schemas {
 
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
+    const derive = this.tracer.meanings
+      .bases(meaning)
+      .map((base) => this.tracer.meanings.of(base))
+      .map((base) => (base.is === 'foreign' ? this.tracer.derived(base.name) : undefined))
+      .find(Boolean)
+    if (derive) {
+      const fields = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
+      return derive({ is: 'type', code, module, statics: new Map() }, fields, this.tracer)
+    }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
       // What a package's type adds is its own affair, unless we know it.
@@ -169,21 +178,25 @@ export class Schemas {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
       const typed = field.type && at(field.type)
-      const said = typed ? this.ofType(typed, depth + 1) : this.#valueOf(field, at)
+      const value = typed ? undefined : this.#valueOf(field, at)
+      const shape = Shape.in(value)
+      // A field of Python without a type is data only if it says so itself.
+      if (language === 'python' && !typed && !shape) continue
+      const said = typed ? this.ofType(typed, depth + 1) : this.ofValue(value, depth + 1)
       if (property.isFlat) {
         flat.push(this.resolved(said))
         continue
       }
       properties[property.name] = limited(said, property.schema)
-      if (property.required) required.push(property.name)
+      if (shape ? !shape.isOptional : property.required) required.push(property.name)
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }) }
     return flat.length > 0 ? joined([own, ...flat]) : own
   }
 
-  #valueOf(field: Field, at: (type: Type) => Typed): JsonObject {
+  #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
     const { module } = at({ is: 'unknown' })
-    return field.value ? this.ofValue(this.tracer.evaluate(field.value, module.scope)) : {}
+    return field.value && this.tracer.evaluate(field.value, module.scope)
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
