@@ -41,7 +41,7 @@ export const buildSourceReader = (outDir = join(root, 'build/source-code')) =>
 
 /** The program that coding agents start. */
 export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
-  buildProgram('src/host/dev-mcp/main.ts', outDir)
+  buildProgram('src/host/dev-mcp/main.ts', outDir, unbundled)
 
 /** Loaded only when something has to be built: a start mostly has nothing to do. */
 const vite = () => import('vite')
@@ -51,9 +51,9 @@ const bundle = async (options) =>
   (await vite()).build({ configFile: false, root, logLevel: 'warn', publicDir: false, ...options })
 
 /** What runs beside the host, so that it may take long. */
-const buildProgram = (entry, outDir) =>
+const buildProgram = (entry, outDir, external = []) =>
   bundle({
-    ssr: { noExternal: true },
+    ssr: { noExternal: true, external },
     build: {
       outDir,
       emptyOutDir: true,

@@ -8,8 +8,8 @@ const root = resolve(import.meta.dirname, '../src')
 const order = [
   'base',
   'openapi',
-  'request/model',
   'snippets',
+  'request/model',
   'datamodel/core',
   'ai/model',
   'chat/model',
@@ -37,10 +37,10 @@ const order = [
   'workspace',
   'shell',
 ]
-/** These stand beside the page. What they share with it is data and rules, never a view. */
+/** These stand beside the page. What they share with it is data, rules and texts, never a view. */
 const beside = {
-  host: [...order.slice(0, order.indexOf('bridge') + 1)],
-  desktop: [...order.slice(0, order.indexOf('bridge') + 1), 'host'],
+  host: [...order.slice(0, order.indexOf('locales') + 1)],
+  desktop: [...order.slice(0, order.indexOf('locales') + 1), 'host'],
 }
 const rooms = [...order, ...Object.keys(beside)].sort((a, b) => b.length - a.length)
 const roomOf = (path) => rooms.find((room) => path.startsWith(`${room}/`))

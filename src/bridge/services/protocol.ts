@@ -1,12 +1,12 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { ScriptReport } from '../../request/model/script-report'
+import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
-import type { TransportOptions } from './transport'
 
 export type { TransportOptions }
 
@@ -53,6 +53,8 @@ export interface ProtocolSendOptions {
   /** The same for an event stream. */
   maxStreamMs?: number
   maxEvents?: number
+  /** An event stream that is still open after `maxStreamMs`, or `maxEvents`, is complete; else it has failed. */
+  endsStreams?: boolean
   /** In bytes, unpacked. */
   maxResponseSize?: number
   auth?: AuthConfig

@@ -1,6 +1,6 @@
 import { errorText } from '../../base/error-text'
-import { type OpenApiDocument, ownMember } from '../../openapi/document'
-import { getOperation } from '../../openapi/path-item'
+import type { OpenApiDocument } from '../../openapi/document'
+import { findOperation } from '../../openapi/operations-of'
 import type { Translate } from '../../request/model/translate'
 import { clientCodeGroups, clientLabel, generateClientCode } from '../../snippets/client-code'
 import { showErrorToast } from '../../ui-kit/app-toaster'
@@ -20,7 +20,7 @@ export function clientCodeMenu(
       showErrorToast(t('apiNavigator.clientCodeFailed'), errorText(error), 'client-code')
     }
   }
-  const exists = path && method && getOperation(ownMember(document?.paths, path), method)
+  const exists = path && method && findOperation(document, { path, method })
   return {
     disabled: !exists,
     items: clientCodeGroups().map(({ language, label, clients }) => ({

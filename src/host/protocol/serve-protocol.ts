@@ -1,6 +1,5 @@
-import type { TransportOptions } from '../../bridge/services/protocol'
 import type { Host } from '../host'
-import { readSettings } from '../settings/serve-settings'
+import { storedTransport } from '../settings/stored-transport'
 import { RequestEngine } from './request-engine'
 import { requestUnderWay } from './running-requests'
 
@@ -11,7 +10,7 @@ export function serveProtocol(host: Host, engine = new RequestEngine()): void {
   host.handle('protocol:send', async (options, caller) => {
     const { signal, over } = requestUnderWay(options.sessionId)
     try {
-      const order = { ...options, transport: options.transport ?? (await storedTransport(host)) }
+      const order = { ...options, transport: options.transport ?? (await storedTransport(host.folder)) }
       return await engine.send(order, AbortSignal.any([signal, caller.gone]), (event) =>
         caller.send('session:event', event),
       )
@@ -19,12 +18,4 @@ export function serveProtocol(host: Host, engine = new RequestEngine()): void {
       over()
     }
   })
-}
-
-/** Without settings from the page the user's own apply: behind a proxy nothing else gets out. */
-async function storedTransport(host: Host): Promise<TransportOptions> {
-  const { proxy, tls, strictSSL } = ((await readSettings(host.folder)) ?? {}) as TransportOptions & {
-    strictSSL?: boolean
-  }
-  return { proxy, tls: { ...tls, strictSSL } }
 }

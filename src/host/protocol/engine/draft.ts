@@ -34,6 +34,10 @@ export function operationOf({ spec, target }: ProtocolSendOptions): Operation | 
   return getOperation(pathItem, target.method)
 }
 
+/** Whoever sends no variables means every brace as it stands. */
+export const fillsVariables = ({ variables, globals }: ProtocolSendOptions): boolean =>
+  Boolean(variables ?? globals)
+
 /** The request that the options describe. */
 export function draftOf(options: ProtocolSendOptions): Draft {
   const { target, serverUrl = '', values = {} } = options
@@ -56,7 +60,9 @@ export function draftOf(options: ProtocolSendOptions): Draft {
   const query = [
     ...wholeQueries(values.querystring).map(encodeIllegal),
     ...pairs('query', values.query).map(([name, value]) =>
-      openPlaceholders(encodeIllegal(`${name}=${value}`)),
+      fillsVariables(options)
+        ? openPlaceholders(encodeIllegal(`${name}=${value}`))
+        : encodeIllegal(`${name}=${value}`),
     ),
   ]
   const header = pairs('header', values.header).map(([key, value]) => ({ key, value }))

@@ -14,8 +14,8 @@ import { transportFrom } from '../http/transport'
 import { cookiesAfter } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
 import { decodeText } from './decode-text'
-import { draftOf, headerOf, headerRecord, operationOf } from './draft'
-import { EventStream } from './event-stream'
+import { draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
+import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
 import { outgoingOf } from './outgoing'
 import { scopesOf } from './scopes'
@@ -28,6 +28,9 @@ const largestResponse = 32 * 1024 * 1024
 /** Options with everything that the page may leave to the user's settings. */
 export type RequestOrder = ProtocolSendOptions & { transport: TransportOptions }
 
+/** A timer can't wait for ever. */
+const longestTimer = 2 ** 31 - 1
+
 /** Runs the script before, fills in the variables, signs, sends, and runs the script after. */
 export async function runRequest(
   order: RequestOrder,
@@ -37,11 +40,17 @@ export async function runRequest(
   const operation = operationOf(order)
   const protocol = operation ? operationProtocol(operation) : 'http'
   const limitMs = protocol === 'sse' ? (order.maxStreamMs ?? 60_000) : (order.timeoutMs ?? 30_000)
-  const timeout = limitMs > 0 ? AbortSignal.timeout(limitMs) : undefined
-  const signal = timeout ? AbortSignal.any([stopped, timeout]) : stopped
+  const late = new AbortController()
+  const mayEnd = protocol === 'sse' && order.endsStreams
+  const clock = setTimeout(
+    () => late.abort(mayEnd ? new HeardEnough() : undefined),
+    limitMs > 0 ? limitMs : longestTimer,
+  )
+  const signal = AbortSignal.any([stopped, late.signal])
   // The page shows the answer to a query as a whole.
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
-  const stream = protocol === 'graphql' ? undefined : new EventStream(log)
+  const stream =
+    protocol === 'graphql' ? undefined : new EventStream(log, mayEnd ? order.maxEvents : undefined)
   const rules = rulesOf(order)
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
@@ -58,8 +67,8 @@ export async function runRequest(
     const draft = scripts && before.trim() ? await scripts.run('prerequest', before, typed) : typed
     if (scripts?.skipsRequest) throw new Error('The script before the request has called it off.')
 
-    // Whoever sends no variables means every brace as it stands; the page has filled in queries itself.
-    const isOpen = protocol !== 'graphql' && Boolean(order.variables ?? order.globals)
+    // The page has filled in queries itself.
+    const isOpen = protocol !== 'graphql' && fillsVariables(order)
     const values = overlaidScopes(scripts?.scopes ?? scopesOf(order), order.baseUrl)
     const filled = isOpen ? fillDraft(draft, values) : draft
     const fill = (text: string) => (isOpen ? fillPlaceholders(text, (name) => values.get(name)) : text)
@@ -81,9 +90,10 @@ export async function runRequest(
       },
     }
   } catch (error) {
-    if (!timeout?.aborted || stopped.aborted) throw error
+    if (!late.signal.aborted || stopped.aborted) throw error
     throw new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout')
   } finally {
+    clearTimeout(clock)
     log.flush()
     scripts?.end()
   }

@@ -4,6 +4,7 @@ import type { Authenticator } from './authenticator'
 import { keepCookies, withKeptCookies } from './cookies'
 import type { Credentials } from './credentials'
 import { type Field, headerOf } from './draft'
+import { HeardEnough } from './event-stream'
 import { exchange, type ResponseHead } from './exchange'
 import type { Outgoing } from './outgoing'
 import { wayTo } from './way'
@@ -70,7 +71,11 @@ export async function send(
       const signed = signer ? await signer.sign(request) : request
       const header = rules.keepsCookies ? await withKeptCookies(signed.url, signed.header) : signed.header
       const reader = new Reader(rules.maxResponseSize, stream)
-      await exchange({ ...signed, header: withDefaults(header) }, way, pool, signal, reader)
+      await exchange({ ...signed, header: withDefaults(header) }, way, pool, signal, reader).catch(
+        (reason) => {
+          if (!(reason instanceof HeardEnough && reader.head.status)) throw reason
+        },
+      )
       if (rules.keepsCookies) await keepCookies(signed.url, reader.head.header)
       const { status, header: received } = reader.head
       if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {

@@ -1,7 +1,7 @@
 import { createSecureContext } from 'node:tls'
 import { ChannelCredentials, Client, connectivityState, Metadata } from '@grpc/grpc-js'
 import type { TextMap } from '../../../bridge/answers'
-import type { TransportOptions } from '../../../bridge/services/transport'
+import type { TransportOptions } from '../../../request/model/transport-options'
 import { chooseProxy } from '../../protocol/http/choose-proxy'
 import { secureOptions } from '../../protocol/http/secure-options'
 import { type Transport, transportFrom } from '../../protocol/http/transport'
