@@ -1,6 +1,6 @@
 import { create } from 'zustand'
+import { normalizeReplyLanguage } from '../ai/reply-languages'
 import { forgivingStorage } from '../ui-kit/forgiving-storage'
-import { normalizeReplyLanguage } from './reply-languages'
 
 /** What happens to a message that is sent while the assistant works: it waits, or the work stops. */
 export type SendMode = 'queue' | 'interrupt'

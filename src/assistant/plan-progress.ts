@@ -1,6 +1,6 @@
-import type { PlannedEndpoint, PlanProgress } from '../chat/plan-progress'
+import { isImplemented } from '../chat/model/reply/endpoint-plan'
+import type { PlanProgress } from '../chat/plan-progress'
 import type { OpenApiDocument } from '../openapi/document'
-import { findOperation } from '../openapi/operations-of'
 import type { AiChatHost } from './use-ai-chat-host'
 
 /** What the conversation shows of the assistant's work. */
@@ -21,6 +21,3 @@ export const planProgress = (host: AiChatHost, document: OpenApiDocument | null)
   onContinue: () => host.runAI('Review the current API plan and continue with the next missing step.'),
   onRetry: () => host.runAI(host.lastRequest.current),
 })
-
-const isImplemented = (document: OpenApiDocument | null, { path, method }: PlannedEndpoint): boolean =>
-  Object.keys(findOperation(document, { path, method })?.operation.responses ?? {}).length > 0

@@ -1,4 +1,6 @@
 import { serveAccount } from './account/serve-account'
+import { serveAi } from './ai/serve-ai'
+import { serveAiTools } from './ai/serve-ai-tools'
 import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
@@ -9,7 +11,6 @@ import { serveImport } from './import/serve-import'
 import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { serveProtocol } from './protocol/serve-protocol'
-import { serveAiTools } from './serve-ai-tools'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
@@ -25,6 +26,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)
+  serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)

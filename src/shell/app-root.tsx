@@ -1,4 +1,5 @@
 import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { ConnectModelDialog } from '../ai/connect-model-dialog'
 import { ImportDialogHost } from '../documents/import/import-dialog-host'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
@@ -25,6 +26,7 @@ export function AppRoot() {
           <HostQuestions />
           <SettingsDialogHost />
           <ImportDialogHost />
+          <ConnectModelDialog />
           <NewRequestShortcut />
           <RememberPlace />
           <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>

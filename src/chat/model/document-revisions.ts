@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import type { PatchOp } from './cards'
 
 /** One step of a document that the assistant had a part in, oldest first in every list. */
 export interface DocumentRevision {
@@ -12,7 +12,7 @@ export interface DocumentRevision {
   /** The card whose change it was. */
   cardId?: string
   summary?: string
-  ops?: JsonObject[]
+  ops?: PatchOp[]
   /** The document's text after the step, and before it. */
   snapshot?: string
   beforeSnapshot?: string
@@ -22,7 +22,7 @@ export interface DocumentRevision {
 export interface AppliedDiff {
   base: string
   result: string
-  ops: JsonObject[]
+  ops: PatchOp[]
   summary: string
 }
 

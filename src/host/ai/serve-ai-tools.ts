@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { extname, isAbsolute } from 'node:path'
-import { officialSiteDomain } from '../base/web-addresses'
-import type { Answer } from '../bridge/answers'
-import type { Host } from './host'
-import type { Shell } from './shell'
+import { officialSiteDomain } from '../../base/web-addresses'
+import type { Answer } from '../../bridge/answers'
+import type { Host } from '../host'
+import type { Shell } from '../shell'
 
 /** Documents only: the system would run a program that it is asked to open. */
 const documentEndings = new Set(

@@ -1,10 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { hostForTests } from '../test/host-for-tests'
 import { serveAiTools } from './serve-ai-tools'
-import { hostForTests } from './test/host-for-tests'
 
-vi.mock('../base/web-addresses', () => ({ officialSiteDomain: 'korrindal.example' }))
+vi.mock('../../base/web-addresses', () => ({ officialSiteDomain: 'korrindal.example' }))
 
 test.each([
   ['https://korrindal.example/docs/', true],
