@@ -1,7 +1,7 @@
 import type { Host } from '../host'
+import { requestUnderWay } from '../network/running-requests'
 import { storedTransport } from '../settings/stored-transport'
 import { RequestEngine } from './request-engine'
-import { requestUnderWay } from './running-requests'
 
 /** Sends requests for the page. */
 export function serveProtocol(host: Host, engine = new RequestEngine()): void {

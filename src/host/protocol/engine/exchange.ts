@@ -1,7 +1,7 @@
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
-import { failureText } from '../http/failure-text'
+import { failureText } from '../../network/failure-text'
 import { type Field, headerOf, headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
 import type { Way } from './way'

@@ -1,7 +1,7 @@
 import { errorText } from '../../../base/error-text'
 import type { ProtocolSendAnswer } from '../../../bridge/services/protocol'
-import { failureText } from '../http/failure-text'
-import { RequestFailure } from '../http/request-failure'
+import { failureText } from '../../network/failure-text'
+import { RequestFailure } from '../../network/request-failure'
 import type { FromEngine, ToEngine } from './line'
 import { runRequest } from './run-request'
 

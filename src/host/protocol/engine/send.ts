@@ -1,5 +1,5 @@
-import { RequestFailure } from '../http/request-failure'
-import type { Transport } from '../http/transport'
+import { RequestFailure } from '../../network/request-failure'
+import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
 import { keepCookies, withKeptCookies } from './cookies'
 import type { Credentials } from './credentials'

@@ -2,9 +2,9 @@ import { createSecureContext } from 'node:tls'
 import { ChannelCredentials, Client, connectivityState, Metadata } from '@grpc/grpc-js'
 import type { TextMap } from '../../../bridge/answers'
 import type { TransportOptions } from '../../../request/model/transport-options'
-import { chooseProxy } from '../../protocol/http/choose-proxy'
-import { secureOptions } from '../../protocol/http/secure-options'
-import { type Transport, transportFrom } from '../../protocol/http/transport'
+import { chooseProxy } from '../../network/choose-proxy'
+import { secureOptions } from '../../network/secure-options'
+import { type Transport, transportFrom } from '../../network/transport'
 
 interface GrpcServer {
   /** "host:port"; a scheme in front means nothing. */
