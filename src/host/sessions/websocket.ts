@@ -16,6 +16,9 @@ const farewellMs = 1000
 
 export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, log, closed) => {
   const { url, subprotocols = [], headers, maxResponseSize } = options
+  // The library would also open ws+unix:, a service of this machine.
+  if (!/^(?:ws|http)s?:$/.test(new URL(url).protocol))
+    throw new Error(`"${url}" is no address of a WebSocket.`)
   const socket = new WebSocket(url, subprotocols, {
     headers,
     maxPayload: maxResponseSize,

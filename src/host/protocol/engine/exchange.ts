@@ -73,6 +73,11 @@ export async function exchange(
         gzip: true,
         brotli: true,
       })
+      // The library takes http://unix:/… for a service of this machine. Only it knows what else it reads as such.
+      if (sent.socketPath) {
+        sent.abort()
+        throw new Error(`Invalid address: ${url} names a UNIX socket.`)
+      }
       // The library would encode more marks, which have been signed as they stand.
       const path = /^https?:\/\/[^/?#]*(\/[^#]*)/i.exec(url)?.[1]
       if (path) sent.path = sent.path.slice(0, -sent.uri.path.length) + path
