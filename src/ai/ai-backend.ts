@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { granted } from '../bridge/answers'
 import type { AiBackend } from '../bridge/services/ai'
+import { nativeToolsUnsupported } from './native-tools'
 
 interface AiBackendState {
   /** Absent until it was read. */
@@ -13,8 +14,13 @@ interface AiBackendState {
 export const useAiBackend = create<AiBackendState>()(() => ({ isConnecting: false }))
 
 export async function readBackend(): Promise<void> {
-  const backend = window.aiModelApi ? granted(await window.aiModelApi.read()).backend : await backendOfPage()
+  takeBackend(window.aiModelApi ? granted(await window.aiModelApi.read()).backend : await backendOfPage())
+}
+
+/** Another model may take what the last one refused. */
+export function takeBackend(backend: AiBackend): void {
   useAiBackend.setState({ backend })
+  nativeToolsUnsupported.clear()
 }
 
 /** In a browser tab the server of the page decides. One that does not say has a service of its own. */

@@ -6,7 +6,7 @@ import { granted } from '../bridge/answers'
 import { Button } from '../ui-kit/button'
 import { Notice } from '../ui-kit/notice'
 import { TextInput } from '../ui-kit/text-input'
-import { useAiBackend } from './ai-backend'
+import { takeBackend, useAiBackend } from './ai-backend'
 import './connect-model-form.css'
 
 type Outcome = { kind: 'asking' | 'ready' } | { kind: 'wrong'; problem: string }
@@ -32,7 +32,7 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
     setOutcome({ kind: 'asking' })
     try {
       const ask = { requestId: requestId.current, address, model, ...(key && { key }) }
-      useAiBackend.setState({ backend: granted(await window.aiModelApi!.connect(ask)).backend })
+      takeBackend(granted(await window.aiModelApi!.connect(ask)).backend)
       setOutcome({ kind: 'ready' })
     } catch (error) {
       setOutcome({ kind: 'wrong', problem: errorText(error) })
@@ -40,7 +40,7 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
   }
 
   async function disconnect() {
-    useAiBackend.setState({ backend: granted(await window.aiModelApi!.disconnect()).backend })
+    takeBackend(granted(await window.aiModelApi!.disconnect()).backend)
     onDone()
   }
 

@@ -61,10 +61,14 @@ export class AiChatClient {
     this.transport = transport
   }
 
+  /** Whoever answers below "/api/ai" needs no key, and may count what is asked. */
+  get isHosted(): boolean {
+    return this.config.apiKey === '' && this.config.baseURL.includes('/api/ai')
+  }
+
   /** Does a piece of work whose requests the hosted service counts as one. */
   inTask<Result>(work: (client: AiChatClient) => Promise<Result>): Promise<Result> {
-    const isHosted = this.config.apiKey === '' && this.config.baseURL.includes('/api/ai')
-    if (!isHosted) return work(this)
+    if (!this.isHosted) return work(this)
     return withAiTask(this.transport, 'chat', (session) => work(new AiChatClient(this.config, session)))
   }
 

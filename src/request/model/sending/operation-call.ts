@@ -56,13 +56,13 @@ export function callContext(
   { document, place, values = {}, serverUrl, variables, scripts, settings }: OperationCall,
   t: Translate,
 ): { context: RequestContext; parsed: ParsedOperation } {
-  const described = findOperation(document, place)
+  const found = findOperation(document, place)
   const documented = operationRequest(document, place, { ...RunnerDefaults, ...settings })
-  if (!described || !documented) throw new Error(`There is no operation "${place.method} ${place.path}".`)
-  const op = described.operation
+  if (!found || !documented) throw new Error(`There is no operation "${place.method} ${place.path}".`)
+  const op = found.operation
   const protocol = operationProtocol(op)
   const config = recordOf(op[`x-${protocol}`])
-  const servers = specServerRows(document, described)
+  const servers = specServerRows(document, found)
   const address = addressOf(protocol, place.path, documented.url, servers, serverUrl)
   const url = values.querystring ? `${address}?${values.querystring}` : address
   const opened = initialRequest({
