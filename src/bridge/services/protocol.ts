@@ -1,6 +1,7 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { ScriptReport } from '../../request/model/script-report'
+import type { SentRequest } from '../../request/model/sent-request'
 import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
@@ -82,14 +83,21 @@ export interface ProtocolSendResult {
   warnings: string[]
   /** The newest of an event stream, which have been sent as they came too; none for any other answer. */
   events: SessionEvent[]
-  result: { response: ProtocolResponse; scripts?: ScriptReport; error?: undefined }
+  result: { request: SentRequest; response: ProtocolResponse; scripts?: ScriptReport; error?: undefined }
 }
 
 /** A request that got no answer. Some readers look for the error in the result, others beside it. */
 interface ProtocolSendFailure extends Failure {
   warnings?: undefined
   events?: undefined
-  result: { error: { code?: string; message: string }; response?: undefined; scripts?: undefined }
+  result: {
+    error: { code?: string; message: string }
+    /** Absent when nothing went out. */
+    request?: SentRequest
+    response?: undefined
+    /** What they did before the failure. */
+    scripts?: ScriptReport
+  }
 }
 
 export type ProtocolSendAnswer = Extract<Answer<ProtocolSendResult>, { success: true }> | ProtocolSendFailure

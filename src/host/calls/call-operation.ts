@@ -1,6 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { SessionEvent } from '../../bridge/services/session'
+import type { FormFieldRow } from '../../request/model/form-rows'
 import { a2aCall } from '../../request/model/sending/a2a-call'
 import { checkRequest } from '../../request/model/sending/check-request'
 import { httpOrder } from '../../request/model/sending/http-order'
@@ -10,6 +11,7 @@ import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
 import { filledIn, isSessionProtocol, type RequestContext } from '../../request/model/sending/request-context'
 import { sessionOrder } from '../../request/model/sending/session-order'
+import type { SentRequest } from '../../request/model/sent-request'
 import type { TransportOptions } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
 import type { RequestEngine } from '../protocol/request-engine'
@@ -30,13 +32,6 @@ export interface CallOutcome extends Partial<Reply> {
   /** Absent when it could not even be prepared. */
   request?: SentRequest
   error?: string
-}
-
-export interface SentRequest {
-  method: string
-  url: string
-  headers: Record<string, string>
-  body?: unknown
 }
 
 /**
@@ -71,9 +66,9 @@ export async function callOperation(
       signal,
       () => {},
     )
-    if (!answer.success) return { request, error: answer.error }
-    const { warnings, events, result } = answer
-    return { request, warnings, events, response: result.response, scripts: result.scripts }
+    const { request: sent = request, response, scripts } = answer.result
+    if (!response) return { request: sent, error: answer.error, scripts }
+    return { request: sent, response, warnings: answer.warnings, events: answer.events, scripts }
   } catch (error) {
     return { request, error: errorText(error) }
   }
@@ -86,8 +81,11 @@ const sentRequest = (
   method,
   url: url || String(request.protocolConfig.command ?? ''),
   headers,
-  ...(payload !== undefined && { body: payload }),
+  ...(payload !== undefined && { body: typeof payload === 'string' ? payload : formText(payload) }),
 })
+
+const formText = (rows: FormFieldRow[]): string =>
+  new URLSearchParams(rows.map(({ key, value }): [string, string] => [key, value])).toString()
 
 /** What is said over a connection once it stands. */
 function messageOf({ payload }: PreparedRequest, context: RequestContext): unknown {

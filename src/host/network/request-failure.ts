@@ -7,7 +7,8 @@ export class RequestFailure extends Error {
       | 'AUTH_CONFIGURATION'
       | 'maxResponseSize'
       | 'redirect_limit'
-      | 'timeout',
+      | 'timeout'
+      | 'SCRIPT_FAILED',
   ) {
     super(message)
   }

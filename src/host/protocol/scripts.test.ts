@@ -204,6 +204,14 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   expect(skipped.success).toBe(false)
   expect(count).toBe(0)
 
+  const thrown = await send(url, {
+    target: { path: '/', method: 'DELETE' },
+    scripts: { before: 'console.log("signing"); undefined.sign()' },
+  })
+  expect(thrown.error).toMatch(/^The script before the request failed, so nothing was sent\. TypeError/)
+  expect(thrown.result.scripts!.console.map(({ messages }) => messages[0])).toContain('signing')
+  expect(count).toBe(0)
+
   const waiting = send(url, { scripts: { after: 'await new Promise(() => setInterval(() => {}, 100))' } })
   await expect.poll(() => count, { timeout: 10_000 }).toBe(1)
   await ask('session:close', { sessionId: 'one' })
