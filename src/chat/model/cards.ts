@@ -159,6 +159,7 @@ export type ToolConfirmCard = {
 export type ToolTraceCard = {
   type: 'tool-trace'
   cardId: string
+  title?: string
   steps: { label: string; ok: boolean }[]
 }
 
