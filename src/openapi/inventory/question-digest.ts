@@ -69,11 +69,12 @@ export function digestFor(inventory: ApiInventory, question: string): string {
 
 /** Of a question; what is longer has something pasted into it. */
 const mostWords = 60
+const mostMentions = 80
 const mostSearches = 5
 
 /** "GET /pets" and "/pets" as they stand in a text. */
 function mentionsIn(text: string): string[] {
-  const refs = mentionedRefs(text)
-  const paths = text.match(/(?<=^|[\s"'`(])\/[\w{}/-]+/g) ?? []
+  const refs = mentionedRefs(text).slice(0, mostMentions)
+  const paths = (text.match(/(?<=^|[\s"'`(])\/[\w{}/-]+/g) ?? []).slice(0, mostMentions)
   return [...refs, ...paths.filter((path) => !refs.some((ref) => ref.endsWith(` ${path}`)))]
 }
