@@ -51,7 +51,7 @@ function stateMessage(
     targetContext &&
       spec !== currentSpec &&
       `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
-    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec}`,
+    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec || '(empty)'}`,
   ]
   return pieces.filter(Boolean).join('\n')
 }
