@@ -5,7 +5,9 @@ import type { WorkingTask } from '../../chat/model/chat-session'
 import { previewProposal } from '../../chat/model/proposal/apply-proposal'
 import { checkFocusedScope } from '../../chat/model/proposal/focused-scope'
 import { mergeFocusedOps } from '../../chat/model/proposal/merge-focused-ops'
+import { restoreSecrets } from '../../chat/model/proposal/restore-secrets'
 import { parseResponseEnvelope, type ResponseEnvelope } from '../../chat/model/reply/response-envelope'
+import { readSpecTree } from '../../openapi/parse-spec'
 import { removed } from '../../openapi/secrets/stand-in'
 
 /** Begins the complaint about a proposal that reaches beyond its task; the turn tells the user in other words. */
@@ -18,8 +20,12 @@ const incomplete = {
     'A patch card is malformed and would be silently dropped. Return a complete patch with summary and valid ops, preserving the requested scope.',
 }
 
-/** Written back, it would take the place of what the user has there. */
-const unseenSecret = `A patch writes "${removed}", which stands for a secret that you cannot see. Change only what you mean to change, with granular ops, and leave such values out.`
+/** It would take the place of something that the user has. */
+function refuseUnseen(): never {
+  throw new Error(
+    `A patch writes "${removed}", which stands for a secret that you cannot see. Change only what you mean to change, with granular ops, and leave such values out.`,
+  )
+}
 
 /** Reads a reply and tries its proposals on the document. Fails with words that help the model to mend it. */
 export function parseChatReply(text: string, spec: string, task?: WorkingTask): ResponseEnvelope {
@@ -39,7 +45,7 @@ export function parseChatReply(text: string, spec: string, task?: WorkingTask): 
     card.type === 'patch' ? { ...card, ops: mergeFocusedOps(card.ops, task, spec) } : card,
   )
   const patches = cards.filter((card) => card.type === 'patch')
-  if (patches.some(({ ops }) => JSON.stringify(ops).includes(removed))) throw new Error(unseenSecret)
+  for (const { ops } of patches) restoreSecrets(ops, readSpecTree(spec), refuseUnseen)
   const [violation] = patches.flatMap(({ ops }) => checkFocusedScope(ops, task))
   if (violation) throw new Error(`${beyondFocus}: ${violation.message}`)
   for (const { ops } of patches) previewProposal(spec, spec, ops, task)

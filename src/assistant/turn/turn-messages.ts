@@ -33,8 +33,8 @@ export function messagesOfTurn(request: ChatRequest, state: TurnState): Completi
 }
 
 function stateMessage(
-  { plan = [], documentName, specVersion, currentSpec }: ChatRequest,
-  { task, fingerprint, budget: { spec, targetContext, note } }: TurnState,
+  { plan = [], documentName, specVersion }: ChatRequest,
+  { task, fingerprint, budget: { spec, isWhole, targetContext, note } }: TurnState,
 ): string {
   const pieces = [
     `Requested endpoint plan: ${JSON.stringify(plan)}`,
@@ -48,9 +48,7 @@ function stateMessage(
     task?.type === 'scenario-debug' &&
       task.scenarioDebug &&
       `${debugRules}\n\nFAILURE CONTEXT (authoritative runtime evidence):\n${json(task.scenarioDebug)}`,
-    targetContext &&
-      spec !== currentSpec &&
-      `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
+    targetContext && !isWhole && `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
     `CURRENT SPEC / GLOBAL INVENTORY:\n${spec || '(empty)'}`,
   ]
   return pieces.filter(Boolean).join('\n')

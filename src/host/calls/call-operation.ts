@@ -1,6 +1,8 @@
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import type { Opaque } from '../../bridge/answers'
 import type { SessionEvent } from '../../bridge/services/session'
+import type { FormFieldRow } from '../../request/model/form-rows'
 import { a2aCall } from '../../request/model/sending/a2a-call'
 import { checkRequest } from '../../request/model/sending/check-request'
 import { httpOrder } from '../../request/model/sending/http-order'
@@ -10,6 +12,7 @@ import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
 import { filledIn, isSessionProtocol, type RequestContext } from '../../request/model/sending/request-context'
 import { sessionOrder } from '../../request/model/sending/session-order'
+import type { SentRequest } from '../../request/model/sent-request'
 import type { TransportOptions } from '../../request/model/transport-options'
 import { unlessAborted } from '../abort-signals'
 import type { RequestEngine } from '../protocol/request-engine'
@@ -23,6 +26,8 @@ export interface CallRoad {
   /** Of the user's data, where the policy for local programs lies. */
   folder: string
   transport: TransportOptions
+  /** Those of earlier calls, where no others may be seen. */
+  cookies?: Opaque[]
 }
 
 /** What became of a call: a reply, or the reason why there is none. */
@@ -30,13 +35,8 @@ export interface CallOutcome extends Partial<Reply> {
   /** Absent when it could not even be prepared. */
   request?: SentRequest
   error?: string
-}
-
-export interface SentRequest {
-  method: string
-  url: string
-  headers: Record<string, string>
-  body?: unknown
+  /** For the next call, where the road has brought some. */
+  cookies?: Opaque[]
 }
 
 /**
@@ -50,7 +50,10 @@ export async function callOperation(
 ): Promise<CallOutcome> {
   let request: SentRequest | undefined
   try {
-    const { context, parsed } = callContext(call, englishText)
+    // The call has no word of its own in this.
+    const strictSSL = road.transport.tls?.strictSSL !== false
+    const settings = { strictSSL, ...call.settings }
+    const { context, parsed } = callContext({ ...call, settings }, englishText)
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)
@@ -66,14 +69,15 @@ export async function callOperation(
         ...httpOrder(prepared, context, parsed),
         sessionId: newId(),
         transport: road.transport,
+        keptCookies: road.cookies,
         endsStreams: true,
       },
       signal,
       () => {},
     )
-    if (!answer.success) return { request, error: answer.error }
-    const { warnings, events, result } = answer
-    return { request, warnings, events, response: result.response, scripts: result.scripts }
+    const { request: sent = request, response, scripts, keptCookies: cookies } = answer.result
+    if (!response) return { request: sent, error: answer.error, scripts }
+    return { request: sent, response, warnings: answer.warnings, events: answer.events, scripts, cookies }
   } catch (error) {
     return { request, error: errorText(error) }
   }
@@ -86,8 +90,11 @@ const sentRequest = (
   method,
   url: url || String(request.protocolConfig.command ?? ''),
   headers,
-  ...(payload !== undefined && { body: payload }),
+  ...(payload !== undefined && { body: typeof payload === 'string' ? payload : formText(payload) }),
 })
+
+const formText = (rows: FormFieldRow[]): string =>
+  new URLSearchParams(rows.map(({ key, value }): [string, string] => [key, value])).toString()
 
 /** What is said over a connection once it stands. */
 function messageOf({ payload }: PreparedRequest, context: RequestContext): unknown {
@@ -109,5 +116,6 @@ async function askAgent(call: ReturnType<typeof a2aCall>, signal: AbortSignal): 
     return events.at(-1)!.data
   })
   const body = await unlessAborted(signal, answer)
-  return { response: sayResponse({ status: 200, body }, call.endpoint, started), events, warnings: [] }
+  const response = sayResponse({ status: 200, body }, call.endpoint, performance.now() - started)
+  return { response, events, warnings: [] }
 }

@@ -23,10 +23,10 @@ export async function sendThroughHost(
   })
   if (!isCurrent()) return
   if (run.signal.aborted) throw requestError('timeout', context.t('responseError.titleTimeout'))
+  printScriptOutput(store, answer.result.scripts?.console)
   const { response, scripts } = resultOf(answer, context)
 
   for (const event of answer.events ?? []) link.take(event)
-  printScriptOutput(store, scripts?.console)
   if (scripts) {
     useVariablesStore.getState().applyScriptScopes(scripts, context.variables, context.request.serverId)
   }
@@ -47,6 +47,8 @@ function resultOf(answer: ProtocolSendAnswer, { t, request }: RequestContext): P
       throw requestError('invalid_request', t('auth.oauth2.tokenRequired'))
     case 'AUTH_CONFIGURATION':
       throw requestError('invalid_request', `${t('debug.errors.authConfiguration')}\n${message}`)
+    case 'SCRIPT_FAILED':
+      throw requestError('invalid_request', message)
     case 'maxResponseSize': {
       const bytes = request.settings.maxResponseSize
       throw requestError('response_size', t('debug.errors.responseSizeLimit', { bytes }))
