@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { english } from '../test/english'
 import { buildCapabilityCard } from './build-capability-card'
+import { capabilityPrompt } from './capability-prompt'
 
 const document = (...refs: string[]) => ({
   info: { title: 'Shop' },
@@ -61,6 +62,13 @@ test('of a menu that a model wrote, what can be done stays', () => {
       },
     ],
   })
+})
+
+test('the menu that a model is shown is let in whole', () => {
+  const shown = capabilityPrompt.split('\n').find((line) => line.startsWith('{'))!
+  const shop = document('get /orders', 'post /payments')
+  Object.assign(shop.paths['/orders']!, { post: {} })
+  expect(buildCapabilityCard(shown, shop, { desktop: true }, english)).toMatchObject(JSON.parse(shown))
 })
 
 test('a menu is never longer than people read', () => {
