@@ -1,6 +1,7 @@
 import type { Host } from '../host'
+import { requestUnderWay } from '../network/running-requests'
 import { storedTransport } from '../settings/stored-transport'
-import type { RequestEngine } from './request-engine'
+import type { RequestEngine, RequestEngine } from './request-engine'
 import { requestUnderWay } from './running-requests'
 
 /** Sends requests for the page. */

@@ -1,6 +1,6 @@
 import { mayNameSecret } from '../../../base/secret-name'
-import { RequestFailure } from '../http/request-failure'
-import type { Transport } from '../http/transport'
+import { RequestFailure } from '../../network/request-failure'
+import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
 import type { Cookies } from './cookies'
 import type { Credentials } from './credentials'

@@ -1,4 +1,4 @@
-import type { RunnerOptions, TransportOptions } from '../../../bridge/services/protocol'
+import type { RunnerOptions, TransportOptions } from '../../bridge/services/protocol'
 
 export type ProxyChoice = NonNullable<TransportOptions['proxy']>
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../base/record'
+import { isRecord } from '../../base/record'
 
 /**
  * What a failed connection has to say, with the system's code: the page explains failures by these words. Clients wrap

@@ -1,5 +1,5 @@
 import type { RequestInit } from 'undici'
-import type { TransportOptions } from '../../../request/model/transport-options'
+import type { TransportOptions } from '../../request/model/transport-options'
 import { transportFrom } from './transport'
 
 /** The platform's `fetch` over the user's proxy and certificates, for one server. Whoever opens it closes it. */
