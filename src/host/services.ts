@@ -2,6 +2,7 @@ import { serveAccount } from './account/serve-account'
 import { serveAi } from './ai/serve-ai'
 import { serveAiTools } from './ai/serve-ai-tools'
 import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
+import { serveCodeScan } from './codescan/serve-code-scan'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
 import { serveDevMcp } from './dev-mcp/serve-dev-mcp'
@@ -26,12 +27,13 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)
-  serveAi(host)
+  const model = serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)
   serveConversations(host)
   serveImport(host)
+  serveCodeScan(host, model)
   serveProtocol(host)
   serveLiveProtocols(host)
   serveOAuth2(host)
