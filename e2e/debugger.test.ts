@@ -155,6 +155,29 @@ test('what was learned goes into the file, and nothing else in it changes', asyn
   expect(readFileSync(path, 'utf8')).toBe(theirs)
 })
 
+test('an operation that its path only refers to is changed where it stands', async () => {
+  const path = join(app.home, 'shared.yaml')
+  const before = `openapi: 3.1.0
+info: { title: Shared, version: "1" }
+paths:
+  /pets/{id}: { $ref: "#/components/pathItems/Pet" }
+components:
+  pathItems:
+    Pet:
+      servers: [{ url: "http://pets.example" }]
+      parameters: [{ name: id, in: path, required: true, schema: { type: string } }]
+      get: { summary: Read, responses: { 200: { description: ok } } } # ours
+`
+  writeFileSync(path, before)
+  await (await documentStoreOf(app.page)).call('openPaths', [path])
+  await row('Read')
+  await shows('http://pets.example')
+  await button('Update spec…')
+  await app.page.locator('.kr-modal input').fill('Read one')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(before.replace('Read', 'Read one'))
+})
+
 test("an agent's card goes into the file, and no other edit of the request with it", async () => {
   const agent = await startAgent()
   onTestFinished(agent.close)

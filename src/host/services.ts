@@ -1,5 +1,8 @@
 import { serveAccount } from './account/serve-account'
+import { serveAi } from './ai/serve-ai'
+import { serveAiTools } from './ai/serve-ai-tools'
 import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
+import { serveCodeScan } from './codescan/serve-code-scan'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
 import { serveDevMcp } from './dev-mcp/serve-dev-mcp'
@@ -8,8 +11,9 @@ import type { Host } from './host'
 import { serveImport } from './import/serve-import'
 import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
+import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
-import { serveAiTools } from './serve-ai-tools'
+import { serveScenario } from './scenario/serve-scenario'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
@@ -25,12 +29,17 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)
+  const model = serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)
   serveConversations(host)
   serveImport(host)
-  serveProtocol(host)
+  const engine = new RequestEngine()
+  host.onShutdown(() => engine.end())
+  serveProtocol(host, engine)
+  serveScenario(host, engine)
+  serveCodeScan(host, model)
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveCloudHosting(host)

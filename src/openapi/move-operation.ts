@@ -32,10 +32,10 @@ export function moveOperation(
     throw new Error('Use an OpenAPI path starting with /, without spaces, a query or a fragment.')
   }
   if (!isMethodToken(to.method)) throw new Error('Invalid HTTP method.')
-  if (!isRecord(source) || !getOperation(source, from.method)) throw new Error('Endpoint no longer exists.')
-  if (Object.hasOwn(source, '$ref') || (isRecord(target) && Object.hasOwn(target, '$ref'))) {
+  if (isReferenced(source) || isReferenced(target)) {
     throw new Error('Edit the referenced path definition before moving or updating this operation.')
   }
+  if (!isRecord(source) || !getOperation(source, from.method)) throw new Error('Endpoint no longer exists.')
   if (isMoved && getOperation(target, to.method)) throw new Error('The target operation already exists.')
   if (templateNames(from.path) !== templateNames(to.path)) {
     throw new Error('Change path template parameters in the design editor before moving this operation.')
@@ -62,6 +62,8 @@ export function moveOperation(
     ['paths', to.path, ...operationKeyPath(to.method, changed)],
   )
 }
+
+const isReferenced = (pathItem: unknown): boolean => isRecord(pathItem) && Object.hasOwn(pathItem, '$ref')
 
 const templateNames = (path: string): string => (path.match(/\{[^{}]+\}/g) ?? []).sort().join()
 

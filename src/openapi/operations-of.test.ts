@@ -4,6 +4,8 @@ import type { OpenApiDocument } from './document'
 import { deletePart } from './edit/delete-part'
 import { moveOperationToFolder, renameFolder } from './edit/folders'
 import { buildNavigationTree } from './navigation/build-navigation-tree'
+import { formatOperationRef } from './operation-ref'
+import { findOperation, operationParameters, operationServers, operationsOf } from './operations-of'
 import { parseSpecCached } from './parse-spec'
 import { replaceOperationInText } from './replace-operation'
 import { updateSpecText } from './update-spec'
@@ -50,4 +52,59 @@ test('an operation that two paths share is not deleted from both', () => {
   const both = parseSpecCached(shared) as OpenApiDocument
   expect(() => deletePart(both, '/paths/%2Fpets/get')).toThrow('/pets, /animals share')
   expect(deletePart(both, '/paths/%2Fpets/post').paths!['/pets']).not.toHaveProperty('post')
+})
+
+const shop = parseSpecCached(`openapi: 3.1.0
+servers: [{url: https://shop.example}]
+paths:
+  /pets/{id}:
+    $ref: '#/components/pathItems/Pet'
+    parameters: [{name: trace, in: header}]
+    post: {servers: [{url: https://own.example}]}
+    put: {$ref: '#/components/x-operations/Put'}
+  /round:
+    $ref: '#/components/pathItems/Round'
+components:
+  parameters:
+    Id: {name: id, in: path, required: true}
+  pathItems:
+    Pet:
+      parameters: [{$ref: '#/components/parameters/Id'}, {name: trace, in: header, description: Hidden}]
+      servers: [{url: https://pets.example}]
+      get:
+        parameters: [{name: limit, in: query}, {name: id, in: path, description: Chip}, {$ref: 'other.yaml#/Gone'}, {in: query}]
+    Round:
+      $ref: '#/paths/~1round'
+      delete: {servers: []}
+  x-operations:
+    Put: {summary: Elsewhere}
+`) as OpenApiDocument
+
+test('an operation has what its path says, wherever that stands', () => {
+  const read = operationsOf(shop).map((found) => ({
+    ref: formatOperationRef(found.method, found.path),
+    parameters: operationParameters(shop, found).map(
+      ({ name, description, $ref }) => description ?? name ?? $ref,
+    ),
+    servers: operationServers(shop, found).map(({ url }) => url),
+  }))
+  expect(read).toEqual([
+    { ref: 'PUT /pets/{id}', parameters: ['id', 'trace'], servers: ['https://pets.example'] },
+    { ref: 'POST /pets/{id}', parameters: ['id', 'trace'], servers: ['https://own.example'] },
+    {
+      ref: 'GET /pets/{id}',
+      parameters: ['Chip', 'trace', 'limit', 'other.yaml#/Gone'],
+      servers: ['https://pets.example'],
+    },
+    { ref: 'DELETE /round', parameters: [], servers: ['https://shop.example'] },
+  ])
+  expect(findOperation(shop, { path: '/pets/{id}', method: 'PUT' })?.operation.summary).toBe('Elsewhere')
+
+  const old = {
+    swagger: '2.0',
+    host: 'a.example',
+    schemes: ['https'],
+    paths: { '/': { get: { schemes: ['http'] } } },
+  }
+  expect(operationServers(old, operationsOf(old)[0]!)).toEqual([{ url: 'http://a.example' }])
 })

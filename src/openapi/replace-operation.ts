@@ -1,9 +1,21 @@
 import { isRecord } from '../base/record'
 import type { OpenApiDocument, Operation } from './document'
+import type { EndpointLocation } from './move-operation'
 import { findOperation, withChangedOperation } from './operations-of'
 import { readSpec } from './parse-spec'
 import { plainCopy } from './plain-copy'
 import { updateSpec } from './update-spec'
+
+/** The document with one operation replaced where it stands; everything else is shared. */
+export function replaceOperation(
+  document: OpenApiDocument,
+  location: EndpointLocation,
+  operation: Operation,
+): OpenApiDocument {
+  const place = findOperation(document, location)
+  if (!place) throw new Error('Endpoint no longer exists.')
+  return withChangedOperation(document, place, plainCopy(operation))
+}
 
 /** The document's text with one operation replaced; what stays the same in it keeps its text too. */
 export function replaceOperationInText(
@@ -14,7 +26,5 @@ export function replaceOperationInText(
 ): string {
   if (!isRecord(operation)) throw new Error('An endpoint operation must be an object.')
   const spec = readSpec(text)
-  const place = findOperation(spec.document, { path, method })
-  if (!place) throw new Error('Endpoint no longer exists.')
-  return updateSpec(spec, withChangedOperation(spec.document as OpenApiDocument, place, plainCopy(operation)))
+  return updateSpec(spec, replaceOperation(spec.document as OpenApiDocument, { path, method }, operation))
 }

@@ -1,4 +1,5 @@
 import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { ConnectModelDialog } from '../ai/connect-model-dialog'
 import { ImportDialogHost } from '../documents/import/import-dialog-host'
 import { RouterAccess } from '../platform/navigation'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
@@ -27,6 +28,7 @@ export function AppRoot() {
           <HostQuestions />
           <SettingsDialogHost />
           <ImportDialogHost />
+          <ConnectModelDialog />
           <NewRequestShortcut />
           <RememberPlace />
           <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>

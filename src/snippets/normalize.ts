@@ -1,7 +1,8 @@
 import { isRecord, type JsonObject, listOf, textOf } from '../base/record'
-import type { OpenApiDocument } from '../openapi/document'
+import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
-import { getOperation, isMethodToken } from '../openapi/path-item'
+import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
+import { isMethodToken } from '../openapi/path-item'
 import { exampleOf } from './example'
 import { RefResolver } from './ref-resolver'
 import type { SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
@@ -35,14 +36,17 @@ export function normalize(options: OperationToSample): SnippetRequest {
   if (!Object.hasOwn(document.paths, path)) throw new Error(`Path not found: ${path}`)
   const pathItem = resolver.deref(document.paths[path])
   if (!isRecord(pathItem)) throw new Error(`Invalid Path Item Object: ${path}`)
-  const operation = resolver.deref(getOperation(pathItem, method))
-  if (!isRecord(operation)) throw new Error(`Operation not found: ${method} ${path}`)
+  const found = findOperation(document, { path, method })
+  if (!found) throw new Error(`Operation not found: ${method} ${path}`)
+  const operation = resolver.deref(found.operation) as Operation
 
-  const parameters = parametersOf([pathItem, operation], resolver)
-  const serverUrls = [operation, pathItem, document].map(({ servers }) => firstServerUrl(servers))
+  const parameters = operationParameters(document, found).flatMap(
+    (parameter) => parameterOf(parameter, resolver) ?? [],
+  )
   return {
     method,
-    baseUrl: nonBlankText(options.serverUrl) ?? serverUrls.find(Boolean) ?? sampleOrigin,
+    baseUrl:
+      nonBlankText(options.serverUrl) ?? firstServerUrl(operationServers(document, found)) ?? sampleOrigin,
     path,
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
@@ -56,33 +60,21 @@ export function normalize(options: OperationToSample): SnippetRequest {
   }
 }
 
-/** Those of the operation stand in the place of the path's with the same name and location. */
-function parametersOf(
-  [pathItem, operation]: [JsonObject, JsonObject],
-  resolver: RefResolver,
-): SnippetParameter[] {
-  const merged = new Map<string, SnippetParameter>()
-  const add = (unresolved: unknown, replaces: boolean) => {
-    const parameter = resolver.deref(unresolved)
-    if (!isRecord(parameter)) return
-    const name = nonBlankText(parameter.name)
-    const place = nonBlankText(parameter.in)?.toLowerCase()
-    if (!name || !place) return
-    const key = `${place}\0${parameter.name}`
-    if (!replaces && merged.has(key)) return
-    const { explode, allowReserved } = parameter
-    merged.set(key, {
-      name,
-      in: place,
-      value: exampleOf(parameter, resolver),
-      style: nonBlankText(parameter.style),
-      ...(typeof explode === 'boolean' && { explode }),
-      ...(typeof allowReserved === 'boolean' && { allowReserved }),
-    })
+function parameterOf(unresolved: unknown, resolver: RefResolver): SnippetParameter | undefined {
+  const parameter = resolver.deref(unresolved)
+  if (!isRecord(parameter)) return undefined
+  const name = nonBlankText(parameter.name)
+  const place = nonBlankText(parameter.in)?.toLowerCase()
+  if (!name || !place) return undefined
+  const { explode, allowReserved } = parameter
+  return {
+    name,
+    in: place,
+    value: exampleOf(parameter, resolver),
+    style: nonBlankText(parameter.style),
+    ...(typeof explode === 'boolean' && { explode }),
+    ...(typeof allowReserved === 'boolean' && { allowReserved }),
   }
-  for (const parameter of listOf(pathItem.parameters)) add(parameter, false)
-  for (const parameter of listOf(operation.parameters)) add(parameter, true)
-  return [...merged.values()]
 }
 
 /** The kinds of body from the most to the least welcome. */

@@ -61,6 +61,15 @@ export function extractModelJson(text: unknown): unknown {
   throw new Error('No valid JSON object found in the model response.')
 }
 
+/** Whether a reply is one complete object or list, alone or in a fenced block. */
+export function isWholeJson(text: string): boolean {
+  const bare = text
+    .trim()
+    .replace(/^```[\w+-]*\s*/, '')
+    .replace(/```$/, '')
+  return /^[{[]/.test(bare) && tryJson(bare) !== undefined
+}
+
 /** What is left for a person to read of a reply that could not be used. */
 export function plainModelText(text: unknown, limit = 2000): string {
   if (typeof text !== 'string') return ''

@@ -1,7 +1,7 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { createLiveSession, type LiveSession } from './live-session'
-import { findOperation } from './open-request'
+import { findTarget } from './open-request'
 import { closeDebugSession, liveSession, registerSession } from './session-registry'
 import { type SessionTarget, sessionKeyOf } from './session-target'
 
@@ -12,7 +12,7 @@ export function openDebugSession(
 ): LiveSession | undefined {
   const key = sessionKeyOf(target)
   const known = liveSession(key)
-  const found = document ? findOperation(target, document) : undefined
+  const found = document ? findTarget(target, document) : undefined
   if (!found || known?.protocol === operationProtocol(found.op)) return known
   closeDebugSession(key)
   const session = createLiveSession(target, found)

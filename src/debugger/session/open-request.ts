@@ -1,9 +1,8 @@
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
-import { getOperation } from '../../openapi/path-item'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { type DescribedOperation, findOperation } from '../../openapi/operations-of'
 import { settingsService } from '../../platform/settings/settings-service'
 import { readStoredAuth } from '../../request/auth-storage'
 import { readDebugDraft } from '../../request/debug-drafts'
@@ -13,11 +12,11 @@ import { operationRequest, specServerRows } from '../../request/model/operation-
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { runnerSettingsFrom } from '../../request/model/runner-settings'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
+import { initialRequest } from '../../request/model/sending/initial-request'
+import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
+import type { RequestState } from '../../request/model/sending/request-state'
 import type { ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { initialRequest } from './model/initial-request'
-import type { ParsedOperation } from './model/parsed-operation'
-import type { RequestState } from './model/session-state'
 import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
 
 /** What a target is in its document as it stands now. */
@@ -27,18 +26,14 @@ export interface Found extends ParsedOperation {
 }
 
 /** Undefined when the document has no such operation, or the quick request has gone. */
-export function findOperation(target: SessionTarget, document: OpenApiDocument): Found | undefined {
-  const item = 'path' in target && dereference(ownMember(document.paths, target.path), document)
-  const pathItem: PathItem = isRecord(item) ? item : {}
-  const op =
-    'scratchId' in target ? scratchOperation(target.scratchId) : getOperation(pathItem, target.method)
-  if (!isRecord(op)) return undefined
-  return { doc: document, op, servers: specServerRows(document, pathItem, op) }
+export function findTarget(target: SessionTarget, document: OpenApiDocument): Found | undefined {
+  const found = 'scratchId' in target ? scratchOperation(target.scratchId) : findOperation(document, target)
+  return found && { doc: document, op: found.operation, servers: specServerRows(document, found) }
 }
 
-function scratchOperation(id: string): Operation | undefined {
+function scratchOperation(id: string): DescribedOperation | undefined {
   const scratch = findScratchRequest(useScratchRequestStore.getState(), id)
-  return scratch && requestToOperation(scratch)
+  return scratch && { operation: requestToOperation(scratch), pathItems: [] }
 }
 
 /** The request as it was saved and, when it was left unsaved, as it was left. */

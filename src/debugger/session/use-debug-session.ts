@@ -7,7 +7,7 @@ import type { DebugSession } from './debug-session'
 import type { LiveSession } from './live-session'
 import { protocolShapeOf } from './model/protocol-shape'
 import { openDebugSession } from './open-debug-session'
-import { findOperation } from './open-request'
+import { findTarget } from './open-request'
 import { isDuplex } from './run/host-session'
 import { type SessionTarget, sessionKeyOf } from './session-target'
 
@@ -22,7 +22,7 @@ export function useDebugSession(target: SessionTarget): DebugSession | undefined
   const live = useMemo(() => openDebugSession(target, document), [key, document])
   useEffect(() => {
     // An operation that has gone stays as it was: somebody may be typing.
-    const found = document && findOperation(target, document)
+    const found = document && findTarget(target, document)
     if (found) live?.follow(found)
   }, [live, document])
   return useView(key, live)

@@ -5,6 +5,7 @@ import type { Operation } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
 import { HTTP_METHODS } from '../../openapi/method'
 import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
+import { replaceOperation } from '../../openapi/replace-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
@@ -57,7 +58,10 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
     const number = bodyExample && !isFormType(request.bodyType) && inexactNumber(request.body)
     if (number) return { problem: t('debug.inexactExample', { number }) }
     try {
-      return { changed: moveOperation(part, source, { path, method }, operation) }
+      const changed = isMoved
+        ? moveOperation(part, source, { path, method }, operation)
+        : replaceOperation(part, source, operation)
+      return { changed }
     } catch (error) {
       return { problem: errorText(error) }
     }

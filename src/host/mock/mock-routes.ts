@@ -7,7 +7,7 @@ import {
   isStreamedMedia,
 } from '../../openapi/documented-response'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { listOperations } from '../../openapi/path-item'
+import { operationsOf } from '../../openapi/operations-of'
 import { exampleOf } from '../../snippets/example'
 import { RefResolver } from '../../snippets/ref-resolver'
 import { valueFitter } from './fit-value'
@@ -47,31 +47,27 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
   }
 
   const routes: MockRoute[] = []
-  const paths = isRecord(document) && isRecord(document.paths) ? document.paths : {}
-  for (const [path, item] of Object.entries(paths)) {
-    if (!path.startsWith('/')) continue
-    for (const [name, operation] of listOperations(resolver.deref(item))) {
-      const method = name.toUpperCase()
-      const response = documentedResponse(operation, document)
-      if (!response || !servedMethods.has(method)) continue
-      const key = formatOperationRef(method, path)
-      const override = Object.hasOwn(overrides, key) ? overrides[key] : undefined
-      const { body, media } = override ?? {}
-      const make =
-        body === undefined
-          ? () => documentedAnswer(response)
-          : () => ({ body, media: media ?? 'application/json' })
-      let made: MockAnswer | undefined
-      routes.push({
-        method,
-        path,
-        status: override?.status ?? response.status,
-        answer: () => {
-          made ??= make()
-          return made
-        },
-      })
-    }
+  for (const { path, method: name, operation } of operationsOf(document)) {
+    const method = name.toUpperCase()
+    const response = documentedResponse(operation, document)
+    if (!path.startsWith('/') || !response || !servedMethods.has(method)) continue
+    const key = formatOperationRef(method, path)
+    const override = Object.hasOwn(overrides, key) ? overrides[key] : undefined
+    const { body, media } = override ?? {}
+    const make =
+      body === undefined
+        ? () => documentedAnswer(response)
+        : () => ({ body, media: media ?? 'application/json' })
+    let made: MockAnswer | undefined
+    routes.push({
+      method,
+      path,
+      status: override?.status ?? response.status,
+      answer: () => {
+        made ??= make()
+        return made
+      },
+    })
   }
   return routes
 }

@@ -1,9 +1,10 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { dump } from '../../editor/engine/yaml/write'
-import type { OpenApiDocument } from '../../openapi/document'
+import type { OpenApiDocument, PathItem } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { deleteOperation, listOperationMethods } from '../../openapi/path-item'
+import { dereference } from '../../openapi/references/resolve-reference'
 
 /**
  * A document of one operation, from the JSON text of its path item or of a part of a document with `paths`. Null for
@@ -13,7 +14,8 @@ export function definitionDocument(json: string, { path, method }: EndpointLocat
   const part = parsed(json)
   if (!part) return null
   const { paths = { [path]: part }, ...rest } = isRecord(part.paths) ? (part as OpenApiDocument) : {}
-  const pathItem = paths[path] ?? {}
+  // Of a path that shares its description with others, only what is about to be written is shown.
+  const pathItem = (dereference(paths[path], rest) ?? {}) as PathItem
   for (const other of listOperationMethods(pathItem)) {
     if (other !== method.toLowerCase()) deleteOperation(pathItem, other)
   }

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { SpecDiffView } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { getOperation } from '../../openapi/path-item'
+import { findOperation } from '../../openapi/operations-of'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { DiffPlaceholder, DocumentPlaceholder } from '../../ui-kit/placeholders'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
@@ -79,7 +79,7 @@ interface DocumentationProps extends EndpointLocation {
 function Documentation({ document, path, method }: DocumentationProps) {
   const { t } = useTranslation()
   const theme = useThemeStore((state) => state.currentTheme)
-  const operation = getOperation(document.paths?.[path], method) ?? {}
+  const operation = findOperation(document, { path, method })?.operation ?? {}
   const protocol = contractProtocolOf(operation)
   if (protocol) return <ProtocolContract operation={operation} protocol={protocol} path={path} />
   return (

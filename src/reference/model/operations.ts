@@ -1,15 +1,9 @@
 import { isRecord, textOf } from '../../base/record'
-import { atOnce, type Steps } from '../../base/steps'
-import {
-  type Operation,
-  ownMember,
-  type Parameter,
-  type RequestBody,
-  type Response,
-} from '../../openapi/document'
+import { atOnce, mapInSteps, type Steps } from '../../base/steps'
+import type { OpenApiDocument, Operation, Parameter, RequestBody, Response } from '../../openapi/document'
 import { fragmentKeys } from '../../openapi/json-pointer'
-import { listOperations } from '../../openapi/path-item'
-import { followLocalRef } from './local-reference'
+import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/operations-of'
+import { followLocalRef, isReference } from './local-reference'
 
 /** One operation as a reader meets it. Its objects are the document's own: read them, never change them. */
 export interface ReferenceOperation {
@@ -34,26 +28,13 @@ export interface ReferenceOperation {
 export const parseOperations = (document: unknown): ReferenceOperation[] => atOnce(readOperations(document))
 
 export function* readOperations(document: unknown): Steps<ReferenceOperation[]> {
-  const paths = ownMember(document, 'paths')
-  const found: ReferenceOperation[] = []
-  for (const [path, item] of isRecord(paths) ? Object.entries(paths) : []) {
-    yield
-    const pathItem = followLocalRef(document, item)
-    for (const [method, operation] of listOperations(pathItem)) {
-      const raw = followLocalRef(document, operation)
-      if (isRecord(raw)) found.push(describeOperation(document, pathItem, path, method, raw))
-    }
-  }
-  return found
+  return yield* mapInSteps(operationsOf(document), (found) =>
+    describeOperation(document as OpenApiDocument, found),
+  )
 }
 
-function describeOperation(
-  document: unknown,
-  pathItem: unknown,
-  path: string,
-  method: string,
-  raw: Operation,
-): ReferenceOperation {
+function describeOperation(document: OpenApiDocument, found: PlacedOperation): ReferenceOperation {
+  const { path, method, operation: raw } = found
   const operationId = textOf(raw.operationId) || undefined
   const requestBody = followLocalRef(document, raw.requestBody)
   return {
@@ -65,24 +46,11 @@ function describeOperation(
     operationId,
     deprecated: raw.deprecated === true,
     tags: Array.isArray(raw.tags) ? raw.tags.filter((tag) => typeof tag === 'string') : [],
-    parameters: mergeParameters(document, ownMember(pathItem, 'parameters'), raw.parameters),
+    parameters: operationParameters(document, found).filter((parameter) => !isReference(parameter)),
     requestBody: isRecord(requestBody) ? withSoundContent(requestBody) : undefined,
     responses: resolvedResponses(document, raw.responses),
     raw,
   }
-}
-
-function mergeParameters(document: unknown, ...lists: unknown[]): Parameter[] {
-  const merged = new Map<string, Parameter>()
-  for (const list of lists) {
-    if (!Array.isArray(list)) continue
-    for (const entry of list) {
-      const parameter = followLocalRef(document, entry)
-      if (!isRecord(parameter) || !textOf(parameter.name) || !textOf(parameter.in)) continue
-      merged.set(`${parameter.in}:${parameter.name}`, parameter)
-    }
-  }
-  return [...merged.values()]
 }
 
 /** Whoever has only begun to write the content has described none yet. */

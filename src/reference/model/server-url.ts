@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/record'
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
-import { followLocalRef } from './local-reference'
+import { findOperation, ownServers } from '../../openapi/operations-of'
 import type { ReferenceOperation } from './operations'
 
 /** The URL with its variables at their defaults; one without a default stays in braces. */
@@ -19,10 +19,7 @@ export const serverUrls = (servers: unknown): string[] =>
   )
 
 /** Where the operation is called when not at the document's servers. */
-export function ownServerUrl(
-  document: OpenApiDocument,
-  { raw, path }: ReferenceOperation,
-): string | undefined {
-  const pathItem = followLocalRef(document, document.paths?.[path])
-  return serverUrls(raw.servers ?? ownMember(pathItem, 'servers'))[0]
+export function ownServerUrl(document: OpenApiDocument, operation: ReferenceOperation): string | undefined {
+  const found = findOperation(document, operation)
+  return found && serverUrls(ownServers(found))[0]
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Tag } from '../../openapi/document'
-import { getOperation, isMethodToken, withOperation } from '../../openapi/path-item'
+import { findOperation } from '../../openapi/operations-of'
+import { isMethodToken, withOperation } from '../../openapi/path-item'
 import { plainCopy } from '../../openapi/plain-copy'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { withParent } from '../../openapi/tag-parent'
@@ -31,7 +32,7 @@ export function addOperationToDocument(document: OpenApiDocument, added: NewOper
 
   const paths = isRecord(document.paths) ? document.paths : {}
   const pathItem = ownMember(paths, path)
-  if (!overwrite && getOperation(pathItem, method)) {
+  if (!overwrite && findOperation(document, { path, method })) {
     throw new Error(`${method.toUpperCase()} ${path} already exists.`)
   }
   const folder = added.folder?.trim()

@@ -1,6 +1,7 @@
 import { listOf, recordOf } from '../../base/record'
-import type { OpenApiDocument, Operation, Parameter, PathItem, RequestBody } from '../../openapi/document'
+import type { OpenApiDocument, Parameter, RequestBody } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
+import { type DescribedOperation, operationParameters, parameterKey } from '../../openapi/operations-of'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sameValue } from '../../openapi/text/same-value'
 import {
@@ -25,41 +26,25 @@ const readParameters = (list: unknown, document: OpenApiDocument): ReadParameter
 const inNewTerms = (parameter: Parameter, document: OpenApiDocument): Parameter =>
   document.swagger === '2.0' && !isInBody(parameter) ? parameterWithSchema(parameter) : parameter
 
-/** A reference that leads nowhere names no parameter; it is kept, so that whoever sends can say what is missing. */
-const identity = ({ $ref, in: location, name }: Parameter): string => $ref ?? `${location}:${name}`
-
-/** Somebody is still writing the others: no request can have them, and the document keeps them. */
-const isNamed = ({ $ref, in: location, name }: Parameter): boolean =>
-  typeof ($ref ?? location) === 'string' && typeof ($ref ?? name) === 'string'
-
 /**
- * All parameters of an operation, references resolved: its path's, unless it has the same one itself, then its own. In
- * 2.0 the fields of its body are among them.
+ * What a request of the operation can carry, in the terms of the newest version; in 2.0 the fields of its body are among
+ * them. The user may change the order of what the operation lists itself: it stands together, at the end.
  */
-export function operationParameters(
-  document: OpenApiDocument,
-  pathItem: PathItem,
-  operation: Operation,
-): Parameter[] {
-  const named = (list: unknown) =>
-    readParameters(list, document)
-      .map(({ resolved }) => resolved)
-      .filter(isNamed)
-  const own = named(operation.parameters)
-  const overridden = new Set(own.map(identity))
-  const inherited = named(pathItem.parameters).filter((parameter) => !overridden.has(identity(parameter)))
-  return [...inherited, ...own]
+export function requestParameters(document: OpenApiDocument, described: DescribedOperation): Parameter[] {
+  const own = operationParameters(document, { ...described, pathItems: [] })
+  const names = new Set(own.map(parameterKey))
+  const inherited = operationParameters(document, described).filter((each) => !names.has(parameterKey(each)))
+  return [...inherited, ...own].map((parameter) => inNewTerms(parameter, document))
 }
 
 /** The body of an operation. 2.0 lists what it holds among the parameters. */
 export function operationBody(
   document: OpenApiDocument,
-  pathItem: PathItem,
-  operation: Operation,
+  described: DescribedOperation,
 ): RequestBody | undefined {
-  const parts = operationParameters(document, pathItem, operation).filter(isInBody)
-  const mediaTypes = mediaTypesOf(operation.consumes, document.consumes)
-  return splitOperationParameters(parts, mediaTypes).requestBody ?? operation.requestBody
+  const { consumes, requestBody } = described.operation
+  const parts = operationParameters(document, described).filter(isInBody)
+  return splitOperationParameters(parts, mediaTypesOf(consumes, document.consumes)).requestBody ?? requestBody
 }
 
 /**
@@ -69,11 +54,10 @@ export function operationBody(
 export function writtenParameters(
   parameters: readonly Parameter[],
   document: OpenApiDocument,
-  pathItem: PathItem,
-  operation: Operation,
+  { operation, pathItems }: DescribedOperation,
 ): Parameter[] {
   const own = readParameters(operation.parameters, document)
-  const inherited = readParameters(pathItem.parameters, document)
+  const inherited = pathItems.flatMap((item) => readParameters(item.parameters, document))
   const all = parameters.flatMap((parameter): Parameter[] => {
     const isSame = ({ written, resolved }: ReadParameter) =>
       sameValue(resolved, parameter, false) || sameValue(written, parameter, false)
@@ -83,8 +67,8 @@ export function writtenParameters(
       ? []
       : (fitOperation(document, { parameters: [parameter] }).parameters ?? [])
   })
-  // A request has its body elsewhere, the document keeps it where it is.
+  // A request has its body elsewhere, and nothing that somebody is still writing: the document keeps them where they are.
   for (const [place, { resolved, written }] of own.entries())
-    if (isInBody(resolved) || !isNamed(resolved)) all.splice(place, 0, written)
+    if (isInBody(resolved) || !parameterKey(resolved)) all.splice(place, 0, written)
   return all
 }

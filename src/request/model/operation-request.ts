@@ -1,15 +1,13 @@
 import { isRecord, textOf } from '../../base/record'
-import { type OpenApiDocument, type Operation, ownMember, type PathItem } from '../../openapi/document'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationProtocol } from '../../openapi/operation-protocol'
-import { getOperation } from '../../openapi/path-item'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { type DescribedOperation, findOperation, operationServers } from '../../openapi/operations-of'
 import { joinUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { isInBody } from '../../openapi/upgrade/request-20-to-30'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { bodyExample } from './body-example'
-import { operationBody, operationParameters, writtenParameters } from './operation-parameters'
+import { operationBody, requestParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'
 import type { SavedDebugRequest } from './saved-debug-request'
@@ -21,14 +19,15 @@ export function operationRequest(
   { path, method }: EndpointLocation,
   settings: RunnerSettings = RunnerDefaults,
 ): SavedDebugRequest | undefined {
-  const { pathItem, operation } = readPlace(document, { path, method })
-  if (!operation) return undefined
+  const found = findOperation(document, { path, method })
+  if (!found) return undefined
+  const { operation } = found
   const protocol = operationProtocol(operation)
   const { method: usualMethod, urlMember, body } = requestProtocols[protocol]
   const key = `x-${protocol}`
   const config = isRecord(operation[key]) ? operation[key] : {}
-  const documented = bodyExample(operationBody(document, pathItem, operation), document)
-  const [server] = specServerRows(document, pathItem, operation)
+  const documented = bodyExample(operationBody(document, found), document)
+  const [server] = specServerRows(document, found)
   return {
     serverOverrideId: null,
     url: textOf(urlMember && config[urlMember]) || joinUrl(server?.url ?? 'http://localhost:8080', path),
@@ -38,9 +37,7 @@ export function operationRequest(
     headers: '{}',
     values: {},
     scripts: { before: '', after: '' },
-    parameters: operationParameters(document, pathItem, operation).filter(
-      (parameter) => !isInBody(parameter),
-    ),
+    parameters: requestParameters(document, found).filter((parameter) => !isInBody(parameter)),
     settings,
   }
 }
@@ -54,25 +51,14 @@ export function documentOperation(
   place: EndpointLocation,
   edited: Operation,
 ): Operation {
-  const { pathItem, operation = {} } = readPlace(document, place)
+  const found: DescribedOperation = findOperation(document, place) ?? { operation: {}, pathItems: [] }
   const { parameters = [], ...rest } = edited
-  const written = writtenParameters(parameters, document, pathItem, operation)
+  const written = writtenParameters(parameters, document, found)
   // What somebody has written in place of a list is not ours to take.
-  const listed = written.length > 0 || Array.isArray(operation.parameters) ? written : operation.parameters
+  const before = found.operation.parameters
+  const listed = written.length > 0 || Array.isArray(before) ? written : before
   return stripDebugRequest(listed === undefined ? rest : { ...edited, parameters: listed })
 }
 
-function readPlace(document: OpenApiDocument, { path, method }: EndpointLocation) {
-  const item = dereference(ownMember(document.paths, path), document)
-  const pathItem: PathItem = isRecord(item) ? item : {}
-  const operation = getOperation(pathItem, method)
-  return { pathItem, operation: isRecord(operation) ? operation : undefined }
-}
-
-/** The servers that an operation may be sent to: its own, else its path's, else the document's. */
-export const specServerRows = (
-  document: OpenApiDocument,
-  pathItem: PathItem,
-  operation: Operation,
-): ServerRow[] =>
-  serverRows(operation.servers ?? pathItem.servers ?? documentServers(document), 'spec-server-')
+export const specServerRows = (document: OpenApiDocument, described: DescribedOperation): ServerRow[] =>
+  serverRows(operationServers(document, described), 'spec-server-')

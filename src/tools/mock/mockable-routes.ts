@@ -1,7 +1,6 @@
-import { isRecord } from '../../base/record'
 import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { listOperations } from '../../openapi/path-item'
+import { operationsOf } from '../../openapi/operations-of'
 
 /** An operation whose answer the user may change for a mock. */
 export interface MockableRoute {
@@ -14,16 +13,12 @@ export interface MockableRoute {
 }
 
 export function mockableRoutes(document: unknown): MockableRoute[] {
-  const paths = isRecord(document) && isRecord(document.paths) ? document.paths : {}
-  return Object.entries(paths).flatMap(([path, item]) =>
-    path.startsWith('/')
-      ? listOperations(item).flatMap(([name, operation]) => {
-          const { 'x-protocol': protocol = 'http' } = operation
-          const response = documentedResponse(operation, document)
-          if (protocol !== 'http' || !response || isStreamedMedia(response.media)) return []
-          const method = name.toUpperCase()
-          return [{ key: formatOperationRef(method, path), method, path, status: response.status }]
-        })
-      : [],
-  )
+  return operationsOf(document).flatMap(({ path, method: name, operation }) => {
+    const { 'x-protocol': protocol = 'http' } = operation
+    const response = documentedResponse(operation, document)
+    if (!path.startsWith('/') || protocol !== 'http' || !response || isStreamedMedia(response.media))
+      return []
+    const method = name.toUpperCase()
+    return [{ key: formatOperationRef(method, path), method, path, status: response.status }]
+  })
 }

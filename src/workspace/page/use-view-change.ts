@@ -3,7 +3,7 @@ import { type CodeEditorProps, operationAt } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
-import { operationKeyPath } from '../../openapi/path-item'
+import { findOperation, operationKeys } from '../../openapi/operations-of'
 import type { SpecPreview } from './use-spec-preview'
 
 type SourceEditor = Parameters<NonNullable<CodeEditorProps['onMount']>>[0]
@@ -36,10 +36,8 @@ export function useViewChange(preview: SpecPreview, document: OpenApiDocument | 
     preview.setViewMode('yaml')
     if (!shownOp || shownOp === bypassed.current) return
     if (wasAtTop.current) return setPlace(['info'])
-    const pathItem = document?.paths?.[shownOp.path]
-    if (pathItem && !isSameOperation(written, shownOp)) {
-      setPlace(['paths', shownOp.path, ...operationKeyPath(shownOp.method, pathItem)])
-    }
+    const found = findOperation(document, shownOp)
+    if (found && !isSameOperation(written, shownOp)) setPlace(operationKeys(document, found))
   }
   /** `source` is for the editor of the text: where it has to lead. */
   return { showDesign, showText, source: { editorRef: editor, place } }

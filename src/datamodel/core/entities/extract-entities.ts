@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
-import { listOperations } from '../../../openapi/path-item'
+import { formatOperationRef } from '../../../openapi/operation-ref'
+import { operationsOf } from '../../../openapi/operations-of'
 import type { DataModelEntity, EntityColumn } from './entity'
 import { columnFromProperty, textOf } from './entity-column'
 import { type FlattenSchema, namedSchemas, schemaFlattener, typesOf } from './flatten-schema'
@@ -33,29 +34,30 @@ function* candidates(doc: unknown, flatten: FlattenSchema): Generator<Candidate>
   for (const [name, schema] of sortedMembers(namedSchemas(doc))) {
     yield { id: `schema:${name}`, name, source: 'schema', schema }
   }
-  for (const [path, pathItem] of sortedMembers(ownMember(doc, 'paths'))) {
-    for (const [method, operation] of listOperations(pathItem)) {
-      const ref = `${method.toUpperCase()} ${path}`
-      const body = inlineJsonSchema(operation.requestBody)
-      if (body) {
-        const name = inlineEntityName(method, path, 'Request')
-        yield { id: `request:${ref}`, name, source: 'request', ref, schema: body }
-      }
-      const { responses } = operation
-      // Whole numbers come first among the keys of an object.
-      for (const status of isRecord(responses) ? Object.keys(responses) : []) {
-        const schema = status.startsWith('2') && inlineJsonSchema(responses![status])
-        if (!schema) continue
-        const flat = flatten(schema).schema
-        const id = `response:${ref}:${status}`
-        if (isRecord(flat.properties)) {
-          if (isListEnvelope(flat.properties)) continue
-          const name = inlineEntityName(method, path, 'Response')
-          yield { id, name, source: 'response', ref, schema: flat }
-        } else if (typesOf(flat).includes('array') && isRecord(flat.items) && !hasReference(flat.items)) {
-          const name = inlineEntityName(method, path, 'Item')
-          yield { id: `${id}:item`, name, source: 'response', ref, schema: flat.items }
-        }
+  const operations = operationsOf(doc).sort(
+    (one, other) => Number(one.path > other.path) - Number(one.path < other.path),
+  )
+  for (const { path, method, operation } of operations) {
+    const ref = formatOperationRef(method, path)
+    const body = inlineJsonSchema(operation.requestBody)
+    if (body) {
+      const name = inlineEntityName(method, path, 'Request')
+      yield { id: `request:${ref}`, name, source: 'request', ref, schema: body }
+    }
+    const { responses } = operation
+    // Whole numbers come first among the keys of an object.
+    for (const status of isRecord(responses) ? Object.keys(responses) : []) {
+      const schema = status.startsWith('2') && inlineJsonSchema(responses![status])
+      if (!schema) continue
+      const flat = flatten(schema).schema
+      const id = `response:${ref}:${status}`
+      if (isRecord(flat.properties)) {
+        if (isListEnvelope(flat.properties)) continue
+        const name = inlineEntityName(method, path, 'Response')
+        yield { id, name, source: 'response', ref, schema: flat }
+      } else if (typesOf(flat).includes('array') && isRecord(flat.items) && !hasReference(flat.items)) {
+        const name = inlineEntityName(method, path, 'Item')
+        yield { id: `${id}:item`, name, source: 'response', ref, schema: flat.items }
       }
     }
   }

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
-import { listOperations } from '../../../openapi/path-item'
+import { formatOperationRef } from '../../../openapi/operation-ref'
+import { operationsOf } from '../../../openapi/operations-of'
 import { componentName, namedSchemas } from '../entities/flatten-schema'
 
 export interface SchemaUsage {
@@ -12,22 +13,18 @@ export interface SchemaUsage {
 export function schemaUsage(doc: unknown): SchemaUsage {
   const components = namedSchemas(doc)
   const users = new Map<string, Set<string>>()
-  const paths = ownMember(doc, 'paths')
-  let operationCount = 0
-  for (const [path, pathItem] of Object.entries(isRecord(paths) ? paths : {})) {
-    for (const [method, operation] of listOperations(pathItem)) {
-      operationCount++
-      const ref = `${method.toUpperCase()} ${path}`
-      // Grows while it is walked.
-      const used = new Set(schemasOf(operation).flatMap(referencedComponents))
-      for (const component of used) {
-        const known = users.get(component) ?? new Set()
-        users.set(component, known.add(ref))
-        for (const next of referencedComponents(ownMember(components, component))) used.add(next)
-      }
+  const operations = operationsOf(doc)
+  for (const { path, method, operation } of operations) {
+    const ref = formatOperationRef(method, path)
+    // Grows while it is walked.
+    const used = new Set(schemasOf(operation).flatMap(referencedComponents))
+    for (const component of used) {
+      const known = users.get(component) ?? new Set()
+      users.set(component, known.add(ref))
+      for (const next of referencedComponents(ownMember(components, component))) used.add(next)
     }
   }
-  return { operationCount, operationsOf: (component) => users.get(component) ?? [] }
+  return { operationCount: operations.length, operationsOf: (component) => users.get(component) ?? [] }
 }
 
 function schemasOf({ requestBody, responses, parameters }: JsonObject): unknown[] {

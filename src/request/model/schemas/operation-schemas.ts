@@ -25,7 +25,7 @@ export function requestSchemaFor(
   contentType: string,
   document: OpenApiDocument,
 ): Schema | undefined {
-  const body = dereference(operationBody(document, {}, operation) ?? {}, document)
+  const body = dereference(operationBody(document, { operation, pathItems: [] }) ?? {}, document)
   return isRecord(body) ? schemaForMediaType(body.content, contentType) : undefined
 }
 
