@@ -1,7 +1,7 @@
 import type { EndpointLocation } from '../../openapi/move-operation'
-import type { PatchOp } from '../model/cards'
 import type { ChatMessage, ChatQuote, ConversationMemory, WorkingTask } from '../model/chat-session'
 import type { AppliedDiff } from '../model/document-revisions'
+import type { PendingPatch } from '../model/proposal/pending-proposals'
 
 /** Something that goes on in a conversation, whether or not anybody looks. */
 export interface Work {
@@ -9,17 +9,6 @@ export interface Work {
   /** When it began. */
   since: number
   stop: () => void
-}
-
-/** A proposal that waits for the user's word, and the document that it was made for. */
-export interface PendingPatch {
-  ops: PatchOp[]
-  base: string
-  baseVersion: number
-  baseFingerprint: string
-  /** The document's newest revision at that time. */
-  baseRevisionId: string | null
-  taskId?: string
 }
 
 export interface PendingQuestion {

@@ -33,10 +33,11 @@ test.each<[string, WorkingTask | undefined, string | undefined, Partial<WorkingT
 })
 
 test('a task is held to an operation as the document names it', () => {
-  const resolveRef = (ref: string) => (ref === 'GET /pets/1' ? 'GET /pets/{id}' : undefined)
+  const currentSpec = 'paths: { "/pets/{id}": { get: {} } }'
   const targetOf = (userMessage: string) =>
-    resolveWorkingTask({ userMessage, globalIntent: false, resolveRef })?.target
-  expect(['Why does GET /pets/1 fail?', 'GET /new'].map(targetOf)).toEqual(['GET /pets/{id}', 'GET /new'])
+    resolveWorkingTask({ userMessage, globalIntent: false, currentSpec })?.target
+  const messages = ['Why does GET /pets/1 fail?', 'Add GET /pets/mine', 'Add GET /pets']
+  expect(messages.map(targetOf)).toEqual(['GET /pets/{id}', 'GET /pets/mine', 'GET /pets'])
 })
 
 test('a message about the whole API ends what was going on', () => {

@@ -1,5 +1,8 @@
 import { clipped } from '../../base/clipped'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
 import { isSameOperation, mentionedRefs, parseOperationRef } from '../../openapi/operation-ref'
+import { readSpecTree } from '../../openapi/parse-spec'
 import type { WorkingTask } from './chat-session'
 
 let tasksMade = 0
@@ -15,8 +18,8 @@ export interface TaskQuestion {
   workingTask?: WorkingTask
   specVersion?: number
   specFingerprint?: string
-  /** Finds the document's own name of an operation: "GET /pets/{id}" for "GET /pets/1". */
-  resolveRef?: (ref: string) => string | undefined
+  /** The document's text: it knows "GET /pets/1" as "GET /pets/{id}". */
+  currentSpec?: string
 }
 
 /**
@@ -30,7 +33,7 @@ export function resolveWorkingTask({
   workingTask: current,
   specVersion,
   specFingerprint,
-  resolveRef,
+  currentSpec = '',
 }: TaskQuestion): WorkingTask | undefined {
   const latest = {
     intent: clipped(userMessage.trim(), 500),
@@ -53,7 +56,7 @@ export function resolveWorkingTask({
   }
   if (globalIntent) return begin()
   const [named] = mentionedRefs(userMessage)
-  const mentioned = named && (resolveRef?.(named) ?? named)
+  const mentioned = named && (ownRef(named, currentSpec) ?? named)
   const target = mentioned ?? current?.target ?? selectedPath
   if (!current) return target ? begin(target) : undefined
 
@@ -61,6 +64,18 @@ export function resolveWorkingTask({
   const isOtherMode = current.mode !== (target ? 'focused' : 'guided')
   if (current.type !== 'scenario-debug' && (isOther || isOtherMode)) return begin(target)
   return { ...current, ...(target && { target }), ...latest }
+}
+
+/** "GET /pets/1" is "GET /pets/{id}", while "GET /pets/mine" may be one that is still to be made. */
+function ownRef(ref: string, spec: string): string | undefined {
+  const inventory = buildApiInventory(readSpecTree(spec))
+  const id = inventory && resolveEndpointRef(inventory, ref)
+  const written = ref.split('/')
+  const own = id?.split('/') ?? []
+  const isCall =
+    own.length === written.length &&
+    own.every((segment, index) => segment === written[index] || /\d/.test(written[index]!))
+  return isCall ? id : undefined
 }
 
 function isSameRef(one: string, other: string): boolean {

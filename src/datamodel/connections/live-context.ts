@@ -1,3 +1,4 @@
+import { cutOff } from '../../base/clipped'
 import type { DatabaseProfile, LiveRow } from '../../bridge/services/database'
 import { publicValue } from '../../openapi/secrets/value'
 import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live/live-table'
@@ -42,5 +43,5 @@ const describeColumn = ({ name, dataType, isPrimaryKey, nullable }: LiveColumn):
 function sampleValue(column: string, value: LiveRow[string] = null): string {
   if (value === null) return 'NULL'
   const text = String(publicValue(value, column))
-  return text.length > longestCell ? `${text.slice(0, longestCell)}…` : text
+  return cutOff(text, longestCell)
 }

@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
+import { currentPart } from '../../openapi/upgrade/current-part'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
 import type { CallValues } from '../../request/model/sending/operation-call'
@@ -56,7 +57,8 @@ export function exampleValues(
   document: OpenApiDocument,
   { path, method, operation }: LocatedOperation,
 ): CallValues {
-  const { parameters, body } = normalize({ document, path, method, softRefMode: true })
+  const part = currentPart(document, [path])
+  const { parameters, body } = normalize({ document: part, path, method, softRefMode: true })
   const required = new Set(
     operation.parameters
       ?.filter((each) => each.required || each.in === 'path')

@@ -57,7 +57,7 @@ export function draftOf(options: ProtocolSendOptions): Draft {
           .map((pair) => pair[1])
           .join(',')
   })
-  const query = [
+  const search = [
     ...wholeQueries(values.querystring).map(encodeIllegal),
     ...pairs('query', values.query).map(([name, value]) =>
       fillsVariables(options)
@@ -65,6 +65,8 @@ export function draftOf(options: ProtocolSendOptions): Draft {
         : encodeIllegal(`${name}=${value}`),
     ),
   ]
+    .filter(Boolean)
+    .join('&')
   const header = pairs('header', values.header).map(([key, value]) => ({ key, value }))
   const cookies = Object.entries(values.cookie ?? {}).map(([name, value]) => `${name}=${textOf(value)}`)
   if (cookies.length > 0) addCookies(header, cookies.join('; '))
@@ -74,7 +76,7 @@ export function draftOf(options: ProtocolSendOptions): Draft {
   const body = bodyOf(values.body, headerOf(header, 'content-type')?.value)
   return {
     method: target.method.toUpperCase(),
-    url: `${serverUrl}${encodeIllegal(path)}${query.length > 0 ? `?${query.join('&')}` : ''}`,
+    url: `${serverUrl}${encodeIllegal(path)}${search || values.querystring === '' ? `?${search}` : ''}`,
     header,
     ...(body && { body }),
   }

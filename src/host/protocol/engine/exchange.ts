@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
@@ -40,7 +41,7 @@ export async function exchange(
   listener: Listener,
 ): Promise<void> {
   const { method, url, header, body } = outgoing
-  const headers = headerRecord(header)
+  const headers = headerRecord(header.map(({ key, value }) => ({ key, value: inBytes(value) })))
   let content: Buffer | Readable | undefined
   if (body && body.size > smallBody) {
     content = Readable.fromWeb(body.stream() as never)
@@ -127,12 +128,21 @@ export async function exchange(
   }
 }
 
+/** Node writes and reads a character for each byte. What is typed, and what most servers say, is UTF-8. */
+const inBytes = (text: string): string => Buffer.from(text, 'utf8').toString('latin1')
+
+function fromBytes(text: string): string {
+  const bytes = Buffer.from(text, 'latin1')
+  return isUtf8(bytes) ? bytes.toString('utf8') : text
+}
+
 function headOf({ statusCode = 0, statusMessage, rawHeaders }: IncomingMessage): ResponseHead {
   const header: Field[] = []
   for (let index = 0; index < rawHeaders.length; index += 2) {
     const key = rawHeaders[index]!
     // HTTP/2 has its status among the headers, and repeated ones as a list.
-    if (!key.startsWith(':')) for (const value of [rawHeaders[index + 1]!].flat()) header.push({ key, value })
+    if (key.startsWith(':')) continue
+    for (const value of [rawHeaders[index + 1]!].flat()) header.push({ key, value: fromBytes(value) })
   }
   return { status: statusCode, statusText: statusMessage || STATUS_CODES[statusCode] || '', header }
 }

@@ -16,9 +16,7 @@ export interface Outgoing {
   form?: Field[]
 }
 
-export async function outgoingOf({ method, url: written, header, body }: Draft): Promise<Outgoing> {
-  // So write browsers, and so sign the signers.
-  const url = written.replace(/\?.*/s, (query) => query.replaceAll("'", '%27'))
+export async function outgoingOf({ method, url, header, body }: Draft): Promise<Outgoing> {
   switch (body?.mode) {
     case undefined:
       return { method, url, header }

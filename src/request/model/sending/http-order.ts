@@ -7,7 +7,7 @@ import { scopeValues } from '../variables'
 import { formPairs } from './form-pairs'
 import type { ParsedOperation } from './parsed-operation'
 import type { PreparedRequest } from './prepared-request'
-import { queryWithout } from './request-address'
+import { queryWithout, typedQuery } from './request-address'
 import { isResolvedByHost, type RequestContext } from './request-context'
 
 /**
@@ -20,6 +20,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
   const { url: address, method, headers, cookies, query, payload } = request
   const url = new URL(address)
   const target = { path: url.pathname, method }
+  const typed = typedQuery(address)
   const isOpen = isResolvedByHost(context)
   return {
     spec: oneOperation(request, context, parsed, target.path),
@@ -38,7 +39,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
     values: {
       header: headers,
       cookie: cookies,
-      querystring: queryWithout(url.search, Object.keys(query)),
+      ...(typed !== undefined && { querystring: queryWithout(typed, Object.keys(query)) }),
       query,
       body: Array.isArray(payload) ? formPairs(payload, bodyType) : payload,
     },
@@ -65,6 +66,8 @@ function oneOperation(
     const known = operation.requestBody?.content?.[type]
     return { content: { [type]: known ?? { schema: { type: 'object' } } } }
   }
+  // The responses may have been all that told it.
+  if (protocol === 'sse') sent['x-protocol'] = protocol
   if (protocol === 'a2a') {
     sent['x-protocol'] = headers.Accept === 'text/event-stream' ? 'sse' : 'http'
     sent.requestBody = bodyOf('application/json')

@@ -1,3 +1,4 @@
+import { base64 } from '../../../base/base64'
 import { isFormType } from '../form-rows'
 import { requestError } from '../request-error'
 import { applyA2a } from './prepare-a2a'
@@ -26,6 +27,9 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
     const kind = context.protocol === 'websocket' ? 'useWsUrl' : 'useHttpUrl'
     throw requestError('invalid_request', context.t(`debug.errors.${kind}`))
   }
+  if (hasQuery && context.auth.type === 'none' && !hasHeader(headers, 'authorization')) {
+    Object.assign(headers, credentialsIn(url))
+  }
   return {
     url: hasQuery ? withQuery(url, isComplete ? {} : query) : url,
     method: context.request.requestMethod,
@@ -33,6 +37,16 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
     headers,
     cookies: Object.fromEntries(Object.entries(cookie).map(([name, value]) => [name, textOf(value)])),
   }
+}
+
+/** User and password as somebody has typed them into the address. */
+function credentialsIn(url: string): Headers {
+  const { username, password } = new URL(url)
+  if (!username && !password) return {}
+  // Unlike the usual decoder this one leaves a lone "%" as it is.
+  const decode = (text: string) => new URLSearchParams(`x=${text.replaceAll('+', '%2B')}`).get('x')
+  const credentials = new TextEncoder().encode(`${decode(username)}:${decode(password)}`)
+  return { Authorization: `Basic ${base64(credentials)}` }
 }
 
 /** Fails with a message for the user, and a code where the kind of failure is known. */

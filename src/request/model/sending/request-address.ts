@@ -1,5 +1,6 @@
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
+import { encodeComponent } from '../../../snippets/text'
 import { requestError } from '../request-error'
 import { filledIn, isLocalProcess, type RequestContext } from './request-context'
 import { pathPlaceholders } from './url-parameters'
@@ -27,25 +28,33 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   })
 }
 
-const nameOf = (pair: string): string => Array.from(new URLSearchParams(pair), ([name]) => name)[0] ?? ''
+/** The query as somebody has typed it; undefined where the address has none. */
+export const typedQuery = (address: string): string | undefined => /^[^?#]*\?([^#]*)/.exec(address)?.[1]
 
-/** A query as it was typed, without the pairs of these names. */
-export const queryWithout = (search: string, names: readonly string[]): string =>
-  search
-    .replace(/^\?/, '')
+const nameOf = (pair: string): string =>
+  Array.from(new URLSearchParams(`&${pair}`), ([name]) => name)[0] ?? ''
+
+/** A query without the pairs of these names. */
+export const queryWithout = (query: string, names: readonly string[]): string =>
+  query
     .split('&')
     .filter((pair) => !names.includes(nameOf(pair)))
     .join('&')
 
-/** The URL with these values in its query, each in place of what stands there under its name. */
+/** Encodes what no URL may hold. All else means to its server what it was typed for. */
+const encodeIllegal = (query: string): string => query.replace(/[^\x21-\x7e]+|["<>]/g, encodeComponent)
+
+/** The URL with these values in its query, each in place of what stands there under its name. The rest stays as typed. */
 export function withQuery(address: string, query: Record<string, unknown>): string {
-  const url = new URL(address)
+  const { protocol, host, pathname, hash } = new URL(address)
   const added = new URLSearchParams()
   for (const [name, value] of Object.entries(query)) {
     for (const item of Array.isArray(value) ? value : [value]) added.append(name, textOf(item))
   }
-  url.search = [queryWithout(url.search, Object.keys(query)), String(added)].filter(Boolean).join('&')
-  return url.href
+  const typed = typedQuery(address)
+  const kept = encodeIllegal(queryWithout(typed ?? '', Object.keys(query)))
+  const search = [kept, String(added)].filter(Boolean).join('&')
+  return `${protocol}//${host}${pathname}${search || typed === '' ? `?${search}` : ''}${hash}`
 }
 
 /** What a value looks like in an address or a header. */
