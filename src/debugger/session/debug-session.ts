@@ -30,6 +30,8 @@ export interface DebugSession extends SessionActions {
 export interface SessionActions extends Runner, Discovery {
   store: DebugSessionStore
   protocol: Protocol
+  /** To whom its environment variables belong. */
+  variableHome: () => string
   /** The operation with all that was edited, the request included. */
   buildOperation: () => Operation
   /** Fails with a message for the user when a parameter lacks its value. */

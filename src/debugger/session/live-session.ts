@@ -10,6 +10,7 @@ import { isValidBaseUrl } from '../../request/model/request-url'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import type { ServerRow } from '../../request/model/server-rows'
+import { variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -51,7 +52,10 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     )
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
-  const source = { store, protocol, parsed: found.getState, baseUrl }
+  const home = () =>
+    variableHome(target.documentId, store.getState().serverId, useVariablesStore.getState().servers)
+
+  const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
@@ -68,6 +72,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     ...discovery,
     store,
     protocol,
+    variableHome: home,
     found,
     tracker,
     servers,
