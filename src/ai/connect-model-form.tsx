@@ -83,7 +83,7 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
         </Notice>
       )}
       <footer>
-        {own && !isAsking && (
+        {own && !outcome && (
           <Button variant="ghost" onClick={() => void disconnect()}>
             {t('aiModel.disconnect')}
           </Button>

@@ -134,7 +134,7 @@ test('a removed conversation ends with its work, and nothing of it comes back', 
   const next = await open(useConversationStore.getState().create('shop'))
   next.append('Again')
   next.clear()
-  expect(said(next.store.getState())).toEqual([])
+  expect(next.store.getState().messages).toMatchObject([{ greetingKey: 'workspace.welcomeReady' }])
   expect(await ensureChatSession(next.id)).toBeNull()
   deleteChatSession(next.id)
 })

@@ -1,5 +1,6 @@
+import { clearDraft } from '../chat/composer/draft'
 import { type Conversation, createConversation } from '../chat/conversation/conversation'
-import { type ConversationState, isRunning } from '../chat/conversation/conversation-state'
+import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import { onDocumentGone } from '../documents/on-document-gone'
 import { type Assistant, createAssistant } from './assistant'
@@ -26,31 +27,42 @@ const mostIdle = 8
 export function openConversation(documentId: string, id: string): LiveConversation {
   const conversation = live.get(id) ?? createLiveConversation(documentId, id)
   live.delete(id)
-  const idle = [...live.values()].filter(({ store }) => isIdle(store.getState()))
+  const idle = [...live.values()].filter(isIdle)
   for (const { id } of idle.slice(0, -mostIdle)) endConversation(id)
   live.set(id, conversation)
   return conversation
 }
 
 /** Nothing would be lost that its stored form does not bring back. */
-const isIdle = (state: ConversationState): boolean =>
-  state.history === 'read' &&
-  !isRunning(state) &&
-  !state.queued &&
-  state.pendingPatches.size + state.questions.size === 0
+const isIdle = ({ store, draft }: LiveConversation): boolean => {
+  const state = store.getState()
+  return (
+    state.history === 'read' &&
+    !isRunning(state) &&
+    !state.queued &&
+    state.pendingPatches.size + state.questions.size + draft.getState().attachments.length === 0
+  )
+}
 
 function endConversation(id: string) {
   live.get(id)?.end()
   live.delete(id)
 }
 
+/** Nobody will go on with it. */
+function forgetConversation({ id, draft }: LiveConversation) {
+  clearDraft(draft)
+  endConversation(id)
+}
+
 useConversationStore.subscribe(({ documents }) => {
-  for (const { id, documentId } of [...live.values()]) {
-    if (documents[documentId]?.ids.includes(id) === false) endConversation(id)
+  for (const conversation of [...live.values()]) {
+    const { id, documentId } = conversation
+    if (documents[documentId]?.ids.includes(id) === false) forgetConversation(conversation)
   }
 })
 onDocumentGone((documentId) => {
-  for (const { id, ...conversation } of [...live.values()]) {
-    if (conversation.documentId === documentId) endConversation(id)
+  for (const conversation of [...live.values()]) {
+    if (conversation.documentId === documentId) forgetConversation(conversation)
   }
 })

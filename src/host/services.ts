@@ -10,7 +10,9 @@ import type { Host } from './host'
 import { serveImport } from './import/serve-import'
 import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
+import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
+import { serveScenario } from './scenario/serve-scenario'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
@@ -32,7 +34,10 @@ export async function serveAll(host: Host): Promise<void> {
   serveVariables(host)
   serveConversations(host)
   serveImport(host)
-  serveProtocol(host)
+  const engine = new RequestEngine()
+  host.onShutdown(() => engine.end())
+  serveProtocol(host, engine)
+  serveScenario(host, engine)
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveCloudHosting(host)

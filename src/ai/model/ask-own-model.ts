@@ -3,7 +3,7 @@ import { tryJson } from '../../base/try-json'
 import type { OwnModel } from './own-model'
 import { explainRefusal, explainSilence } from './own-model-problem'
 import { explanationBody } from './service-failure'
-import { fittedAnswer, fittedRequest, type Habit, habitBehind } from './service-habits'
+import { fittedAnswer, fittedRequest, type Habit, habitBehind, refusesTools } from './service-habits'
 import { type AiHttpResponse, type AiTransport, httpResponse, UnreachableError } from './transport'
 
 export interface OwnModelRequest {
@@ -44,8 +44,16 @@ export async function askOwnModel(
     const text = withoutKey(await response.text(), own.key)
     if (response.ok) return httpResponse(status, statusText, fittedAnswer(text, names))
     const habit = habitBehind(status, text, habits, request)
-    if (!habit) return httpResponse(status, statusText, explanationBody(explainRefusal(own, status, text)))
-    habits.add(habit)
+    if (habit) {
+      habits.add(habit)
+      continue
+    }
+    const explanation = explainRefusal(own, status, text)
+    if (!refusesTools(status, text, request)) {
+      return httpResponse(status, statusText, explanationBody(explanation))
+    }
+    const detail = `This model does not support tools: ${explanation.detail}`
+    return httpResponse(400, 'Bad Request', explanationBody({ ...explanation, detail }))
   }
 }
 

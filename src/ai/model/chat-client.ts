@@ -55,10 +55,13 @@ const beSmaller =
 export class AiChatClient {
   readonly config: AiProvider
   readonly transport: AiTransport
+  readonly #slowness: number
 
-  constructor(config: AiProvider, transport: AiTransport) {
+  /** @param slowness how many times longer than others this model may take */
+  constructor(config: AiProvider, transport: AiTransport, slowness = 1) {
     this.config = config
     this.transport = transport
+    this.#slowness = slowness
   }
 
   /** Whoever answers below "/api/ai" needs no key, and may count what is asked. */
@@ -69,16 +72,19 @@ export class AiChatClient {
   /** Does a piece of work whose requests the hosted service counts as one. */
   inTask<Result>(work: (client: AiChatClient) => Promise<Result>): Promise<Result> {
     if (!this.isHosted) return work(this)
-    return withAiTask(this.transport, 'chat', (session) => work(new AiChatClient(this.config, session)))
+    return withAiTask(this.transport, 'chat', (session) =>
+      work(new AiChatClient(this.config, session, this.#slowness)),
+    )
   }
 
   /** One request and its reply. Every failure is one sentence; an abort by the caller stays what it is. */
   async requestContent(
     messages: readonly CompletionMessage[],
     signal: AbortSignal | undefined,
-    timeoutMs: number,
+    usualTimeoutMs: number,
     options: CompletionOptions = {},
   ): Promise<CompletionResult> {
+    const timeoutMs = usualTimeoutMs * this.#slowness
     const stop = new AbortController()
     const forward = () => stop.abort(signal?.reason)
     if (signal?.aborted) forward()

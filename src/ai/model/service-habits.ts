@@ -1,74 +1,66 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import { uniqueName } from '../../base/unique-name'
+import { renamed, withPlainNames } from './tool-names'
 
-/**
- * What services that speak chat completions may refuse. The limit has a second name, which some know alone; others know
- * neither, or none that is as high as ours.
- */
-export type Habit = 'no JSON mode' | 'other name of the limit' | 'no limit'
+// Services that speak chat completions differ. What one of them has refused, it is not sent again.
+
+const refusals = [
+  { habit: 'other name of the limit', words: /max_completion_tokens/i, member: 'max_tokens' },
+  // Either name is unknown, or the limit is higher than the service allows.
+  { habit: 'no limit', words: /max_(?:completion_)?tokens/i, member: 'max_tokens' },
+  {
+    habit: 'no JSON mode',
+    words: /response_format|json[ _-]?(?:mode|object|schema)/i,
+    member: 'response_format',
+  },
+  {
+    habit: 'no system role',
+    words: /system (?:role|message|prompt|instruction)|roles? must alternate/i,
+    member: 'messages',
+  },
+] as const
+
+export type Habit = (typeof refusals)[number]['habit']
+
+/** What to change when a request was refused; undefined when nothing that we can change was named. */
+export const habitBehind = (
+  status: number,
+  text: string,
+  habits: ReadonlySet<Habit>,
+  body: JsonObject,
+): Habit | undefined =>
+  // Templates of local models fail with 500.
+  [400, 422, 500].includes(status)
+    ? refusals.find(
+        ({ habit, words, member }) => !habits.has(habit) && body[member] !== undefined && words.test(text),
+      )?.habit
+    : undefined
+
+/** Whether it was the function tools: then the same is asked in words. Local servers say so in many ways. */
+export const refusesTools = (status: number, text: string, { tools }: JsonObject): boolean =>
+  tools !== undefined && [400, 422, 500, 501].includes(status) && /\btools?\b|\bfunctions?\b/i.test(text)
 
 /** A request as a service with these habits takes it; `names` leads back from its tool names to ours. */
-export function fittedRequest(
-  body: JsonObject,
-  habits: ReadonlySet<Habit>,
-): { body: JsonObject; names: ReadonlyMap<string, string> } {
-  const { max_tokens: limit, response_format: format, ...rest } = body
-  const fitted: JsonObject = { ...rest }
+export function fittedRequest(request: JsonObject, habits: ReadonlySet<Habit>) {
+  const { max_tokens: limit, response_format: format, ...body } = request
   if (limit !== undefined && !habits.has('no limit')) {
-    fitted[habits.has('other name of the limit') ? 'max_completion_tokens' : 'max_tokens'] = limit
+    body[habits.has('other name of the limit') ? 'max_completion_tokens' : 'max_tokens'] = limit
   }
-  if (format !== undefined && !habits.has('no JSON mode')) fitted.response_format = format
-  return withPlainNames(fitted)
+  if (format !== undefined && !habits.has('no JSON mode')) body.response_format = format
+  if (habits.has('no system role')) body.messages = inTurns(listOf(body.messages).map(recordOf))
+  return withPlainNames(body)
 }
 
-/** What to change when a request was refused; undefined when the service said nothing that we can do something about. */
-export function habitBehind(
-  status: number,
-  words: string,
-  habits: ReadonlySet<Habit>,
-  body: JsonObject,
-): Habit | undefined {
-  if (status !== 400 && status !== 422) return undefined
-  const isNew = (habit: Habit) => !habits.has(habit)
-  if (body.max_tokens !== undefined && isNew('no limit')) {
-    const knowsOther = /max_completion_tokens/i.test(words)
-    if (knowsOther && isNew('other name of the limit')) return 'other name of the limit'
-    if (knowsOther || /max_tokens/i.test(words)) return 'no limit'
+/** Some models know only two voices, which take turns. */
+function inTurns(messages: JsonObject[]): JsonObject[] {
+  const turns: JsonObject[] = []
+  for (const message of messages) {
+    const role = message.role === 'system' ? 'user' : message.role
+    const last = turns.at(-1)
+    if (role === 'user' && last?.role === role) last.content = `${last.content}\n\n${message.content}`
+    else turns.push({ ...message, role })
   }
-  const isAboutJson = /response_format|json[ _-]?(?:mode|object|schema)/i.test(words)
-  return body.response_format !== undefined && isAboutJson && isNew('no JSON mode')
-    ? 'no JSON mode'
-    : undefined
-}
-
-/** Most services take no dots in the names of functions, and ours have them. */
-function withPlainNames(body: JsonObject) {
-  const names = new Map<string, string>()
-  const plain = new Map<string, string>()
-  const plainName = (name: string): string => {
-    const known = plain.get(name)
-    if (known) return known
-    const free = uniqueName(name.replace(/[^\w-]/g, '_').slice(0, 60), (taken) => names.has(taken))
-    names.set(free, name)
-    plain.set(name, free)
-    return free
-  }
-  const rename = (change: (name: string) => string) => (entry: unknown) => renamed(entry, change)
-  const tools = Array.isArray(body.tools) && { tools: body.tools.map(rename(plainName)) }
-  const messages = listOf(body.messages).map((message) =>
-    isRecord(message) && Array.isArray(message.tool_calls)
-      ? { ...message, tool_calls: message.tool_calls.map(rename(plainName)) }
-      : message,
-  )
-  return { body: { ...body, ...tools, messages }, names }
-}
-
-/** A tool or a call of one, by another name. */
-function renamed(entry: unknown, change: (name: string) => string): unknown {
-  const { function: called } = recordOf(entry)
-  if (!isRecord(called) || typeof called.name !== 'string') return entry
-  return { ...recordOf(entry), function: { ...called, name: change(called.name) } }
+  return turns
 }
 
 /** An answer with our own names of tools, and without the thoughts that some models write before their reply. */

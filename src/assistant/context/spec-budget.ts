@@ -1,10 +1,12 @@
 import { startOf } from '../../base/clipped'
+import { publicSpecText } from '../../openapi/secrets/spec-text'
 import { buildTargetContext } from './target-context'
 
 /** How a request shows the document to the model. */
 export interface SpecBudget {
-  /** The whole text, its inventory, or as much of the text as has room. */
+  /** The whole text, its inventory, or as much of the text as has room; never with its secrets. */
   spec: string
+  isWhole: boolean
   /** The operation that is worked on: see `buildTargetContext`. */
   targetContext?: string
   /** What the model should know of what it doesn't see. */
@@ -19,10 +21,11 @@ export function budgetSpecForPrompt(text: string, digest?: string, target?: stri
   const targetContext = target ? buildTargetContext(text, target) : undefined
   const budget = (spec: string, note?: string): SpecBudget => ({
     spec,
+    isWhole: text.length <= longestSpec,
     ...(targetContext && { targetContext }),
     ...(note && { note }),
   })
-  if (text.length <= longestSpec) return budget(text)
+  if (text.length <= longestSpec) return budget(publicSpecText(text))
   if (digest?.trim()) {
     return budget(
       digest,
@@ -37,7 +40,7 @@ export function budgetSpecForPrompt(text: string, digest?: string, target?: stri
     )
   }
   return budget(
-    startOf(text, longestSpec),
+    startOf(publicSpecText(text), longestSpec),
     'The document was truncated for size. Use the selected target context when it is available.',
   )
 }

@@ -4,8 +4,9 @@ import { exactJson } from '../../openapi/exact-json'
 import { normalizeEndpointPath } from '../../openapi/inventory/endpoint-path'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/operations-of'
-import { parseSpecCached } from '../../openapi/parse-spec'
+import { readSpecTree } from '../../openapi/parse-spec'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
+import { publicPart } from '../../openapi/secrets/document'
 
 const longestContext = 36_000
 
@@ -14,9 +15,9 @@ const longestContext = 36_000
  * document is. Components that have no room are counted.
  */
 export function buildTargetContext(text: string, target: string): string | undefined {
-  const document = readDocument(text)
+  const document = readSpecTree(text)
   const place = parseTarget(target)
-  if (!document || !place) return undefined
+  if (!isRecord(document) || !place) return undefined
   const wanted = normalizeEndpointPath(place.path)
   const found = [place.path, ...Object.keys(isRecord(document.paths) ? document.paths : {})]
     .filter((path, index) => index === 0 || normalizeEndpointPath(path) === wanted)
@@ -44,16 +45,7 @@ export function buildTargetContext(text: string, target: string): string | undef
   if (kept < components.size) {
     context.contextNote = `${components.size - kept} referenced component(s) omitted due to context size. Do not invent unseen details; ask the user if they matter.`
   }
-  return exactJson(context, document, 2)
-}
-
-function readDocument(text: string): JsonObject | undefined {
-  try {
-    const document = parseSpecCached(text)
-    return isRecord(document) ? document : undefined
-  } catch {
-    return undefined
-  }
+  return exactJson(publicPart(context), document, 2)
 }
 
 /** All that the values refer to within the document, the nearest first. */

@@ -58,6 +58,8 @@ export interface ProtocolSendOptions {
   endsStreams?: boolean
   /** In bytes, unpacked. */
   maxResponseSize?: number
+  /** Cookies in place of those that the program keeps; the answer has them as they are after it. */
+  keptCookies?: Opaque[]
   auth?: AuthConfig
   runner?: RunnerOptions
   /** The user's settings apply where it is missing. */
@@ -83,7 +85,13 @@ export interface ProtocolSendResult {
   warnings: string[]
   /** The newest of an event stream, which have been sent as they came too; none for any other answer. */
   events: SessionEvent[]
-  result: { request: SentRequest; response: ProtocolResponse; scripts?: ScriptReport; error?: undefined }
+  result: {
+    request: SentRequest
+    response: ProtocolResponse
+    scripts?: ScriptReport
+    keptCookies?: Opaque[]
+    error?: undefined
+  }
 }
 
 /** A request that got no answer. Some readers look for the error in the result, others beside it. */
@@ -97,6 +105,7 @@ interface ProtocolSendFailure extends Failure {
     response?: undefined
     /** What they did before the failure. */
     scripts?: ScriptReport
+    keptCookies?: undefined
   }
 }
 

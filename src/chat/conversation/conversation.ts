@@ -3,13 +3,14 @@ import { newId } from '../../base/id'
 import { type SpecRevisionTracker, trackSpecRevision } from '../../documents/active-document/spec-revision'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
+import { type Draft, openDraft } from '../composer/draft'
 import {
   deleteChatSession,
   ensureChatSession,
   getCachedChatSession,
   storeChatSession,
 } from '../history/chat-sessions'
-import type { ChatCard, ChatMessage, ChatSession } from '../model/chat-session'
+import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
 import { appliedDiffs } from '../model/document-revisions'
 import { type ConversationState, emptyConversation, isRunning, type Work } from './conversation-state'
 
@@ -20,6 +21,10 @@ export interface Conversation {
   readonly store: StoreApi<ConversationState>
   /** The states of the document as this conversation counts them. */
   readonly revision: SpecRevisionTracker
+  /** What the user is about to say. */
+  readonly draft: Draft
+  /** Says something for the user. */
+  say: (content: string, quote?: ChatQuote | null) => void
   /** Says something for the assistant. */
   append: (content: string, cards?: ChatCard[], actions?: ChatMessage['actions']) => void
   replaceCard: (cardId: string, card: ChatCard) => void
@@ -45,8 +50,10 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
   const documentOf = () =>
     useDocumentStore.getState().documents.find((document) => document.id === documentId)
   const revision = trackSpecRevision(() => documentOf()?.value ?? '')
-  const first = getCachedChatSession(id)?.messages ?? [greeting(documentOf() !== undefined)]
+  const begin = () => [greeting(documentOf() !== undefined)]
+  const first = getCachedChatSession(id)?.messages ?? begin()
   const store = createStore<ConversationState>(() => ({ ...emptyConversation(), messages: first }))
+  const draft = openDraft(id)
   let hasEnded = false
   let retry: ReturnType<typeof setTimeout> | undefined
 
@@ -107,7 +114,12 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     documentId,
     store,
     revision,
+    draft,
     stop,
+    say(content, quote) {
+      const message = { id: newId(), role: 'user' as const, content, timestamp: Date.now() }
+      store.setState(({ messages }) => ({ messages: [...messages, quote ? { ...message, quote } : message] }))
+    },
     append(content, cards = [], actions) {
       const message = { id: newId(), role: 'assistant' as const, content, cards, timestamp: Date.now() }
       store.setState(({ messages }) => ({
@@ -138,11 +150,9 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     clear() {
       stop()
       revision.commitRevision({ fingerprint: revision.specRevision.fingerprint })
-      store.setState(({ running, history }) => ({
+      store.setState(({ running }) => ({
         ...emptyConversation(),
-        running,
-        history,
-        workingTask: undefined,
+        ...{ running, messages: begin(), history: 'read', workingTask: undefined },
       }))
       deleteChatSession(id)
     },

@@ -10,6 +10,13 @@ export type PatchOp = {
   value?: unknown
 }
 
+/** Changes that only make sense together. */
+export type Proposal = {
+  ops: PatchOp[]
+  /** Made by our own code from what the user brought: as long as it takes, and bound to no task. */
+  imported?: true
+}
+
 /** A proposal that the user applies or rejects. */
 export type PatchCard = {
   type: 'patch'
@@ -152,6 +159,7 @@ export type ToolConfirmCard = {
 export type ToolTraceCard = {
   type: 'tool-trace'
   cardId: string
+  title?: string
   steps: { label: string; ok: boolean }[]
 }
 

@@ -15,6 +15,8 @@ export interface AiBackground {
   /** The address of the hosted service. Without one the user's own model answers. */
   service?: string
   ownModel(): Promise<OwnModel | null>
+  /** What must not leave, whatever it looks like. */
+  secrets?(): Promise<string[]>
 }
 
 const noModel = explanationBody({
@@ -26,14 +28,14 @@ const noModel = explanationBody({
  * Answers the addresses below "/api/ai", for the window and for a browser tab alike: the one way out to a model.
  * What can't be sent as it is rejects with a sentence.
  */
-export function aiAddresses({ transport, service, ownModel }: AiBackground) {
+export function aiAddresses({ transport, service, ownModel, secrets }: AiBackground) {
   const habits = new Map<string, Set<Habit>>()
 
   return async (
     path: string,
     { headers, body, ...how }: Omit<PostOptions, 'method'>,
   ): Promise<AiHttpResponse> => {
-    const fitted = fitToLeave(body)
+    const fitted = fitToLeave(body, (await secrets?.()) ?? [])
     if (service) {
       const url = new URL(`/api/ai${path}`, service).href
       return transport.post(url, { ...how, method: 'POST', headers, body: fitted })

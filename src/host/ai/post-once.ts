@@ -1,8 +1,8 @@
 import { type AiTransport, abortError, httpResponse, UnreachableError } from '../../ai/model/transport'
 import type { TransportOptions } from '../../request/model/transport-options'
 import { withinTime } from '../abort-signals'
-import { failureText } from '../protocol/http/failure-text'
-import { openFetch, readText } from '../protocol/http/open-fetch'
+import { failureText } from '../network/failure-text'
+import { openFetch, readText } from '../network/open-fetch'
 
 const largestAnswer = 20 * 2 ** 20
 

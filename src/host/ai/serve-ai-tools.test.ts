@@ -4,11 +4,16 @@ import { expect, test, vi } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
 import { serveAiTools } from './serve-ai-tools'
 
-vi.mock('../../base/web-addresses', () => ({ officialSiteDomain: 'korrindal.example' }))
+vi.mock('../../base/web-addresses', () => ({
+  officialSiteDomain: 'korrindal.example',
+  packageRegistryHost: 'packages.example',
+}))
 
 test.each([
   ['https://korrindal.example/docs/', true],
   ['https://docs.korrindal.example/', true],
+  ['https://packages.example/search', true],
+  ['https://cdn.packages.example/', false],
   ['http://korrindal.example/', false],
   ['https://user@korrindal.example/', false],
   ['https://notkorrindal.example/', false],

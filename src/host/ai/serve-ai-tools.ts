@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { extname, isAbsolute } from 'node:path'
-import { officialSiteDomain } from '../../base/web-addresses'
+import { officialSiteDomain, packageRegistryHost } from '../../base/web-addresses'
 import type { Answer } from '../../bridge/answers'
 import type { Host } from '../host'
 import type { Shell } from '../shell'
@@ -33,7 +33,10 @@ export function serveAiTools(host: Host, activePath: () => Promise<string | null
 
 async function openExternal(shell: Shell, url: unknown): Promise<Answer<{ result?: unknown }>> {
   const address = URL.canParse(String(url)) ? new URL(String(url)) : undefined
-  const known = officialSiteDomain && address && `.${address.hostname}`.endsWith(`.${officialSiteDomain}`)
+  const known =
+    address &&
+    ((officialSiteDomain && `.${address.hostname}`.endsWith(`.${officialSiteDomain}`)) ||
+      (packageRegistryHost && address.hostname === packageRegistryHost))
   if (!known || address.protocol !== 'https:' || address.username || address.password) {
     return { success: false, error: 'This address is not on the list of known sites.' }
   }

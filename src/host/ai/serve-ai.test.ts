@@ -4,7 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { type ModelReply, startModel } from '../../../e2e/servers/model'
+import { NativeToolsUnsupportedError, serviceFailure } from '../../ai/model/service-failure'
 import { hostForTests } from '../test/host-for-tests'
+import { serveVariables } from '../variables/serve-variables'
 import { serveAi } from './serve-ai'
 
 const key = 'a-key-that-nobody-may-see'
@@ -99,6 +101,7 @@ test('what a service refuses is left out, asked again, and remembered', async ()
     'ready',
     refused("Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead."),
     refused("'response_format.type' must be 'text'"),
+    { status: 500, body: 'Conversation roles must alternate user/assistant/user/…' },
     '<think>{Hm.}</think>\n{"message":"a"}',
     { calls: [{ name: 'spec_getOperation', args: { ref: 'GET /pets' } }] },
   )
@@ -109,21 +112,38 @@ test('what a service refuses is left out, asked again, and remembered', async ()
     max_tokens: 100,
     response_format: { type: 'json_object' },
     tools: [{ type: 'function', function: { name: 'spec.getOperation' } }],
-    messages: [{ role: 'assistant', content: null, tool_calls: [call] }],
+    messages: [
+      { role: 'system', content: 'Be brief.' },
+      { role: 'user', content: 'Hi' },
+      { role: 'assistant', content: null, tool_calls: [call] },
+    ],
   }
   const replyOf = (answer: unknown) =>
     JSON.parse((answer as { bodyText: string }).bodyText).choices[0].message
   expect(replyOf(await chat(body)).content).toBe('{"message":"a"}')
   expect(replyOf(await chat(body)).tool_calls[0].function.name).toBe('spec.getOperation')
 
-  expect(model.requests).toHaveLength(5)
-  const last = model.requests[4]!.body
+  expect(model.requests).toHaveLength(6)
+  const last = model.requests[5]!.body
   expect(last).toMatchObject({
     max_completion_tokens: 100,
     tools: [{ function: { name: 'spec_getOperation' } }],
   })
   expect(last).not.toHaveProperty('response_format')
+  expect(last.messages[0]).toEqual({ role: 'user', content: 'Be brief.\n\nHi' })
   expect(JSON.stringify(last)).not.toContain('spec.getOperation')
+})
+
+test.each([
+  [500, 'tools param requires --jinja flag'],
+  [400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'],
+])('a service that refuses tools with %i is understood', async (status, message) => {
+  const model = await modelWith('ready', { status, body: { error: { message } } })
+  const { connect, chat } = start()
+  await connect(model.address)
+  const answer = await chat({ tools: [{ type: 'function', function: { name: 'a.b' } }] })
+  if (!answer.success) throw new Error(answer.error)
+  expect(serviceFailure(answer.status, answer.bodyText, true)).toBeInstanceOf(NativeToolsUnsupportedError)
 })
 
 test('a request that is stopped ends at the service, too', async () => {
@@ -141,10 +161,19 @@ test('a request that is stopped ends at the service, too', async () => {
 
 test('secrets in what is asked stay here', async () => {
   const model = await modelWith()
-  const { connect, chat } = start()
+  const { connect, chat, host, ask } = start()
+  serveVariables(host)
+  const variables = [
+    { name: 'PIN', secret: true, value: 'rhubarb' },
+    { name: 'plant', value: 'sorrel' },
+  ]
+  await ask('environment-storage:write', { value: JSON.stringify({ state: { variables } }) })
   await connect(model.address)
-  await chat({ messages: [{ role: 'user', content: 'Try Bearer sk1x9Qz7Lm2Pw8Rt4Vy6 on \ud83d' }] })
-  expect(model.requests[1]!.body.messages[0]!.content).toBe('Try Bearer [redacted] on \ufffd')
+  const content = 'Try Bearer sk1x9Qz7Lm2Pw8Rt4Vy6 or rhubarb on \ud83d, not sorrel'
+  await chat({ messages: [{ role: 'user', content }] })
+  expect(model.requests[1]!.body.messages[0]!.content).toBe(
+    'Try Bearer [redacted] or [redacted] on \ufffd, not sorrel',
+  )
 })
 
 test('with a hosted service everything is its own affair', async () => {

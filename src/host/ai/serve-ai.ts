@@ -4,10 +4,11 @@ import { errorText } from '../../base/error-text'
 import type { AiBackend } from '../../bridge/services/ai'
 import { answering } from '../answering'
 import type { Caller, Host } from '../host'
-import { requestUnderWay, stopRequest } from '../protocol/running-requests'
+import { requestUnderWay, stopRequest } from '../network/running-requests'
 import { storedTransport } from '../settings/stored-transport'
 import { aiAddresses } from './answer-ai-address'
 import { postOnce } from './post-once'
+import { secretVariables } from './secret-variables'
 import { storedModel } from './stored-model'
 import { tryModel } from './try-model'
 
@@ -18,7 +19,10 @@ const slackMs = 2000
 export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): void {
   const transport = postOnce(() => storedTransport(host.folder))
   const stored = storedModel(host.folder)
-  const ask = aiAddresses({ transport, service, ownModel: stored.read })
+  const ask = aiAddresses({
+    ...{ transport, service, ownModel: stored.read },
+    secrets: () => secretVariables(host.folder),
+  })
 
   async function underWay<Result>(
     requestId: string,

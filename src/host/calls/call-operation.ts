@@ -1,5 +1,6 @@
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import type { Opaque } from '../../bridge/answers'
 import type { SessionEvent } from '../../bridge/services/session'
 import type { FormFieldRow } from '../../request/model/form-rows'
 import { a2aCall } from '../../request/model/sending/a2a-call'
@@ -25,6 +26,8 @@ export interface CallRoad {
   /** Of the user's data, where the policy for local programs lies. */
   folder: string
   transport: TransportOptions
+  /** Those of earlier calls, where no others may be seen. */
+  cookies?: Opaque[]
 }
 
 /** What became of a call: a reply, or the reason why there is none. */
@@ -32,6 +35,8 @@ export interface CallOutcome extends Partial<Reply> {
   /** Absent when it could not even be prepared. */
   request?: SentRequest
   error?: string
+  /** For the next call, where the road has brought some. */
+  cookies?: Opaque[]
 }
 
 /**
@@ -45,7 +50,10 @@ export async function callOperation(
 ): Promise<CallOutcome> {
   let request: SentRequest | undefined
   try {
-    const { context, parsed } = callContext(call, englishText)
+    // The call has no word of its own in this.
+    const strictSSL = road.transport.tls?.strictSSL !== false
+    const settings = { strictSSL, ...call.settings }
+    const { context, parsed } = callContext({ ...call, settings }, englishText)
     checkRequest(context)
     const prepared = prepareRequest(context)
     request = sentRequest(prepared, context)
@@ -61,14 +69,15 @@ export async function callOperation(
         ...httpOrder(prepared, context, parsed),
         sessionId: newId(),
         transport: road.transport,
+        keptCookies: road.cookies,
         endsStreams: true,
       },
       signal,
       () => {},
     )
-    const { request: sent = request, response, scripts } = answer.result
+    const { request: sent = request, response, scripts, keptCookies: cookies } = answer.result
     if (!response) return { request: sent, error: answer.error, scripts }
-    return { request: sent, response, warnings: answer.warnings, events: answer.events, scripts }
+    return { request: sent, response, warnings: answer.warnings, events: answer.events, scripts, cookies }
   } catch (error) {
     return { request, error: errorText(error) }
   }
@@ -107,5 +116,6 @@ async function askAgent(call: ReturnType<typeof a2aCall>, signal: AbortSignal): 
     return events.at(-1)!.data
   })
   const body = await unlessAborted(signal, answer)
-  return { response: sayResponse({ status: 200, body }, call.endpoint, started), events, warnings: [] }
+  const response = sayResponse({ status: 200, body }, call.endpoint, performance.now() - started)
+  return { response, events, warnings: [] }
 }

@@ -24,7 +24,6 @@ export async function converse(
   const patienceMs = order.timeoutMs || longestWait
   const ending = new AbortController()
   const closed = AbortSignal.any([signal, ending.signal])
-  const started = performance.now()
   let hear = (_: SessionEvent) => {}
   const log = new SessionLog(order.sessionId, (event) => hear(event), closed, order.maxEvents)
   try {
@@ -32,8 +31,15 @@ export async function converse(
       withinTime(closed, patienceMs),
       openSession(order, log, closed, folder),
     )
+    // How long the answer took: neither the way there nor the silence after it.
+    const started = performance.now()
+    let heardAt = started
     const complete = new Promise<void>((done) => {
-      hear = listenerFor(order, patienceMs, done)
+      const listen = listenerFor(order, patienceMs, done)
+      hear = (event) => {
+        heardAt = performance.now()
+        listen(event)
+      }
     })
     const result = await unlessAborted(signal, say(session, message))
     // An answer over MCP is complete by itself.
@@ -41,7 +47,7 @@ export async function converse(
     const events = log.events()
     const said =
       order.kind === 'mcp' ? result : order.kind === 'grpc' ? grpcAnswer(events, session) : lastFrame(events)
-    return { response: sayResponse(said, addressOf(order), started), events, warnings: [] }
+    return { response: sayResponse(said, addressOf(order), heardAt - started), events, warnings: [] }
   } finally {
     ending.abort()
   }

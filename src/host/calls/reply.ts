@@ -25,9 +25,9 @@ export interface Said {
 export function sayResponse(
   { status, statusText = STATUS_CODES[status] ?? '', headers = {}, body }: Said,
   url: string,
-  started: number,
+  tookMs: number,
 ): ProtocolResponse {
   const text = typeof body === 'string' ? body : (JSON.stringify(body) ?? '')
-  const durationMs = Math.round(performance.now() - started)
-  return { status, statusText, headers, body: text, size: Buffer.byteLength(text), url, durationMs }
+  const size = Buffer.byteLength(text)
+  return { status, statusText, headers, body: text, size, url, durationMs: Math.round(tookMs) }
 }

@@ -1,12 +1,11 @@
 import type { Host } from '../host'
+import { requestUnderWay } from '../network/running-requests'
 import { storedTransport } from '../settings/stored-transport'
-import { RequestEngine } from './request-engine'
+import type { RequestEngine, RequestEngine } from './request-engine'
 import { requestUnderWay } from './running-requests'
 
 /** Sends requests for the page. */
-export function serveProtocol(host: Host, engine = new RequestEngine()): void {
-  host.onShutdown(() => engine.end())
-
+export function serveProtocol(host: Host, engine: RequestEngine): void {
   host.handle('protocol:send', async (options, caller) => {
     const { signal, over } = requestUnderWay(options.sessionId)
     try {

@@ -41,11 +41,18 @@ export type Expression =
   | { is: 'object'; entries: Entry[]; type?: Type }
   | { is: 'list'; items: Expression[]; type?: Type }
   | { is: 'function'; code: FunctionCode }
-  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. */
-  | { is: 'choice'; of: Expression[] }
+  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. */
+  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any' }
+  /** Whether both are the same, or are not. */
+  | { is: 'same'; left: Expression; right: Expression; not?: boolean }
+  | { is: 'not'; of: Expression }
   | { is: 'typed'; of: Expression; type: Type }
   /** A type used as a value: `typeof(User)`, `User.class`. */
   | { is: 'type'; type: Type }
+  /** A value that gets a name on the way: `found is User user`, `(n := len(a))`. */
+  | { is: 'called'; name: string; of: Expression; type?: Type }
+  /** `app = module.exports = make()`: what is put somewhere is a value, too. */
+  | { is: 'put'; to: Expression; value: Expression }
   /** Statements with a value: what they `give`. */
   | { is: 'block'; body: Statement[] }
   /** Anything else: its parts still may do something. */
@@ -77,10 +84,17 @@ export type Statement =
   | { is: 'give'; value: Expression }
   | { is: 'throw'; value?: Expression }
   | { is: 'each'; to: Pattern; over: Expression; body: Statement[] }
-  /** `maybe` when it may be passed over: a branch, a loop. */
+  /** `maybe` when it may be passed over, like the body of a loop. */
   | { is: 'block'; body: Statement[]; maybe?: boolean }
+  /** The first way whose test holds is taken; one without a test always is. */
+  | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
   | { is: 'type'; code: TypeCode }
+
+export interface Way {
+  when?: Expression
+  body: Statement[]
+}
 
 /** A decorator, annotation, attribute or tag. */
 export interface Mark {

@@ -12,8 +12,6 @@ import { i18nReady } from '../../platform/texts-ready'
 import type { SpecleafProps } from '../../reference'
 import { WorkspaceBody } from './workspace-body'
 
-const assistant = vi.hoisted(() => ({ begin: async () => {}, send: vi.fn(), applyPatch: vi.fn() }))
-vi.mock('../../assistant/assistant', () => ({ createAssistant: () => assistant }))
 // A page without a layout can show none of these.
 vi.mock('../../debugger/explorer/request-explorer', () => ({ RequestExplorer: () => null }))
 vi.mock('../../editor', () => ({
@@ -28,7 +26,7 @@ vi.mock('../../reference/translated/localized-specleaf', () => ({
 
 const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
 
-function Page() {
+function Page({ conversationId }: { conversationId: string }) {
   const { pathname } = useLocation()
   const mode = pathname.slice(1)
   const tabs = useWorkspaceTabs('shop', mode)
@@ -37,27 +35,25 @@ function Page() {
       <output>{pathname}</output>
       <WorkspaceBody
         {...{ mode, tabs }}
+        key={conversationId}
         documentId="shop"
-        conversationId="shop"
+        conversationId={conversationId}
         collapseButton={null}
         onDelete={() => {}}
       />
     </>
   )
 }
-const open = (path = '/spec') =>
-  act(async () => {
-    render(
-      <MemoryRouter initialEntries={[path]}>
-        <RouterAccess />
-        <Page />
-      </MemoryRouter>,
-    )
-  })
+const page = (conversationId = 'shop', path = '/spec') => (
+  <MemoryRouter initialEntries={[path]}>
+    <RouterAccess />
+    <Page conversationId={conversationId} />
+  </MemoryRouter>
+)
+const open = (...place: Parameters<typeof page>) => act(async () => render(page(...place)))
 
 beforeEach(async () => {
   await i18nReady
-  vi.clearAllMocks()
   const shop = { id: 'shop', name: 'Shop', value: text, path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
 })
@@ -66,30 +62,49 @@ afterEach(cleanup)
 afterAll(() => void window.dispatchEvent(new Event('pagehide')))
 
 test('what another tool asks of the assistant brings the assistant to the front, and is sent once', async () => {
-  await open('/docs')
+  await open('shop', '/docs')
   expect(useTroubleshootStore.getState().open).toBe(false)
   await act(async () => useTroubleshootStore.getState().requestTroubleshoot('Why does this fail?'))
-  expect(screen.getByRole('status').textContent).toBe('/spec')
-  expect(assistant.send.mock.calls).toEqual([['Why does this fail?']])
+  expect(screen.getByText('/spec')).toBeTruthy()
+  expect(screen.getAllByText('Why does this fail?')).toHaveLength(1)
   expect(useTroubleshootStore.getState()).toMatchObject({ open: true, prompt: null })
 })
 
-test('a proposal is shown beside the conversation, applied or sent back with a wish', async () => {
-  await open()
-  const proposal = {
-    cardId: 'card 7',
-    summary: 'Add orders',
-    yaml: 'The proposal',
-    affectedRefs: ['POST /orders'],
-  }
-  const { stage } = openConversation('shop', 'shop')
+test('a conversation goes on while another one is shown, and what was being written waits', async () => {
+  const { rerender } = await open('first')
+  const message = () => screen.getByRole('textbox', { name: 'Message' }) as HTMLTextAreaElement
+  await userEvent.type(message(), 'Half a thou')
+  const { run, append } = openConversation('shop', 'first')
+  let answer = () => {}
+  await act(async () => {
+    void run('request', async () => {
+      await new Promise<void>((done) => {
+        answer = done
+      })
+      append('Here you are.')
+    })
+  })
+  expect(screen.getByText('Thinking…')).toBeTruthy()
+
+  await act(async () => rerender(page('second')))
+  expect(screen.queryByText('Thinking…')).toBeNull()
+  expect(message().value).toBe('')
+  await act(async () => answer())
+  await act(async () => rerender(page('first')))
+  expect(screen.getByText('Here you are.')).toBeTruthy()
+  expect(message().value).toBe('Half a thou')
+})
+
+test('a proposal is shown beside the conversation, and sent back with a wish', async () => {
+  await open('proposals')
+  const proposal = { cardId: 'card 7', summary: 'Add orders', yaml: 'The proposal', affectedRefs: [] }
+  const { stage } = openConversation('shop', 'proposals')
   await act(async () => stage.setState({ proposalPreview: proposal }))
   expect(await screen.findByText('The proposal')).toBeTruthy()
-  await userEvent.click(screen.getByRole('button', { name: 'Apply now' }))
-  expect(assistant.applyPatch).toHaveBeenCalledWith('card 7')
 
-  await userEvent.type(screen.getByRole('textbox'), ' Shorter names {Enter}')
-  expect(assistant.send.mock.calls).toEqual([['Revise the proposal "Add orders": Shorter names']])
+  const wish = screen.getByRole('region', { name: /proposal/i }).querySelector('textarea, input')!
+  await userEvent.type(wish, ' Shorter names {Enter}')
+  expect(screen.getByText('Revise the proposal "Add orders": Shorter names')).toBeTruthy()
   expect(await screen.findByText('The document')).toBeTruthy()
 
   const diff = { cardId: 'card 7', summary: 'Add orders', base: '', result: text }

@@ -1,4 +1,4 @@
-import { PanelRightOpen } from 'lucide-react'
+import { ListTree, PanelRightOpen } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { openConversation } from '../../assistant/live-conversation'
@@ -9,6 +9,7 @@ import type { TabActions } from '../../debugger/tabs/use-workspace-tabs'
 import { findOperationNode, useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
@@ -45,6 +46,7 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
     ({ document }) => document && shownOp && findOperationNode(document, shownOp)?.metadata,
   )
 
+  const showsExplorer = useViewModeStore((state) => state.showsExplorer)
   const isChatOpen = useTroubleshootStore((state) => state.open)
   const openChat = useTroubleshootStore((state) => state.setOpen)
   useEffect(() => {
@@ -70,6 +72,15 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       ) : (
         <strong>{t('aiChat.header.assistant')}</strong>
       )}
+      {hasDocument && (
+        <IconButton
+          icon={<ListTree />}
+          label={t('endpointEdge.endpoints')}
+          active={showsExplorer}
+          aria-pressed={showsExplorer}
+          onClick={() => useViewModeStore.setState({ showsExplorer: !showsExplorer })}
+        />
+      )}
       {hasDocument && !isOpen && (
         <IconButton
           icon={<PanelRightOpen className="kr-directional" />}
@@ -93,19 +104,24 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
           maxLeading="80%"
           minContent="380px"
           leading={
-            <ChatPane headerLeading={headerLeading}>
-              {hasDocument ? (
-                <RequestExplorer
-                  documentId={documentId}
-                  active={active}
-                  onNewRequest={tabs.newRequest}
-                  onOpen={open}
-                  onDelete={onDelete}
-                />
-              ) : (
-                <NoDocument />
-              )}
-            </ChatPane>
+            <ChatPane
+              chat={conversation}
+              headerLeading={headerLeading}
+              cover={
+                showsExplorer &&
+                hasDocument && (
+                  <RequestExplorer
+                    documentId={documentId}
+                    active={active}
+                    onNewRequest={tabs.newRequest}
+                    onOpen={open}
+                    onDelete={onDelete}
+                  />
+                )
+              }
+              intro={hasDocument ? undefined : <NoDocument />}
+              edge={hasDocument ? { active: shownOp, onSelect: stage.openOperation } : undefined}
+            />
           }
         >
           {hasDocument && <DocumentPreview conversation={conversation} preview={preview} />}

@@ -56,6 +56,21 @@ test('holders that are missing are made, and what is already gone stays gone', (
   })
 })
 
+test('a secret that the model was not shown stays where it stands', () => {
+  const text = pets.replace("description: 'All'", 'description: Ask with key k-1f2e3d4c now')
+  const seen = (description: string) => {
+    const change = replace(['paths', '/pets', 'get', 'responses'], {
+      200: { description },
+      404: { description: '' },
+    })
+    const { document } = parseSpec(applyProposal(text, text, [change]))
+    return (document as typeof sample).paths['/pets'].get.responses[200].description
+  }
+  const sample = { paths: { '/pets': { get: { responses: { 200: { description: '' } } } } } }
+  expect(seen('Ask with key [redacted] now')).toBe('Ask with key k-1f2e3d4c now')
+  expect(seen('Never show [redacted]')).toBe('Never show [redacted]')
+})
+
 test('an empty text becomes a document', () => {
   const item = { get: { responses: { 200: { description: 'All' } } } }
   const { yaml, affectedRefs } = previewProposal('', '', [add(['paths', '/pets'], item)])
@@ -92,8 +107,7 @@ test('a document that must be upgraded first is left alone, and one with old fau
 
 test('what our own code has made may be long', () => {
   const ops = Array.from({ length: 60 }, (_, index) => add([`x-${index}`], index))
-  expect(() => apply(...ops)).toThrow('Invalid patch operations.')
-  expect(applyProposal(pets, pets, ops, undefined, Number.POSITIVE_INFINITY)).toContain('x-59: 59')
+  expect(apply(...ops)).toContain('x-59: 59')
 })
 
 test('a focused task keeps what a whole path leaves unsaid, and leaves other operations alone', () => {

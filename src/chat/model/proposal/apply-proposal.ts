@@ -10,6 +10,7 @@ import { applyOps } from './fit-ops'
 import { checkFocusedScope } from './focused-scope'
 import { mergeFocusedOps } from './merge-focused-ops'
 import { validatePatchOps } from './patch-ops'
+import { restoreSecrets } from './restore-secrets'
 
 export interface PatchPreview {
   /** The document with the proposal, in its own notation, which may be JSON. */
@@ -25,17 +26,15 @@ const outdated = 'This AI proposal was generated from an older document snapshot
  * user, when the proposal doesn't fit.
  *
  * @param baseText what the proposal was made for; not compared when empty
- * @param mostOps for proposals that our own code has made from what the user imports: they may be long
  */
 export function applyProposal(
   text: string,
   baseText: string | undefined,
   ops: PatchOp[],
   task?: WorkingTask,
-  mostOps?: number,
 ): string {
   const advice = 'Review the latest document and regenerate the proposal.'
-  return propose(text, baseText, ops, task, mostOps, advice).yaml
+  return propose(text, baseText, ops, task, advice).yaml
 }
 
 /** The same, to be looked at. */
@@ -44,25 +43,23 @@ export const previewProposal = (
   baseText: string | undefined,
   ops: PatchOp[],
   task?: WorkingTask,
-  mostOps?: number,
-): PatchPreview => propose(text, baseText, ops, task, mostOps, 'Refresh the proposal before previewing it.')
+): PatchPreview => propose(text, baseText, ops, task, 'Refresh the proposal before previewing it.')
 
 function propose(
   text: string,
   baseText: string | undefined,
   given: PatchOp[],
   task: WorkingTask | undefined,
-  mostOps: number | undefined,
   advice: string,
 ): PatchPreview {
   if (baseText && baseText !== text) throw new Error(`${outdated} ${advice}`)
-  validatePatchOps(given, mostOps)
+  validatePatchOps(given)
   const ops = mergeFocusedOps(given, task, text)
   const [violation] = checkFocusedScope(ops, task)
   if (violation) throw new Error(violation.message)
 
   const spec = readSpec(text)
-  const document = applyOps(withHead(spec.document), ops)
+  const document = applyOps(withHead(spec.document), restoreSecrets(ops, spec.document))
   checkOpenApiStructure(document, spec.document)
   const refs = ops.flatMap(touchedEndpoints).map(({ method, path }) => formatOperationRef(method, path))
   return { yaml: updateSpec(spec, document), affectedRefs: [...new Set(refs)] }

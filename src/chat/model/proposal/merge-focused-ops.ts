@@ -1,7 +1,8 @@
 import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { ownMember, setMember } from '../../../openapi/document'
 import { valueAt } from '../../../openapi/json-pointer'
-import { parseSpecCached } from '../../../openapi/parse-spec'
+import { parameterKey } from '../../../openapi/operations-of'
+import { readSpecTree } from '../../../openapi/parse-spec'
 import { getOperation, operationKeyPath } from '../../../openapi/path-item'
 import type { PatchOp } from '../cards'
 import type { WorkingTask } from '../chat-session'
@@ -13,7 +14,7 @@ import { parseTarget } from './focused-scope'
  */
 export function mergeFocusedOps(ops: PatchOp[], task: WorkingTask | undefined, text: string): PatchOp[] {
   const target = task?.mode === 'focused' && task.target ? parseTarget(task.target) : undefined
-  const document = target && readDocument(text)
+  const document = target && readSpecTree(text)
   if (!target || !isRecord(document)) return ops
 
   const itemKeys = ['paths', target.path]
@@ -42,14 +43,6 @@ export function mergeFocusedOps(ops: PatchOp[], task: WorkingTask | undefined, t
   })
 }
 
-function readDocument(text: string): unknown {
-  try {
-    return parseSpecCached(text)
-  } catch {
-    return undefined
-  }
-}
-
 function withValue(holder: unknown, [key, ...inner]: string[], value: unknown): unknown {
   if (key === undefined) return value
   const copy: JsonObject = isRecord(holder) ? { ...holder } : {}
@@ -76,9 +69,9 @@ function mergeValues(current: unknown, incoming: unknown): unknown {
 
 function mergeParameters(current: unknown, incoming: unknown): unknown[] {
   const merged = [...listOf(current)]
-  const places = new Map(merged.map((parameter, index) => [parameterKey(parameter), index]))
+  const places = new Map(merged.map((parameter, index) => [keyOf(parameter), index]))
   for (const parameter of listOf(incoming)) {
-    const key = parameterKey(parameter)
+    const key = keyOf(parameter)
     const place = key === undefined ? undefined : places.get(key)
     if (place !== undefined) merged[place] = mergeValues(merged[place], parameter)
     else places.set(key, merged.push(parameter) - 1)
@@ -86,9 +79,6 @@ function mergeParameters(current: unknown, incoming: unknown): unknown[] {
   return merged
 }
 
-function parameterKey(parameter: unknown): string | undefined {
-  if (!isRecord(parameter)) return undefined
-  const { $ref, name, in: place } = parameter
-  if (typeof $ref === 'string') return $ref
-  return typeof name === 'string' ? `${typeof place === 'string' ? place : 'query'}:${name}` : undefined
-}
+/** A model may leave out where a query parameter stands. */
+const keyOf = (parameter: unknown): string | undefined =>
+  isRecord(parameter) ? parameterKey({ in: 'query', ...parameter }) : undefined

@@ -1,7 +1,7 @@
 import { isRecord, isText, type JsonObject } from '../../../base/record'
 import type { PatchOp } from '../cards'
 
-/** A larger proposal is one that nobody reviews. */
+/** A model's proposal that is longer is one that nobody reviews. */
 const mostOps = 50
 
 /** These lead to what all objects share. */
@@ -19,7 +19,7 @@ const isPatchOp = (value: unknown): value is PatchOp =>
 export const checkPatchOps = (list: unknown, most = mostOps): PatchOp[] | undefined =>
   Array.isArray(list) && list.length > 0 && list.length <= most && list.every(isPatchOp) ? list : undefined
 
-/** @param most more than usual for what our own code has put together, such as an import */
-export function validatePatchOps(list: unknown, most?: number): asserts list is PatchOp[] {
-  if (!checkPatchOps(list, most)) throw new Error('Invalid patch operations.')
+/** As long as they are: what our own code makes of an import has thousands. */
+export function validatePatchOps(list: unknown): asserts list is PatchOp[] {
+  if (!checkPatchOps(list, Number.POSITIVE_INFINITY)) throw new Error('Invalid patch operations.')
 }

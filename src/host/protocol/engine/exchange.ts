@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
-import { failureText } from '../http/failure-text'
+import { failureText } from '../../network/failure-text'
 import { type Field, headerOf, headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
 import type { Way } from './way'
@@ -74,6 +74,11 @@ export async function exchange(
         gzip: true,
         brotli: true,
       })
+      // The library takes http://unix:/… for a service of this machine. Only it knows what else it reads as such.
+      if (sent.socketPath) {
+        sent.abort()
+        throw new Error(`Invalid address: ${url} names a UNIX socket.`)
+      }
       // The library would encode more marks, which have been signed as they stand.
       const path = /^https?:\/\/[^/?#]*(\/[^#]*)/i.exec(url)?.[1]
       if (path) sent.path = sent.path.slice(0, -sent.uri.path.length) + path

@@ -10,11 +10,14 @@ import { operationProtocol } from '../../../openapi/operation-protocol'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import type { SentRequest } from '../../../request/model/sent-request'
 import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
+import { failureText } from '../../network/failure-text'
+import { RequestFailure } from '../../network/request-failure'
+import { transportFrom } from '../../network/transport'
 import { SessionLog } from '../../sessions/session-log'
 import { failureText } from '../http/failure-text'
 import { RequestFailure } from '../http/request-failure'
 import { transportFrom } from '../http/transport'
-import { cookiesAfter } from './cookies'
+import { Cookies, cookiesAfter, cookiesAfter, sharedCookies } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
 import { decodeText } from './decode-text'
 import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
@@ -56,7 +59,8 @@ export async function runRequest(
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
   const stream =
     protocol === 'graphql' ? undefined : new EventStream(log, mayEnd ? order.maxEvents : undefined)
-  const rules = rulesOf(order)
+  const cookies = order.keptCookies ? new Cookies(order.keptCookies) : sharedCookies
+  const rules = rulesOf(order, cookies)
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
   let request: SentRequest | undefined
@@ -64,7 +68,7 @@ export async function runRequest(
     if (before.trim() || after.trim()) {
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
-      scripts = new loaded.Scripts(order, signal, async (draft, auth) => {
+      scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
         const received = await send(await outgoingOf(draft), credentialsFromScript(auth), rules, signal)
         return answerForScripts(received, rules)
       })
@@ -103,6 +107,7 @@ export async function runRequest(
         request: request!,
         response: responseOf(received, durationMs),
         ...(scripts && { scripts: scripts.report }),
+        ...(order.keptCookies && { keptCookies: await cookies.all() }),
       },
     }
   } catch (error) {
@@ -126,14 +131,14 @@ const sentRequest = ({ method, url, header, body }: Outgoing, draft: Draft): Sen
   ...(body && { body: bodyText(draft) }),
 })
 
-function rulesOf({ transport, runner, maxResponseSize }: RequestOrder): SendRules {
+function rulesOf({ transport, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
   const { followRedirects, maxRedirects, disableCookies } = runner?.requester ?? {}
   return {
     transport: transportFrom(transport, runner),
     maxResponseSize: Math.min(maxResponseSize ?? 2 * 1024 * 1024, largestResponse),
     followRedirects: followRedirects !== false,
     maxRedirects: maxRedirects ?? 10,
-    keepsCookies: !disableCookies,
+    ...(!disableCookies && { cookies }),
   }
 }
 
@@ -158,7 +163,7 @@ function responseOf(
 
 async function answerForScripts(
   received: Received,
-  { keepsCookies }: SendRules,
+  { cookies }: SendRules,
   responseTime = 0,
 ): Promise<ScriptContext> {
   const { status, statusText, header, body, url } = received
@@ -169,5 +174,5 @@ async function answerForScripts(
     stream: { type: 'Base64' as const, data: body.toString('base64') },
     responseTime,
   }
-  return { response, cookies: await cookiesAfter(url, header, keepsCookies) }
+  return { response, cookies: await cookiesAfter(url, header, cookies) }
 }

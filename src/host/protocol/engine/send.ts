@@ -1,8 +1,8 @@
 import { mayNameSecret } from '../../../base/secret-name'
-import { RequestFailure } from '../http/request-failure'
-import type { Transport } from '../http/transport'
+import { RequestFailure } from '../../network/request-failure'
+import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
-import { keepCookies, withKeptCookies } from './cookies'
+import type { Cookies } from './cookies'
 import type { Credentials } from './credentials'
 import { type Field, headerOf } from './draft'
 import { HeardEnough } from './event-stream'
@@ -15,7 +15,8 @@ export interface SendRules {
   maxResponseSize: number
   followRedirects: boolean
   maxRedirects: number
-  keepsCookies: boolean
+  /** Absent where nobody wants any. */
+  cookies?: Cookies
 }
 
 export interface Received extends ResponseHead {
@@ -72,14 +73,14 @@ export async function send(
     if (way.warning) warnings.add(way.warning)
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request
-      const header = rules.keepsCookies ? await withKeptCookies(signed.url, signed.header) : signed.header
+      const header = (await rules.cookies?.addTo(signed.url, signed.header)) ?? signed.header
       const reader = new Reader(rules.maxResponseSize, stream)
       const outgoing = { ...signed, header: withDefaults(header) }
       onSend?.(outgoing)
       await exchange(outgoing, way, pool, signal, reader).catch((reason) => {
         if (!(reason instanceof HeardEnough && reader.head.status)) throw reason
       })
-      if (rules.keepsCookies) await keepCookies(signed.url, reader.head.header)
+      await rules.cookies?.keep(signed.url, reader.head.header)
       const { status, header: received } = reader.head
       if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {
         return { ...reader.head, body: reader.body }

@@ -15,7 +15,17 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, docsOf, emptyFunction, emptyType, nameOnly, numberOf, unescaped } from './reading'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  maybe,
+  nameOnly,
+  numberOf,
+  unescaped,
+} from './reading'
 
 export function readCSharp(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [] }
@@ -205,8 +215,6 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
 const block = (node: Syntax | undefined): Statement[] =>
   node?.type === 'block' ? node.children.flatMap(statement) : node ? statement(node) : []
 
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
-
 function declarations(node: Syntax | undefined): Statement[] {
   const noted = node?.get('type')
   return (node?.every('variable_declarator') ?? []).map((one): Statement => {
@@ -241,9 +249,11 @@ function statement(node: Syntax): Statement[] {
       return [{ is: 'throw', value: expression(node.children[0]) }]
     case 'if_statement':
       return [
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('consequence'))),
-        ...(node.get('alternative') ? [maybe(block(node.get('alternative')))] : []),
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          node.get('alternative') && block(node.get('alternative')),
+        ),
       ]
     case 'foreach_statement':
       return [
@@ -425,7 +435,19 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'function', code }
     }
     case 'conditional_expression':
-      return { is: 'choice', of: [expression(node.get('consequence')), expression(node.get('alternative'))] }
+      return {
+        is: 'block',
+        body: [
+          { is: 'do', value: expression(node.get('condition')) },
+          {
+            is: 'give',
+            value: {
+              is: 'choice',
+              of: [expression(node.get('consequence')), expression(node.get('alternative'))],
+            },
+          },
+        ],
+      }
     case 'switch_expression':
       return {
         is: 'choice',
@@ -438,12 +460,17 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('right')),
       )
     case 'prefix_unary_expression':
-      return node.text.startsWith('!')
-        ? { is: 'other', parts: node.children.map(expression), gives: 'boolean' }
-        : numberOf(node.text)
-    case 'is_pattern_expression':
-    case 'is_expression':
-      return { is: 'other', parts: [expression(node.get('expression'))], gives: 'boolean' }
+      return node.text.startsWith('!') ? { is: 'not', of: expression(node.children[0]) } : numberOf(node.text)
+    case 'is_pattern_expression': {
+      const of = expression(node.get('expression'))
+      const pattern = node.get('pattern')
+      const name = pattern?.get('name')
+      const noted = pattern?.get('type')
+      const part: Expression = name
+        ? { is: 'called', name: name.text, of, ...(noted && { type: type(noted) }) }
+        : of
+      return { is: 'other', parts: [part], gives: 'boolean' }
+    }
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
     case 'as_expression':
@@ -456,7 +483,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'throw_expression':
       return expression(node.children[0])
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }

@@ -14,7 +14,17 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, docsOf, emptyFunction, emptyType, numberOf, unescaped } from './reading'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  numberOf,
+  unescaped,
+} from './reading'
 
 export function readGo(root: Syntax): SourceCode {
   const docs = docsOf(root.children, () => true)
@@ -49,8 +59,6 @@ const block = (node: Syntax | undefined): Statement[] =>
   (node?.children ?? []).flatMap((child) =>
     child.type === 'statement_list' ? block(child) : statement(child),
   )
-
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
 
 const partsOf = (node: Syntax | undefined): Syntax[] =>
   node?.type === 'expression_list' ? [...node.children] : node ? [node] : []
@@ -117,11 +125,11 @@ function statement(node: Syntax, doc?: string): Statement[] {
       const start = node.get('initializer')
       return [
         ...(start ? statement(start) : []),
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('consequence'))),
-        ...(alternative
-          ? [maybe(alternative.type === 'block' ? block(alternative) : statement(alternative))]
-          : []),
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          alternative && (alternative.type === 'block' ? block(alternative) : statement(alternative)),
+        ),
       ]
     }
     case 'for_statement': {
@@ -139,6 +147,24 @@ function statement(node: Syntax, doc?: string): Statement[] {
       ]
     }
     case 'expression_switch_statement':
+      return [
+        {
+          is: 'ways',
+          ways: node.every('expression_case', 'default_case').map((part) => {
+            const values = partsOf(part.get('value')).map(expression)
+            const subject = node.get('value')
+            return {
+              // Without a subject each case is a test of its own.
+              ...(values.length > 0 && {
+                when: subject
+                  ? isOneOf(expression(subject), values)
+                  : { is: 'choice', of: values, holds: 'any' },
+              }),
+              body: block(part.first('statement_list')),
+            }
+          }),
+        },
+      ]
     case 'type_switch_statement':
     case 'select_statement':
       return node
@@ -213,7 +239,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'unary_expression': {
       const operator = node.get('operator')?.text ?? ''
       const inner = expression(node.get('operand'))
-      if (operator === '!') return { is: 'other', parts: [inner], gives: 'boolean' }
+      if (operator === '!') return { is: 'not', of: inner }
       return operator === '-' ? numberOf(node.text) : inner
     }
     case 'parenthesized_expression':

@@ -15,7 +15,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, docsOf, emptyFunction, emptyType, numberOf, unescaped } from './reading'
+import { binary, branches, docsOf, emptyFunction, emptyType, maybe, numberOf, unescaped } from './reading'
 
 export function readJava(root: Syntax): SourceCode {
   const docs = docsOf(root.children, isDoc)
@@ -145,8 +145,6 @@ const block = (node: Syntax | undefined): Statement[] =>
       ? statement(node)
       : []
 
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
-
 function statement(node: Syntax): Statement[] {
   switch (node.type) {
     case 'local_variable_declaration':
@@ -175,9 +173,11 @@ function statement(node: Syntax): Statement[] {
       return [{ is: 'throw', value: expression(node.children[0]) }]
     case 'if_statement':
       return [
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('consequence'))),
-        ...(node.get('alternative') ? [maybe(block(node.get('alternative')))] : []),
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          node.get('alternative') && block(node.get('alternative')),
+        ),
       ]
     case 'enhanced_for_statement':
       return [
@@ -323,7 +323,7 @@ function expression(node: Syntax | undefined): Expression {
       )
     case 'unary_expression':
       return node.get('operator')?.text === '!'
-        ? { is: 'other', parts: [expression(node.get('operand'))], gives: 'boolean' }
+        ? { is: 'not', of: expression(node.get('operand')) }
         : numberOf(node.text)
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
@@ -332,7 +332,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'parenthesized_expression':
       return expression(node.children[0])
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     case 'annotation':
     case 'marker_annotation': {
       // Annotations inside of annotations: `@ApiResponses({@ApiResponse(…)})`

@@ -15,9 +15,21 @@ import {
   type Statement,
   type Type,
   type TypeCode,
+  type Way,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, docsOf, emptyFunction, emptyType, nameOnly, numberOf, unescaped } from './reading'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  nameOnly,
+  numberOf,
+  unescaped,
+} from './reading'
 
 /** TypeScript, JavaScript and their JSX: one grammar includes the other. */
 export function readJavaScript(root: Syntax): SourceCode {
@@ -147,11 +159,9 @@ function statements(node: Syntax | undefined, doc?: string, marks: Mark[] = []):
     case 'throw_statement':
       return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
     case 'if_statement': {
-      const parts = [node.get('consequence'), node.get('alternative')?.children[0]]
-      const test = node.get('condition')
+      const other = node.get('alternative')?.children[0]
       return [
-        ...(test ? ([{ is: 'do', value: expression(test) }] as const) : []),
-        ...parts.filter((part) => part !== undefined).map((part) => maybe(block(part))),
+        branches(expression(node.get('condition')), block(node.get('consequence')), other && block(other)),
       ]
     }
     case 'for_in_statement':
@@ -174,7 +184,7 @@ function statements(node: Syntax | undefined, doc?: string, marks: Mark[] = []):
         ...block(node.get('finalizer')?.get('body')),
       ]
     case 'switch_statement':
-      return (node.get('body')?.children ?? []).map((part) => maybe(part.all('body').flatMap(block)))
+      return [{ is: 'ways', ways: casesOf(node) }]
     case 'statement_block':
     case 'labeled_statement':
     case 'ERROR':
@@ -187,7 +197,20 @@ function statements(node: Syntax | undefined, doc?: string, marks: Mark[] = []):
   }
 }
 
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
+function casesOf(node: Syntax): Way[] {
+  const subject = expression(node.get('value'))
+  let values: Expression[] = []
+  return (node.get('body')?.children ?? []).flatMap((part): Way[] => {
+    const value = part.get('value')
+    if (value) values.push(expression(value))
+    const body = part.all('body').flatMap(block)
+    // A case without a body shares the next one's.
+    if (body.length === 0 && value) return []
+    const way = { ...(value && { when: isOneOf(subject, values) }), body }
+    values = []
+    return [way]
+  })
+}
 
 function fromExpression(node: Syntax): Statement[] {
   if (node.type === 'assignment_expression') {
@@ -263,12 +286,10 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('left')),
         expression(node.get('right')),
       )
-    case 'unary_expression':
-      return {
-        is: 'other',
-        parts: [expression(node.get('argument'))],
-        gives: node.text.startsWith('!') ? 'boolean' : 'number',
-      }
+    case 'unary_expression': {
+      const of = expression(node.get('argument'))
+      return node.text.startsWith('!') ? { is: 'not', of } : { is: 'other', parts: [of], gives: 'number' }
+    }
     case 'as_expression':
     case 'satisfies_expression': {
       const [value, as] = node.children
@@ -283,7 +304,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'yield_expression':
       return expression(node.children.find(({ type }) => type !== 'comment'))
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
@@ -409,7 +430,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
     ...(doc && { doc }),
   }
   const body = node.get('body')
-  if (sort === 'alias') return { ...code, type: type(node.get('value')) }
+  if (sort === 'alias') return aliasCode(code, type(node.get('value')))
   if (sort === 'enum') {
     const fields = (body?.children ?? []).map((part, index): Field => {
       const name = part.get('name') ?? part
@@ -452,6 +473,17 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
     marks = []
   }
   return code
+}
+
+/** `type User = { … }` is an interface in other words, and `Base & { … }` one that builds on another. */
+function aliasCode(code: TypeCode, of: Type): TypeCode {
+  if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }
+  const parts = of.is === 'all' ? of.of : []
+  const own = parts.filter((one) => one.is === 'object')
+  const bases = parts.filter((one) => one.is === 'named')
+  return own.length > 0 && own.length + bases.length === parts.length
+    ? { ...code, sort: 'interface', bases, fields: own.flatMap(({ fields }) => fields) }
+    : { ...code, type: of }
 }
 
 /** `constructor(private readonly users: Users)` makes a field, too. */

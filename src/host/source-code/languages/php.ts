@@ -16,7 +16,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
-import { binary, docsOf, emptyFunction, emptyType, numberOf, unescaped } from './reading'
+import { binary, docsOf, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
 export function readPhp(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [] }
@@ -32,7 +32,12 @@ function readSpace(node: Syntax, code: SourceCode): void {
       const body = part.get('body')
       if (body) readSpace(body, code)
     } else if (part.type === 'namespace_use_declaration') code.imports.push(...importsOf(part))
-    else code.body.push(...statement(part, docs.get(part)))
+    else {
+      // `return new class extends Migration { … }`: a class without a name is the file's only one.
+      const unnamed = part.type === 'return_statement' && part.children[0]?.first('anonymous_class')
+      if (unnamed) code.body.push({ is: 'type', code: { ...typeCode(unnamed), name: 'anonymous' } })
+      else code.body.push(...statement(part, docs.get(part)))
+    }
   }
 }
 
@@ -84,8 +89,6 @@ const block = (node: Syntax | undefined): Statement[] => {
   return node.children.flatMap((one) => statement(one, docs.get(one)))
 }
 
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
-
 function statement(node: Syntax, doc?: string): Statement[] {
   switch (node.type) {
     case 'class_declaration':
@@ -114,9 +117,13 @@ function statement(node: Syntax, doc?: string): Statement[] {
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
     case 'if_statement':
       return [
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('body'))),
-        ...node.all('alternative').map((one) => maybe(block(one.get('body')))),
+        {
+          is: 'ways',
+          ways: [node, ...node.all('alternative')].map((part) => {
+            const test = part.get('condition')
+            return { ...(test && { when: expression(test) }), body: block(part.get('body')) }
+          }),
+        },
       ]
     case 'foreach_statement': {
       const [over, to] = node.children.filter((one) => one.field !== 'body')
@@ -134,9 +141,18 @@ function statement(node: Syntax, doc?: string): Statement[] {
         ...block(node.first('finally_clause')?.get('body')),
       ]
     case 'switch_statement':
-      return (node.get('body')?.children ?? []).map((part) =>
-        maybe(part.children.filter((one) => one.field !== 'value').flatMap((one) => statement(one))),
-      )
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((part) => {
+            const value = part.get('value')
+            return {
+              ...(value && { when: isOneOf(expression(node.get('condition')), [expression(value)]) }),
+              body: part.children.filter((one) => one !== value).flatMap((one) => statement(one)),
+            }
+          }),
+        },
+      ]
     case 'compound_statement':
     case 'ERROR':
       return [{ is: 'block', body: block(node) }]
@@ -383,12 +399,12 @@ function expression(node: Syntax | undefined): Expression {
       )
     case 'unary_op_expression':
       return node.text.startsWith('!')
-        ? { is: 'other', parts: [expression(node.get('argument'))], gives: 'boolean' }
+        ? { is: 'not', of: expression(node.get('argument')) }
         : numberOf(node.text)
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: named(node.get('type')?.text ?? '') }
     case 'assignment_expression':
-      return expression(node.get('right'))
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     case 'require_expression':
     case 'require_once_expression':
     case 'include_expression':

@@ -15,7 +15,7 @@ import {
   type TypeCode,
 } from '../code'
 import { parse, type Syntax } from '../syntax'
-import { binary, docText, emptyFunction, emptyType, numberOf, unescaped } from './reading'
+import { binary, docText, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
 export function readPython(root: Syntax): SourceCode {
   const imports: Import[] = []
@@ -87,11 +87,16 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       ]
     case 'if_statement':
       return [
-        { is: 'do', value: expression(node.get('condition')) },
-        maybe(block(node.get('consequence'), imports)),
-        ...node
-          .all('alternative')
-          .map((part) => maybe(block(part.get('consequence') ?? part.get('body'), imports))),
+        {
+          is: 'ways',
+          ways: [node, ...node.all('alternative')].map((part) => {
+            const test = part.get('condition')
+            return {
+              ...(test && { when: expression(test) }),
+              body: block(part.get('consequence') ?? part.get('body'), imports),
+            }
+          }),
+        },
       ]
     case 'while_statement':
       return [maybe(block(node.get('body'), imports))]
@@ -115,7 +120,19 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
           : block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports),
       )
     case 'match_statement':
-      return (node.get('body')?.children ?? []).map((part) => maybe(block(part.get('consequence'), imports)))
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((part) => {
+            const pattern = part.first('case_pattern')?.children[0]
+            const values = (pattern?.type === 'union_pattern' ? pattern.children : [pattern]).map(expression)
+            return {
+              ...(pattern && { when: isOneOf(expression(node.get('subject')), values) }),
+              body: block(part.get('consequence'), imports),
+            }
+          }),
+        },
+      ]
     case 'ERROR':
     case 'block':
       return block(node, imports)
@@ -123,8 +140,6 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return []
   }
 }
-
-const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
 
 function fromExpression(node: Syntax): Statement[] {
   if (node.type === 'assignment') {
@@ -186,8 +201,14 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'name', name: node.text }
     case 'attribute':
       return { is: 'member', of: expression(node.get('object')), name: node.get('attribute')?.text ?? '' }
-    case 'subscript':
-      return { is: 'item', of: expression(node.get('value')), at: expression(node.get('subscript')) }
+    case 'subscript': {
+      const [at = nothing, ...more] = node.all('subscript').map(expression)
+      return {
+        is: 'item',
+        of: expression(node.get('value')),
+        at: more.length > 0 ? { is: 'list', items: [at, ...more] } : at,
+      }
+    }
     case 'call': {
       const line = (node.get('function')?.get('attribute') ?? node).line
       return {
@@ -243,8 +264,13 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('right')),
       )
     case 'comparison_operator':
+      return binary(
+        node.get('operators')?.text ?? '',
+        expression(node.children[0]),
+        expression(node.children.at(-1)),
+      )
     case 'not_operator':
-      return { is: 'other', parts: node.children.map(expression), gives: 'boolean' }
+      return { is: 'not', of: expression(node.get('argument')) }
     case 'unary_operator':
       return numberOf(node.text)
     case 'await':
@@ -257,7 +283,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'assignment':
       return expression(node.get('right'))
     case 'named_expression':
-      return expression(node.get('value'))
+      return { is: 'called', name: node.get('name')?.text ?? '', of: expression(node.get('value')) }
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }

@@ -1,4 +1,4 @@
-import type { Expression, FunctionCode, Mark, TypeCode } from '../code'
+import type { Expression, FunctionCode, Mark, Statement, TypeCode } from '../code'
 import type { Syntax } from '../syntax'
 
 /** What all readers of languages do alike. */
@@ -52,13 +52,33 @@ export const numberOf = (text: string): Expression => {
 export function binary(operator: string, left: Expression, right: Expression): Expression {
   if (/^(?:\|\||&&|\?\?|\?:|or|and)$/.test(operator)) {
     return /^(?:&&|and)$/.test(operator)
-      ? { is: 'choice', of: [right, left] }
-      : { is: 'choice', of: [left, right] }
+      ? { is: 'choice', of: [right, left], holds: 'all' }
+      : { is: 'choice', of: [left, right], holds: 'any' }
   }
+  // Types of Python are joined like that.
+  if (operator === '|') return { is: 'choice', of: [left, right] }
   if (operator === '+' || operator === '.') return { is: 'joined', parts: [left, right] }
+  if (/^[!=]==?$/.test(operator))
+    return { is: 'same', left, right, ...(operator.startsWith('!') && { not: true }) }
   const gives = /^(?:[=!<>]=*|in|is|not in|is not|instanceof)$/.test(operator) ? 'boolean' : 'number'
   return { is: 'other', parts: [left, right], gives }
 }
+
+/** Whether what a `switch` looks at is one of these. */
+export const isOneOf = (left: Expression, values: readonly Expression[]): Expression => ({
+  is: 'choice',
+  of: values.map((right) => ({ is: 'same', left, right })),
+  holds: 'any',
+})
+
+/** What may be passed over. */
+export const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
+
+/** `if`, and what else there is. */
+export const branches = (when: Expression, body: Statement[], rest: Statement[] | undefined): Statement => ({
+  is: 'ways',
+  ways: [{ when, body }, ...(rest ? [{ body: rest }] : [])],
+})
 
 /** The sentences of a comment that documents what follows it. */
 export function docText(comment: string): string | undefined {

@@ -16,7 +16,17 @@ import {
 } from '../code'
 import { parse, type Syntax } from '../syntax'
 import { readJavaScript } from './javascript'
-import { binary, docsOf, emptyFunction, emptyType, numberOf, unescaped } from './reading'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  numberOf,
+  unescaped,
+} from './reading'
 
 export function readRust(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [], modules: [] }
@@ -133,8 +143,6 @@ const isExpression = (node: Syntax) =>
   /(?:_expression|_literal|identifier|^self|macro_invocation|^block|_block)$/.test(node.type) &&
   !/^(?:return|for|while|loop|assignment)_expression$/.test(node.type)
 
-const maybe = (of: Statement[]): Statement => ({ is: 'block', body: of, maybe: true })
-
 function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] {
   switch (node.type) {
     case 'function_item':
@@ -195,19 +203,37 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
       return [maybe(block(node.get('body')))]
     case 'if_expression': {
       const alternative = node.get('alternative')?.children[0]
+      const test = node.get('condition')
       return [
-        ...condition(node.get('condition')),
-        maybe(block(node.get('consequence'))),
-        ...(alternative
-          ? [maybe(alternative.type === 'block' ? block(alternative) : statement(alternative))]
-          : []),
+        ...condition(test),
+        branches(
+          test?.type === 'let_condition' ? nothing : expression(test),
+          block(node.get('consequence')),
+          alternative && (alternative.type === 'block' ? block(alternative) : statement(alternative)),
+        ),
       ]
     }
     case 'match_expression':
-      return (node.get('body')?.children ?? []).map((arm) => {
-        const value = arm.get('value')
-        return maybe(value?.type === 'block' ? block(value) : value ? statement(value) : [])
-      })
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((arm) => {
+            const value = arm.get('value')
+            const matched = arm.get('pattern')?.children[0]
+            const choices = matched?.type === 'or_pattern' ? matched.children : matched ? [matched] : []
+            const isPlain =
+              choices.length > 0 && choices.every(({ type }) => /^scoped_identifier$|literal$/.test(type))
+            return {
+              when: isPlain
+                ? isOneOf(expression(node.get('value')), choices.map(expression))
+                : choices.length > 0
+                  ? nothing
+                  : undefined,
+              body: value?.type === 'block' ? block(value) : value ? statement(value) : [],
+            }
+          }),
+        },
+      ]
     case 'block':
     case 'ERROR':
       return [{ is: 'block', body: block(node) }]
@@ -443,7 +469,7 @@ function expression(node: Syntax | undefined): Expression {
       )
     case 'unary_expression':
       return node.text.startsWith('!')
-        ? { is: 'other', parts: node.children.map(expression), gives: 'boolean' }
+        ? { is: 'not', of: expression(node.children[0]) }
         : node.text.startsWith('-')
           ? numberOf(node.text)
           : expression(node.children[0])

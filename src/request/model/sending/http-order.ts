@@ -66,6 +66,8 @@ function oneOperation(
     const known = operation.requestBody?.content?.[type]
     return { content: { [type]: known ?? { schema: { type: 'object' } } } }
   }
+  // The responses may have been all that told it.
+  if (protocol === 'sse') sent['x-protocol'] = protocol
   if (protocol === 'a2a') {
     sent['x-protocol'] = headers.Accept === 'text/event-stream' ? 'sse' : 'http'
     sent.requestBody = bodyOf('application/json')

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../base/record'
+import { readText } from '../../../openapi/navigation/read-members'
 import type { Translate } from '../../../request/model/translate'
 import { writtenValue } from '../written-value'
-import { positiveNumberOf, wordsOf } from './read-member'
 import type { ScenarioAssertion } from './scenario-plan'
 
 type Operands<Kind = ScenarioAssertion> = Kind extends ScenarioAssertion ? Omit<Kind, 'name'> : never
@@ -10,7 +10,7 @@ type Operands<Kind = ScenarioAssertion> = Kind extends ScenarioAssertion ? Omit<
 export function normalizeAssertion(value: unknown, t: Translate): ScenarioAssertion | undefined {
   const operands = isRecord(value) ? operandsOf(value) : undefined
   if (!operands || !isRecord(value)) return undefined
-  return { ...operands, name: wordsOf(value.name) ?? defaultName(operands, t) }
+  return { ...operands, name: readText(value.name) ?? defaultName(operands, t) }
 }
 
 function operandsOf(given: Record<string, unknown>): Operands | undefined {
@@ -21,12 +21,12 @@ function operandsOf(given: Record<string, unknown>): Operands | undefined {
       return value && Number.isInteger(value) && value >= 100 && value <= 599 ? { assert, value } : undefined
     }
     case 'header': {
-      const key = wordsOf(given.key)
-      const contains = wordsOf(given.contains)
+      const key = readText(given.key)
+      const contains = readText(given.contains)
       return key ? { assert, key, ...(contains && { contains }) } : undefined
     }
     case 'bodyContains': {
-      const contains = wordsOf(given.contains)
+      const contains = readText(given.contains)
       return contains ? { assert, contains } : undefined
     }
     case 'bodyEquals': {
@@ -34,7 +34,7 @@ function operandsOf(given: Record<string, unknown>): Operands | undefined {
       return body === undefined || body === null ? undefined : { assert, body: writtenValue(body) }
     }
     case 'jsonPath': {
-      const path = wordsOf(given.path)
+      const path = readText(given.path)
       if (!path) return undefined
       const expectsValue = given.equals !== undefined
       return {
@@ -55,4 +55,10 @@ function operandsOf(given: Record<string, unknown>): Operands | undefined {
 function defaultName(operands: Operands, t: Translate): string {
   const hasPart = operands.assert === 'header' && operands.contains
   return t(`aiChat.scenarioFlow.assert.${operands.assert}${hasPart ? 'Contains' : ''}`, { ...operands })
+}
+
+/** Models write numbers as texts, too. */
+function positiveNumberOf(value: unknown): number | undefined {
+  const number = typeof value === 'number' || typeof value === 'string' ? Number(value) : 0
+  return number > 0 && Number.isFinite(number) ? number : undefined
 }

@@ -1,8 +1,9 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { readText } from '../../../openapi/navigation/read-members'
+import { present } from '../../../openapi/upgrade/members'
 import type { Translate } from '../../../request/model/translate'
 import { normalizeDataRows } from './data-rows'
 import { normalizeAssertion } from './normalize-assertion'
-import { wordsOf } from './read-member'
 import {
   planLimits,
   type ScenarioExtract,
@@ -23,11 +24,11 @@ export function normalizeScenarioStep(
   t: Translate,
 ): ScenarioStep | undefined {
   if (!isRecord(value)) return undefined
-  const ref = wordsOf(value.ref)
-  const method = wordsOf(value.method)
-  const path = wordsOf(value.path)
+  const ref = readText(value.ref)
+  const method = readText(value.method)
+  const path = readText(value.path)
   if (!ref && !(method && path)) return undefined
-  const name = wordsOf(value.name)
+  const name = readText(value.name)
   const request = isRecord(value.request) ? requestOf(value.request, warnings, `Step ${number}`, t) : {}
   return {
     ...(ref ? { ref } : { method: method!.toUpperCase(), path }),
@@ -39,10 +40,10 @@ export function normalizeScenarioStep(
 
 function requestOf(given: JsonObject, warnings: string[], label: string, t: Translate): ScenarioRequest {
   const warn = (text: string) => warnings.push(`${label}: ${text}`)
-  return present<ScenarioRequest>({
+  return present({
     scripts: scriptsOf(given.scripts, label),
     values: valuesOf(given.values),
-    serverUrl: wordsOf(given.serverUrl),
+    serverUrl: readText(given.serverUrl),
     extract: usableEntries(given.extract, normalizeExtract, warn, {
       limit: planLimits.extracts,
       noun: 'variable extraction',
@@ -59,12 +60,8 @@ function requestOf(given: JsonObject, warnings: string[], label: string, t: Tran
   })
 }
 
-/** The members that have a value. */
-const present = <Members extends object>(members: Members): Members =>
-  Object.fromEntries(Object.entries(members).filter(([, member]) => member !== undefined)) as Members
-
-const presentOrNothing = <Members extends object>(members: Members): Members | undefined => {
-  const kept = present(members)
+const presentOrNothing = <Members extends JsonObject>(members: Members): Members | undefined => {
+  const kept = present(members) as Members
   return Object.keys(kept).length > 0 ? kept : undefined
 }
 
@@ -94,15 +91,15 @@ function valuesOf(given: unknown): ScenarioValues | undefined {
     querystring: place('querystring'),
     // Null is a body of its own.
     body: given.body,
-    contentType: wordsOf(given.contentType),
+    contentType: readText(given.contentType),
   })
 }
 
 export function normalizeExtract(value: unknown): ScenarioExtract | undefined {
   const given = isRecord(value) ? value : {}
-  const name = wordsOf(given.name)
-  const path = wordsOf(given.path)
-  const key = wordsOf(given.key)
+  const name = readText(given.name)
+  const path = readText(given.path)
+  const key = readText(given.key)
   if (!name) return undefined
   if (given.from === 'body' && path) return { name, from: 'body', path }
   if (given.from === 'header' && key) return { name, from: 'header', key }

@@ -1,10 +1,10 @@
 import { extractModelJson } from '../../../ai/model/model-json'
 import { isRecord, type JsonObject } from '../../../base/record'
+import { readText } from '../../../openapi/navigation/read-members'
 import type { Translate } from '../../../request/model/translate'
 import { writtenValue } from '../written-value'
 import { normalizeDataRows } from './data-rows'
 import { normalizeScenarioStep } from './normalize-step'
-import { wordsOf } from './read-member'
 import { planLimits, type ScenarioDefinition, type ScenarioStep } from './scenario-plan'
 
 /** A plan, and what of it could not be used, in English sentences. */
@@ -24,13 +24,13 @@ export function normalizeScenarioPlan(value: unknown, t: Translate): ReadPlan {
   if (!isRecord(value) || !Array.isArray(value.steps)) throw new Error(t('aiChat.scenarioFlow.stepsArray'))
   const warnings: string[] = []
   const steps = stepsOf(value.steps, warnings, t)
-  const description = wordsOf(value.description)
+  const description = readText(value.description)
   const iterations = iterationsOf(value.iterations, warnings)
   const variables = variablesOf(value.variables)
   const data = normalizeDataRows(value.data, planLimits.scenarioRows, 'Scenario', warnings)
   return {
     plan: {
-      name: wordsOf(value.name) ?? t('aiChat.scenarioFlow.untitled'),
+      name: readText(value.name) ?? t('aiChat.scenarioFlow.untitled'),
       ...(description && { description }),
       ...(value.stopOnFailure !== undefined && { stopOnFailure: value.stopOnFailure !== false }),
       ...(iterations && { iterations }),

@@ -1,5 +1,6 @@
-import { clipped } from '../../../base/clipped'
+import { clipped, cutOff } from '../../../base/clipped'
 import { errorText } from '../../../base/error-text'
+import { quoteLargeIntegers } from '../../../base/large-integers'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { onlyPlaceholder, replacePlaceholders, withValues } from '../flow/placeholders'
@@ -16,6 +17,9 @@ export interface CheckedAnswer {
   response: ReportResponse
   durationMs?: number
 }
+
+/** Of a whole body; the answer beside it has all of it. */
+const longestEvidence = 10_000
 
 interface Comparison extends Pick<AssertionEvidence, 'expected' | 'actual'> {
   passed: boolean
@@ -82,7 +86,7 @@ function compare(
       const text = textOf(response)
       return {
         expected: part,
-        actual: text,
+        actual: cutOff(text, longestEvidence),
         passed: text.includes(part),
         problem: `The body lacks ${shown(part)}`,
       }
@@ -90,7 +94,7 @@ function compare(
     case 'bodyEquals': {
       const expected = fill(assertion.body)
       const text = textOf(response)
-      return { expected, actual: text, passed: text === expected }
+      return { expected, actual: cutOff(text, longestEvidence), passed: text === expected }
     }
     case 'jsonPath':
       return comparePath(assertion, fill(assertion.path), response, valueFor)
@@ -139,6 +143,10 @@ function isSame(actual: unknown, expected: unknown, valueFor: ValueFor): boolean
       expected.every((item, index) => isSame(actual[index], item, valueFor))
     )
   }
+  if (typeof expected === 'number' && !Number.isSafeInteger(expected) && typeof actual === 'string') {
+    // It stands as a text for an integer that is too large; the plan's own has been rounded.
+    return Number(actual) === expected
+  }
   if (!isRecord(expected)) return actual === expected
   return (
     isRecord(actual) &&
@@ -152,9 +160,15 @@ function isSame(actual: unknown, expected: unknown, valueFor: ValueFor): boolean
 /** The whole body as it came. */
 const textOf = ({ text, body }: ReportResponse): string => text ?? writtenValue(body)
 
-/** What the body holds; its text where that is no JSON. */
+/** What the body holds. */
 export const bodyOf = ({ text, body }: ReportResponse): unknown =>
-  body ?? (text === undefined ? undefined : (tryJson(text) ?? text))
+  body ?? (text === undefined ? undefined : bodyValue(text))
+
+/** What a text holds where it is JSON, ids with all their digits; else the text itself. */
+export function bodyValue(text: string): unknown {
+  const value = tryJson(quoteLargeIntegers(text))
+  return value === undefined ? text : value
+}
 
 export function headerOf(headers: ReportHeaders = {}, name: string): string | undefined {
   const found = Object.entries(headers).find(([key]) => key.toLowerCase() === name.toLowerCase())

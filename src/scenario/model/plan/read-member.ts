@@ -1,9 +1,0 @@
-/** A text that says something, without the blanks around it. */
-export const wordsOf = (value: unknown): string | undefined =>
-  (typeof value === 'string' && value.trim()) || undefined
-
-/** Models write numbers as texts, too. */
-export function positiveNumberOf(value: unknown): number | undefined {
-  const number = typeof value === 'number' || typeof value === 'string' ? Number(value) : 0
-  return number > 0 && Number.isFinite(number) ? number : undefined
-}
