@@ -1,8 +1,7 @@
 import type { Host } from '../host'
 import { requestUnderWay } from '../network/running-requests'
 import { storedTransport } from '../settings/stored-transport'
-import type { RequestEngine, RequestEngine } from './request-engine'
-import { requestUnderWay } from './running-requests'
+import type { RequestEngine } from './request-engine'
 
 /** Sends requests for the page. */
 export function serveProtocol(host: Host, engine: RequestEngine): void {
