@@ -48,10 +48,12 @@ const hostOrder = [
   'host/sessions',
   'host/protocol',
   'host/calls',
+  'host/scenario',
   'host/mock',
   'host/dev-mcp',
   // These need no other, or only the first ones.
   'host/account',
+  'host/variables',
   'host/ai',
   'host/cloud-hosting',
   'host/conversations',
@@ -62,7 +64,6 @@ const hostOrder = [
   'host/source-code',
   'host/terminal',
   'host/updates',
-  'host/variables',
   // It starts them all.
   'host/services',
   'desktop',
