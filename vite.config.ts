@@ -1,4 +1,5 @@
-import { resolve } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 
@@ -11,11 +12,39 @@ const paintAfterScript: Plugin = {
   },
 }
 
+/** What reads text in pictures asks for its parts by name, below "/text-recognition" (src/chat/composer). */
+const textRecognition: Plugin = {
+  name: 'text-recognition',
+  configureServer({ middlewares }) {
+    middlewares.use('/text-recognition', (request, response, next) => {
+      const part = recognitionParts.find((path) => basename(path) === request.url?.slice(1))
+      if (!part) return next()
+      response.setHeader(
+        'content-type',
+        part.endsWith('.js') ? 'text/javascript' : 'application/octet-stream',
+      )
+      response.end(readFileSync(part))
+    })
+  },
+  generateBundle() {
+    for (const part of recognitionParts) {
+      const fileName = `text-recognition/${basename(part)}`
+      this.emitFile({ type: 'asset', fileName, source: readFileSync(part) })
+    }
+  },
+}
+const recognitionParts = [
+  'tesseract.js/dist/worker.min.js',
+  'tesseract.js-core/tesseract-core-simd-lstm.wasm.js',
+  '@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz',
+  '@tesseract.js-data/chi_sim/4.0.0_best_int/chi_sim.traineddata.gz',
+].map((path) => resolve(import.meta.dirname, 'node_modules', path))
+
 // The page. The host and the window's script are bundled by scripts/build.mjs.
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src'),
   publicDir: false,
-  plugins: [react(), paintAfterScript],
+  plugins: [react(), paintAfterScript, textRecognition],
   worker: { format: 'es' },
   // A package that only a worker uses would be found late, and the page be loaded anew.
   optimizeDeps: { entries: ['*.html', '**/*.worker.ts'] },

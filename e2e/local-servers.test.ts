@@ -74,7 +74,7 @@ test('a mock answers as the user wishes, and the page tells what it was asked', 
   await fetch(`${url}/nope`)
   await fetch(`${url}/pets`, { method: 'POST', body: '{"password":"hunter2"}' })
   await expect.poll(() => textsOf('.kr-mock-log small')).toEqual(['matched', 'no route', 'matched'])
-  expect(await textsOf('.kr-mock-log pre')).toEqual(['{"password":"[hidden]"}'])
+  expect(await textsOf('.kr-mock-log pre')).toEqual(['{"password":"[redacted]"}'])
 
   await click('Start mock')
   await expect

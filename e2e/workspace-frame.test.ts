@@ -141,6 +141,7 @@ test('a document is found as it was left: its operation, its text and the undo s
   }
   const atThing20 = () =>
     page.waitForSelector('[role="treeitem"][aria-selected="true"][aria-label$="Thing 20"]')
+  await click(page, 'Endpoints')
   const section = await page.waitForSelector('[data-op-section="get:/20"]')
   await section!.evaluate((element) => element.scrollIntoView())
   await atThing20()
@@ -171,6 +172,7 @@ test('folders stay open through a new name and another document, and Design says
   for (const name of ['other', 'mine']) await documents.call('importText', `${name}.yaml`, textOf(name))
   const row = (name: string) => page.waitForSelector(`.kr-explorer [role="treeitem"][aria-label$="${name}"]`)
 
+  await click(page, 'Endpoints')
   // The reader has come to the other folder, which the explorer therefore keeps open.
   await page.waitForSelector('.kr-explorer [role="treeitem"][aria-selected="true"][aria-label$="First"]')
   await (await row('Start'))!.click()

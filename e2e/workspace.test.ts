@@ -12,6 +12,9 @@ const app = sharedApp('/spec')
 const click = (page: Page, name: string, role = '') =>
   page.locator(`::-p-aria([name="${name}"]${role && `[role="${role}"]`})`).click()
 
+/** The explorer stands beside the document, too, in the place of the conversation. */
+const showOperations = (page: Page) => click(page, 'Endpoints', 'button')
+
 async function chord(page: Page, ...keys: KeyInput[]) {
   for (const key of keys) await page.keyboard.down(key)
   for (const key of keys.toReversed()) await page.keyboard.up(key)
@@ -102,6 +105,7 @@ test('a request that joins the document keeps how it signs in', async () => {
   const { page } = app
   await page.waitForSelector('::-p-text(New specification)')
   await chord(page, 'Control', 'n')
+  await showOperations(page)
   await click(page, 'New quick request')
   await click(page, 'HTTP', 'menuitem')
   await click(page, 'Auth', 'tab')
@@ -118,6 +122,7 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   const { page, home } = app
   await page.waitForSelector('::-p-text(New specification)')
   await chord(page, 'Control', 'n')
+  await showOperations(page)
   await addRequest(page, ['List pets', 'get', '/pets', 'Pets'])
   await addRequest(page, ['Buy a pet', 'post', '/pets', 'Pets'])
   await addRequest(page, ['List orders', 'get', '/orders', 'Orders'])
@@ -180,6 +185,9 @@ test('whoever uses no pointer designs an API as well', async () => {
   }
   await page.waitForSelector('::-p-text(New specification)')
   await chord(page, 'Control', 'n')
+  await page.waitForSelector('.kr-chat-pane textarea')
+  await tabTo(page, 'Endpoints')
+  await press('Enter')
   await page.waitForSelector('.kr-explorer')
   await tabTo(page, 'New quick request')
   // A menu takes keys before it is painted.
@@ -228,6 +236,7 @@ test("a quick request joins a document on the document's own server", async () =
     'shop.yaml',
     written.replace('http://localhost:8080', 'https://shop.test/v1'),
   )
+  await showOperations(page)
   await addRequest(page, ['Sell a pet', 'post', '/sales', 'Sales'])
   const text = async () => (await documents.state()).documents[0]!.value
   await expect.poll(text).toContain('Sell a pet')
@@ -244,6 +253,7 @@ test('the usual keys take back one action at a time, in Design and in the text, 
   await page.evaluate(() => {
     location.hash = '#/spec'
   })
+  await showOperations(page)
   await page.waitForSelector('.kr-explorer [role="treeitem"]')
   await click(page, 'Expand all')
   const text = async () => (await documents.state()).documents[0]!.value

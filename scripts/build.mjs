@@ -3,8 +3,8 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from 'node:path'
 import { prepare, root } from './setup.mjs'
 
-/** Native packages, which the host loads from beside the program. */
-export const unbundled = ['@napi-rs/keyring', '@lydell/node-pty']
+/** Packages with files of their own, native or of grammars, which are loaded from beside the program. */
+export const unbundled = ['@napi-rs/keyring', '@lydell/node-pty', '@vscode/tree-sitter-wasm']
 
 const stamp = join(root, 'build', 'made-of')
 
@@ -35,9 +35,13 @@ export const buildEngine = (outDir = join(root, 'build/engine')) =>
 export const buildConverter = (outDir = join(root, 'build/converter')) =>
   buildProgram('src/host/import/converter.ts', outDir)
 
+/** The program that reads the source code of projects. */
+export const buildSourceReader = (outDir = join(root, 'build/source-code')) =>
+  buildProgram('src/host/source-code/main.ts', outDir)
+
 /** The program that coding agents start. */
 export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
-  buildProgram('src/host/dev-mcp/main.ts', outDir)
+  buildProgram('src/host/dev-mcp/main.ts', outDir, unbundled)
 
 /** Loaded only when something has to be built: a start mostly has nothing to do. */
 const vite = () => import('vite')
@@ -47,9 +51,9 @@ const bundle = async (options) =>
   (await vite()).build({ configFile: false, root, logLevel: 'warn', publicDir: false, ...options })
 
 /** What runs beside the host, so that it may take long. */
-const buildProgram = (entry, outDir) =>
+const buildProgram = (entry, outDir, external = []) =>
   bundle({
-    ssr: { noExternal: true },
+    ssr: { noExternal: true, external },
     build: {
       outDir,
       emptyOutDir: true,
@@ -81,7 +85,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
   // Removed first: a build that fails half-way must not count as made.
   rmSync(stamp, { force: true })
   const made = {
-    engine: () => Promise.all([buildEngine(), buildConverter()]),
+    engine: () => Promise.all([buildEngine(), buildConverter(), buildSourceReader()]),
     devMcp: () => buildDevMcp(),
     page: async () => (await vite()).build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>

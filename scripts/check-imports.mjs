@@ -8,8 +8,8 @@ const root = resolve(import.meta.dirname, '../src')
 const order = [
   'base',
   'openapi',
-  'request/model',
   'snippets',
+  'request/model',
   'datamodel/core',
   'ai/model',
   'chat/model',
@@ -37,16 +37,46 @@ const order = [
   'workspace',
   'shell',
 ]
-/** These stand beside the page. What they share with it is data and rules, never a view. */
-const beside = {
-  host: [...order.slice(0, order.indexOf('bridge') + 1)],
-  desktop: [...order.slice(0, order.indexOf('bridge') + 1), 'host'],
+/**
+ * The host stands beside the page, and its folders have an order of their own. What several of them need lies in
+ * `host/` itself.
+ */
+const hostOrder = [
+  'host',
+  'host/settings',
+  'host/network',
+  'host/sessions',
+  'host/protocol',
+  'host/calls',
+  'host/scenario',
+  'host/mock',
+  'host/dev-mcp',
+  // These need no other, or only the first ones.
+  'host/account',
+  'host/variables',
+  'host/ai',
+  'host/cloud-hosting',
+  'host/conversations',
+  'host/database',
+  'host/documents',
+  'host/import',
+  'host/oauth2',
+  'host/source-code',
+  'host/terminal',
+  'host/updates',
+  // It starts them all.
+  'host/services',
+  'desktop',
+]
+/** What they share with the page is data, rules and texts, never a view. */
+const shared = order.slice(0, order.indexOf('locales') + 1)
+
+const rooms = [...order, ...hostOrder].sort((a, b) => b.length - a.length)
+const roomOf = (path) => rooms.find((room) => `${path.replace(/\.tsx?$/, '')}/`.startsWith(`${room}/`))
+const mayImport = (from, to) => {
+  if (!hostOrder.includes(from)) return order.indexOf(to) >= 0 && order.indexOf(to) <= order.indexOf(from)
+  return shared.includes(to) || (hostOrder.includes(to) && hostOrder.indexOf(to) <= hostOrder.indexOf(from))
 }
-const rooms = [...order, ...Object.keys(beside)].sort((a, b) => b.length - a.length)
-const roomOf = (path) => rooms.find((room) => path.startsWith(`${room}/`))
-const mayImport = (from, to) =>
-  from === to ||
-  (beside[from]?.includes(to) ?? (order.includes(to) && order.indexOf(to) < order.indexOf(from)))
 
 const files = readdirSync(root, { recursive: true })
   .map((path) => path.split(sep).join('/'))
@@ -59,7 +89,8 @@ const imports = new Map()
 for (const path of files) {
   const file = join(root, path)
   const own = []
-  if (!roomOf(path)) problems.push(`src/${path} is in no room: name its folder in this order.`)
+  if (!roomOf(path) || (/^host\/[^/]+\//.test(path) && roomOf(path) === 'host'))
+    problems.push(`src/${path} is in no room: name its folder in this order.`)
   for (const [, call, target] of readFileSync(file, 'utf8').matchAll(
     /\b(?:from|import|URL)\s*(\(?)\s*['"](\.[^'"]+)['"]/g,
   )) {

@@ -52,3 +52,13 @@ declare function btoa(binary: string): string
 declare function atob(base64: string): string
 declare function setTimeout(run: () => void, ms?: number): unknown
 declare function clearTimeout(timer: unknown): void
+interface AbortSignal {
+  readonly aborted: boolean
+  readonly reason: unknown
+  addEventListener(type: 'abort', listener: () => void, options?: { once?: boolean }): void
+  removeEventListener(type: 'abort', listener: () => void): void
+}
+declare class AbortController {
+  readonly signal: AbortSignal
+  abort(reason?: unknown): void
+}

@@ -14,5 +14,10 @@ export const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value
 export const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : ''
 
+export const isText = (value: unknown): value is string => typeof value === 'string'
+
+/** A text that says something. */
+export const isFilled = (value: unknown): value is string => isText(value) && /\S/.test(value)
+
 /** The list itself; an empty one where there is none. */
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

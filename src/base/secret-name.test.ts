@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isSecretValue } from './secret-name'
+import { isSecretName, isSecretValue } from './secret-name'
 
 test.each<[boolean, string, unknown]>([
   [true, 'access_token', 'abc'],
@@ -25,6 +25,28 @@ test.each<[boolean, string, unknown]>([
   [false, 'public_key', 'h7Gf53kLmn0Q'],
   [true, 'password', 'hunter2'],
   [true, 'password', '$ecret'],
+  [true, 'DB_PASS', 'swordfish'],
+  [true, 'dbPass', 'swordfish'],
+  [true, 'pass', 'swordfish'],
+  [true, 'smtp_passwd', 'swordfish'],
+  [true, 'userPwd', 'swordfish'],
+  [true, 'Cookie', 'theme=dark'],
+  [true, 'session_id', 's%3Ah7Gf53kLmn0Q.x%2Fy'],
+  [false, 'session_id', 'summer'],
+  [true, 'password', 12345678],
+  [false, 'pass', 12],
+  [false, 'boarding_pass', 'KL 1024'],
+  [false, 'bypass', 'cache'],
+  [false, 'compass', 'north'],
+  [false, 'authorization_decision', 'APPROVED'],
+  [false, 'authorizationAmount', 1200],
+  [false, 'client_secret_expires_at', 1577858400],
+  [false, 'cookie_consent', 'given'],
+  [false, 'password', '#/components/schemas/Password'],
 ])('%s: %s = %s', (isSecret, name, value) => {
   expect(isSecretValue(name, value)).toBe(isSecret)
+})
+
+test.each(['TOKEN', 'x-api-key', 'db_pass', 'ADMINPWD', 'Set-Cookie'])('%s names a secret', (name) => {
+  expect(isSecretName(name)).toBe(true)
 })

@@ -1,33 +1,49 @@
 import { textOf } from './record'
 
+// The one place that decides what a secret is.
+
 const secretName = /password|passphrase|secret|token|api[_-]?key|authorization|cookie/i
 
+/** "Boarding pass" and "bypass" open other doors. */
+const password =
+  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|db|ftp|mail|my|root|smtp|sql|user) ?)pass ?\d*$/
+
+/** "dbPass" and "DB_PASS" are "db pass". */
+const spoken = (name: string): string =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replace(/[^a-z\d]+/gi, ' ')
+    .trim()
+    .toLowerCase()
+
 /** Whether what goes by this name is a secret, whatever else is said of it. */
-export const isSecretName = (name: string): boolean => secretName.test(name)
+export const isSecretName = (name: string): boolean =>
+  secretName.test(name) || (/pass|pwd/i.test(name) && password.test(spoken(name)))
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])/i
+  /(?:access|account|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|(?:^|[-_. ])(?:jwt|credentials?|salt|sid)$|sess(?:ion)?[-_ ]?id$/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)
 
 const alwaysSecret =
-  /password|passphrase|secret|api[_-]?key|authorization|cookie|(?:encryption|master|private|signing)[-_ ]?key/i
+  /password|passphrase|secret|api[_-]?key|(?:encryption|master|private|signing)[-_ ]?key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\W*$/i
 
 /** "secret_type" and "cookieName" tell about a secret, not the secret itself. */
-const aboutSecret = / (?:type|name|url|uri|link|status|policy)$/
+const aboutSecret =
+  / (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|(?:expires|changed|created|updated) (?:at|in|on))$/
 
 /** "pageToken" opens no door. */
 const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
 
-/** "secret_scanning: enabled", "password_changed: 2026-01-01" */
+/** "secret_scanning: enabled", "password_changed: 2026-01-01", "password: '#/components/schemas/Password'" */
 const harmlessValue =
-  /^(?:enabled|disabled|active|inactive|not_set|none|required|optional|true|false|\d{4}-\d\d-\d\d(?:[T ][\d:.+Z-]*)?)$/i
+  /^(?:enabled|disabled|active|inactive|expired|not_set|none|null|undefined|required|optional|true|false|\d{4}-\d\d-\d\d(?:[T ][\d:.+Z-]*)?|#\/\S*)$/i
 
-/** Letters and digits in no order that a person would choose. */
+/** Letters and digits in no order that a person would choose. Cookies write some signs as "%3A". */
 export const looksRandom = (value: unknown): boolean =>
-  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~-]{12,}$/i.test(value)
+  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value)
 
 /**
  * Whether the value under this name is a secret. To be asked where it would be lost else: "token_type: bearer" has a
@@ -36,11 +52,12 @@ export const looksRandom = (value: unknown): boolean =>
 export function isSecretValue(name: string, value: unknown): boolean {
   const text = textOf(value)
   if (!mayNameSecret(name) || harmlessValue.test(text)) return false
-  const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^a-z\d]+/gi, ' ')
-  const spoken = words.trim().toLowerCase()
-  if (aboutSecret.test(spoken)) return looksRandom(value)
-  if (alwaysSecret.test(name)) return true
+  const words = spoken(name)
+  if (aboutSecret.test(words)) return looksRandom(value)
+  // "pass: 12" counts tests.
+  if (typeof value === 'number' && value < 1000 && words === 'pass') return false
+  if (alwaysSecret.test(name) || password.test(words)) return true
   // "prompt_tokens: 12" counts them.
-  if (harmlessToken.test(spoken) || (/tokens$/.test(spoken) && /^\d{1,9}$/.test(text))) return false
-  return /tokens?$/.test(spoken) || looksRandom(value)
+  if (harmlessToken.test(words) || (/tokens$/.test(words) && /^\d{1,9}$/.test(text))) return false
+  return /tokens?$/.test(words) || looksRandom(value)
 }

@@ -15,3 +15,8 @@ export const selfHostPageUrl = onOfficialSite('/self-host')
 
 /** The service that publishes documentation, where package.json names one. */
 export const builtInCloud: string = config.cloud
+
+/** Where the project's own code is, and where its packages are found, once package.json names them. */
+export const organizationPage: string = config.organization
+export const packageSearchPage = config.packageSearch && `${config.packageSearch}?q=%40korrindal`
+export const packageRegistryHost = packageSearchPage && new URL(packageSearchPage).hostname

@@ -2,7 +2,7 @@ import type { Line } from './line'
 import type { BeforeQuit } from './quit'
 import { a2aApi } from './services/a2a'
 import { accountApi } from './services/account'
-import { aiChatApi, aiToolApi } from './services/ai'
+import { aiChatApi, aiModelApi, aiToolApi } from './services/ai'
 import { appSettingsApi } from './services/app-settings'
 import { autoUpdateApi } from './services/auto-update'
 import { chatSessionsApi } from './services/chat-sessions'
@@ -62,6 +62,7 @@ export const createServices = (line: Line, window: WindowFacts) => ({
   autoUpdateApi: autoUpdateApi(line),
   shellApi: shellApi(line, window),
   oauth2Api: oauth2Api(line),
+  aiModelApi: aiModelApi(line),
 })
 
 /** What the page finds on its window on the desktop; in a browser tab nothing of it exists. */

@@ -2,9 +2,9 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { errorText } from '../base/error-text'
+import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
 import { AppWindow } from './app-window'
-import { dataFolder } from './data-folder'
 import { keepPort, portsOf } from './loopback-port'
 import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
 import { createQuit } from './quit'
@@ -34,6 +34,9 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
     // Not awaited: who starts second takes over when the answer takes long.
     void window?.then((opened) => opened.focus())
     return 'Korrindal is already running; its window is in front now.'
+  }).catch((error: unknown) => {
+    console.error(`Korrindal keeps your work in ${folder} and can't write there: ${errorText(error)}`)
+    process.exit(1)
   })
   if (!instance.first) {
     console.log(instance.said)

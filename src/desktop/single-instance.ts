@@ -1,14 +1,16 @@
 import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
-import { connect, createServer, type Server } from 'node:net'
+import { mkdirSync, openSync, rmSync } from 'node:fs'
+import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 
 /** Settings, documents and drafts have one owner, so a second start only wakes the first. */
 export type Instance = { first: true; release(): void } | { first: false; said: string }
 
-/** `onSecondStart` answers a line that the second start prints. */
+/** Makes the folder, too. `onSecondStart` answers a line that the second start prints. */
 export async function claimInstance(folder: string, onSecondStart: () => Promise<string>): Promise<Instance> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   const path = socketPath(folder)
   const server = createServer((client) => {
     client.on('error', () => {})
@@ -17,25 +19,60 @@ export async function claimInstance(folder: string, onSecondStart: () => Promise
       () => client.destroy(),
     )
   })
-  if (await listen(server, path)) return owner(server)
-  const said = await knock(path)
-  if (said !== undefined) return { first: false, said }
-  // Nobody answers: a crash left the socket behind.
-  if (process.platform !== 'win32') rmSync(path, { force: true })
-  if (await listen(server, path)) return owner(server)
-  return { first: false, said: (await knock(path)) ?? '' }
+  const claim = async (): Promise<Instance | undefined> => {
+    if (await listen(server, path)) return { first: true, release: () => void server.close() }
+    const said = await knock(path)
+    return said === undefined ? undefined : { first: false, said }
+  }
+  return (await claim()) ?? (await afterCrash(path, claim)) ?? { first: false, said: '' }
 }
 
-const owner = (server: Server): Instance => ({ first: true, release: () => void server.close() })
+/**
+ * Nobody answers: a crash left the socket behind. One start at a time may look again and remove it, or a second one
+ * would remove what the first has just put in its place.
+ */
+async function afterCrash(
+  path: string,
+  claim: () => Promise<Instance | undefined>,
+): Promise<Instance | undefined> {
+  if (process.platform === 'win32') return claim()
+  const guard = `${path}.guard`
+  const waiting: Socket[] = []
+  const server = createServer((client) => void waiting.push(client.on('error', () => {})))
+  while (!(await listen(server, guard))) {
+    // Who guards it lets go when it has done.
+    await knock(guard)
+    if (await isDead(guard)) rmSync(guard, { force: true })
+  }
+  try {
+    if (await isDead(path)) rmSync(path, { force: true })
+    return await claim()
+  } finally {
+    server.close()
+    for (const client of waiting) client.end()
+  }
+}
+
+/** Left without an owner; but a new one exists for a moment before it answers. */
+async function isDead(path: string): Promise<boolean> {
+  await pause(50)
+  return new Promise((resolve) => {
+    const client = connect(path, () => {
+      client.destroy()
+      resolve(false)
+    })
+    client.on('error', ({ code }: NodeJS.ErrnoException) => resolve(code === 'ECONNREFUSED'))
+  })
+}
 
 function socketPath(folder: string): string {
   const name = `korrindal-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const beside = join(folder, 'instance.sock')
-  // Socket paths end at some 100 bytes.
-  return Buffer.byteLength(beside) < 100
-    ? beside
-    : join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `${name}.sock`)
+  // Socket paths end at some 100 bytes, and in a folder that all users share another one could come first.
+  if (Buffer.byteLength(beside) < 90) return beside
+  if (process.platform === 'linux') return `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
+  return join(tmpdir(), `${name}.sock`)
 }
 
 const listen = (server: Server, path: string) =>

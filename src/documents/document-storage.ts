@@ -1,5 +1,6 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
 import { flushEdits } from '../editor/pending-edits'
+import { onFarewell } from '../platform/last-writes'
 import { reportPersistenceError } from '../platform/persistence-error'
 import { createDocumentDrafts } from './document-drafts'
 import { openPageDatabase } from './page-database'
@@ -72,13 +73,13 @@ export async function flushDocumentStorage(): Promise<boolean> {
   return (await documentDrafts.flush()) && recordsWritten
 }
 
-if (typeof window !== 'undefined') {
-  window.addEventListener('pagehide', () => {
+onFarewell(async (farewell) => {
+  if (farewell === 'left') {
     flushEdits()
     writeRecords()
-    documentDrafts.leave()
-  })
-  document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'hidden') void flushDocumentStorage()
-  })
-}
+    return documentDrafts.leave()
+  }
+  const isWritten = await flushDocumentStorage()
+  if (farewell === 'quit' && !isWritten)
+    throw new Error('Document drafts could not be saved. Free storage space and retry before closing.')
+})

@@ -1,4 +1,6 @@
 import { serveAccount } from './account/serve-account'
+import { serveAi } from './ai/serve-ai'
+import { serveAiTools } from './ai/serve-ai-tools'
 import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
@@ -8,8 +10,9 @@ import type { Host } from './host'
 import { serveImport } from './import/serve-import'
 import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
+import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
-import { serveAiTools } from './serve-ai-tools'
+import { serveScenario } from './scenario/serve-scenario'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
@@ -25,12 +28,16 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)
+  serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)
   serveConversations(host)
   serveImport(host)
-  serveProtocol(host)
+  const engine = new RequestEngine()
+  host.onShutdown(() => engine.end())
+  serveProtocol(host, engine)
+  serveScenario(host, engine)
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveCloudHosting(host)

@@ -25,15 +25,18 @@ export function parseYaml(text: string): unknown {
   }
 }
 
-/** Newest first: the text before and the text after an edit. */
+/** Last asked for first: the text before and the text after an edit. */
 let recent: SpecText[] = []
 
 export function rememberSpec(spec: SpecText): SpecText {
-  recent = [spec, ...recent].slice(0, 2)
+  recent = [spec, ...recent.filter((other) => other !== spec)].slice(0, 2)
   return spec
 }
 
-export const recallSpec = (text: string): SpecText | undefined => recent.find((spec) => spec.text === text)
+export function recallSpec(text: string): SpecText | undefined {
+  const spec = recent.find((each) => each.text === text)
+  return spec && rememberSpec(spec)
+}
 
 /** What a document was read from, if that was not long ago. */
 export const textOfSpec = (document: unknown): string | undefined =>
@@ -43,6 +46,15 @@ export const readSpec = (text: string): SpecText => recallSpec(text) ?? remember
 
 /** The document of a JSON or YAML text. Read-only: everyone who asks for this text gets the same objects. */
 export const parseSpecCached = (text: string): unknown => readSpec(text).document
+
+/** The same; undefined where the text can't be read. */
+export function readSpecTree(text: string): unknown {
+  try {
+    return parseSpecCached(text)
+  } catch {
+    return undefined
+  }
+}
 
 /** For texts too long to be read as YAML here and now: fails when the text is not JSON. */
 export function* readJsonSpec(text: string): Steps<SpecText> {

@@ -19,6 +19,7 @@ const features = {
   codeScan: { text: 'desktopRequired.codeScanBody', page: 'code-to-openapi' },
   devMcp: { text: 'desktopRequired.devMcpBody', page: 'coding-agent' },
   discovery: { text: 'debug.discovery.desktopRequired', page: 'debug' },
+  aiModel: { text: 'aiModel.desktopOnly', page: 'introduction' },
   localVerify: { text: 'desktopRequired.localVerifyBody', page: 'contract-example' },
 }
 

@@ -1,5 +1,7 @@
 import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { ConnectModelDialog } from '../ai/connect-model-dialog'
 import { ImportDialogHost } from '../documents/import/import-dialog-host'
+import { RouterAccess } from '../platform/navigation'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { ErrorToaster } from '../ui-kit/error-toaster'
@@ -19,12 +21,14 @@ export function AppRoot() {
   useFocusNavigation()
   return (
     <HashRouter>
+      <RouterAccess />
       <KitProvider>
         <ErrorToaster />
         <ShortcutProvider>
           <HostQuestions />
           <SettingsDialogHost />
           <ImportDialogHost />
+          <ConnectModelDialog />
           <NewRequestShortcut />
           <RememberPlace />
           <ChunkErrorBoundary scope="workspace" loading={<WorkspacePlaceholder />}>

@@ -1,7 +1,8 @@
 import { createRoot } from 'react-dom/client'
 import { flushDocumentStorage } from '../documents/document-storage'
 import { bootstrapWorkspace } from '../documents/use-document-store'
-import { flushEnvironmentStorage, useVariablesStore } from '../documents/variables/variables-store'
+import { useVariablesStore } from '../documents/variables/variables-store'
+import { writeEverything } from '../platform/last-writes'
 import { i18nReady } from '../platform/texts-ready'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
@@ -33,7 +34,6 @@ export async function startUp() {
       root.render(<OtherPageNotice />)
       return
     }
-    window.chatSessionsApi?.onBeforeQuit?.(flushPendingWork)
     void bootstrapWorkspace()
     await Promise.all([i18nReady, variablesRead(), firstPage])
     root.render(
@@ -50,21 +50,13 @@ export async function startUp() {
   }
 }
 
-/** The host asks for this before it quits; a failure keeps the window open and tells the user. */
-async function flushPendingWork() {
-  await flushEnvironmentStorage()
-  if (!(await flushDocumentStorage())) {
-    throw new Error('Document drafts could not be saved. Free storage space and retry before closing.')
-  }
-}
-
 /** A host that has stopped keeps nothing any more; the drafts are in the browser's own hands. */
 async function flushForNextPage() {
   const hasStopped = await window.desktopApi?.getWindowState().then(
     () => false,
     () => true,
   )
-  await (hasStopped ? flushDocumentStorage() : flushPendingWork())
+  await (hasStopped ? flushDocumentStorage() : writeEverything())
 }
 
 /** Settles also when the variables can't be read: the rest of the application works without them. */

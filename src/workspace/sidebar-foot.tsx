@@ -1,5 +1,6 @@
 import { Settings } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { OwnModelButton } from '../ai/own-model-button'
 import { AccountMenu } from '../platform/account/account-menu'
 import { Button } from '../ui-kit/button'
 import './sidebar-foot.css'
@@ -25,7 +26,7 @@ export function SidebarFoot({ collapsed = false, onSettings }: SidebarFootProps)
       >
         {!collapsed && label}
       </Button>
-      <AccountMenu />
+      <AccountMenu withoutService={<OwnModelButton />} />
     </footer>
   )
 }

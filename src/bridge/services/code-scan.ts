@@ -1,47 +1,73 @@
-import type { Answer, Opaque } from '../answers'
+import type {
+  GapDecision,
+  GapResolution,
+  GapReview,
+  ScanAiSettings,
+  ScanDiagnostic,
+  ScanFailureReason,
+  ScanOperation,
+  ScanPhase,
+  ScanProject,
+  ScanResult,
+  ScanSidecar,
+} from '../../codescan/model/records'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { Answer, Failure } from '../answers'
 import { field, operationsOver, runsLong } from '../invoker'
 import type { Line } from '../line'
 
+/** A document, and whether it passed the validation. */
+type Checked = Answer<{ document: OpenApiDocument; documentValid: boolean }>
+
 export interface CodeScanRequests {
-  'code-scan:select-folder': () => Answer<{ root?: string; previousSidecar?: unknown }>
+  'code-scan:select-folder': () => Answer<{ root?: string; previousSidecar?: ScanSidecar | null }>
   'code-scan:run': (ask: {
     root: string
     frameworks?: string[]
-    ai?: Opaque
+    ai?: ScanAiSettings
     review?: true
     reviewRoutes?: string[]
-  }) => Answer<Opaque>
-  'code-scan:propose-gap': (ask: { review: unknown; ai: unknown }) => Answer<Opaque>
-  'code-scan:apply-gap': (ask: { operations: unknown; review: unknown; decision: unknown }) => Answer<Opaque>
-  'code-scan:finalize-review': (ask: { project: unknown }) => Answer<Opaque>
-  'code-scan:validate-document': (ask: { document: unknown }) => Answer<Opaque>
-  'code-scan:read-sidecar': (ask: { root: string }) => Answer<Opaque>
-  'code-scan:write-sidecar': (ask: { root: string; sidecar: unknown }) => Answer
+  }) => Answer<ScanResult>
+  'code-scan:propose-gap': (ask: {
+    review: GapReview
+    ai: ScanAiSettings
+  }) =>
+    | Answer<{ resolution: GapResolution }>
+    | (Failure & { reason: ScanFailureReason; diagnostic?: ScanDiagnostic; resolution?: undefined })
+  'code-scan:apply-gap': (ask: {
+    operations: ScanOperation[]
+    review: GapReview
+    decision: GapDecision
+  }) => Answer<{ operation: ScanOperation; applied: boolean }>
+  'code-scan:finalize-review': (ask: { project: ScanProject }) => Checked
+  'code-scan:validate-document': (ask: { document: OpenApiDocument }) => Checked
+  'code-scan:read-sidecar': (ask: { root: string }) => Answer<{ sidecar: ScanSidecar | null }>
+  'code-scan:write-sidecar': (ask: { root: string; sidecar: ScanSidecar }) => Answer
   'code-scan:cancel': () => Answer
   'code-scan:merge': (ask: {
-    current: unknown
-    scanned: unknown
-    previousSidecar: unknown
-    sidecar: unknown
-  }) => Answer<Opaque>
+    current: OpenApiDocument
+    scanned: OpenApiDocument
+    previousSidecar: ScanSidecar
+    sidecar: ScanSidecar
+  }) => Answer<{ document: OpenApiDocument }>
 }
 
 export interface CodeScanEvents {
-  'code-scan:progress': { phase: string; detail?: string }
+  'code-scan:progress': { phase: ScanPhase; detail?: string }
 }
 
 export function codeScanApi(line: Line) {
   const { invoker, subscriber } = operationsOver<CodeScanRequests, CodeScanEvents>(line, runsLong)
   return {
     selectFolder: invoker('code-scan:select-folder'),
-    run: invoker('code-scan:run', (root: string, frameworks?: string[], ai?: Opaque) => ({
+    run: invoker('code-scan:run', (root: string, frameworks?: string[], ai?: ScanAiSettings) => ({
       root,
-      frameworks,
+      ...(frameworks && { frameworks }),
       ...(ai && { ai }),
     })),
     runReview: invoker(
       'code-scan:run',
-      (root: string, ai?: Opaque, frameworks?: string[], reviewRoutes?: string[]) => ({
+      (root: string, ai?: ScanAiSettings, frameworks?: string[], reviewRoutes?: string[]) => ({
         root,
         review: true,
         ...(reviewRoutes && { reviewRoutes }),
@@ -49,28 +75,31 @@ export function codeScanApi(line: Line) {
         ...(ai && { ai }),
       }),
     ),
-    proposeGap: invoker('code-scan:propose-gap', (review: unknown, ai: unknown) => ({ review, ai })),
-    applyGap: invoker('code-scan:apply-gap', (operations: unknown, review: unknown, decision: unknown) => ({
-      operations,
-      review,
-      decision,
-    })),
-    finalizeReview: invoker('code-scan:finalize-review', field('project')<unknown>),
-    validateDocument: invoker('code-scan:validate-document', field('document')<unknown>),
+    proposeGap: invoker('code-scan:propose-gap', (review: GapReview, ai: ScanAiSettings) => ({ review, ai })),
+    applyGap: invoker(
+      'code-scan:apply-gap',
+      (operations: ScanOperation[], review: GapReview, decision: GapDecision) => ({
+        operations,
+        review,
+        decision,
+      }),
+    ),
+    finalizeReview: invoker('code-scan:finalize-review', field('project')<ScanProject>),
+    validateDocument: invoker('code-scan:validate-document', field('document')<OpenApiDocument>),
     readSidecar: invoker('code-scan:read-sidecar', field('root')<string>),
-    writeSidecar: invoker('code-scan:write-sidecar', (root: string, sidecar: unknown) => ({
+    writeSidecar: invoker('code-scan:write-sidecar', (root: string, sidecar: ScanSidecar) => ({
       root,
       sidecar,
     })),
     cancel: invoker('code-scan:cancel'),
     merge: invoker(
       'code-scan:merge',
-      (current: unknown, scanned: unknown, previousSidecar: unknown, sidecar: unknown) => ({
-        current,
-        scanned,
-        previousSidecar,
-        sidecar,
-      }),
+      (
+        current: OpenApiDocument,
+        scanned: OpenApiDocument,
+        previousSidecar: ScanSidecar,
+        sidecar: ScanSidecar,
+      ) => ({ current, scanned, previousSidecar, sidecar }),
     ),
     onProgress: subscriber('code-scan:progress'),
   }

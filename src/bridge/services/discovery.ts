@@ -1,6 +1,6 @@
+import type { TransportOptions } from '../../request/model/transport-options'
 import type { TextMap } from '../answers'
 import type { GrpcDefinitionOptions } from './session'
-import type { TransportOptions } from './transport'
 
 interface ServerOptions {
   /** For the whole discovery; 0 leaves it to the host. */

@@ -1,6 +1,6 @@
 import type { OAuth2Config, OAuth2Token } from '../../request/model/auth/auth-config'
+import type { TransportOptions } from '../../request/model/transport-options'
 import type { Line } from '../line'
-import type { TransportOptions } from './transport'
 
 /** Variables are filled in. */
 export interface OAuth2Request extends OAuth2Config {

@@ -1,12 +1,13 @@
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
 import type { ScriptReport } from '../../request/model/script-report'
+import type { SentRequest } from '../../request/model/sent-request'
+import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, Failure, Opaque, TextMap } from '../answers'
 import { operationsOver, runsLong, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 import type { DiscoverOptions } from './discovery'
 import type { SessionEvent } from './session'
-import type { TransportOptions } from './transport'
 
 export type { TransportOptions }
 
@@ -53,8 +54,12 @@ export interface ProtocolSendOptions {
   /** The same for an event stream. */
   maxStreamMs?: number
   maxEvents?: number
+  /** An event stream that is still open after `maxStreamMs`, or `maxEvents`, is complete; else it has failed. */
+  endsStreams?: boolean
   /** In bytes, unpacked. */
   maxResponseSize?: number
+  /** Cookies in place of those that the program keeps; the answer has them as they are after it. */
+  keptCookies?: Opaque[]
   auth?: AuthConfig
   runner?: RunnerOptions
   /** The user's settings apply where it is missing. */
@@ -80,14 +85,28 @@ export interface ProtocolSendResult {
   warnings: string[]
   /** The newest of an event stream, which have been sent as they came too; none for any other answer. */
   events: SessionEvent[]
-  result: { response: ProtocolResponse; scripts?: ScriptReport; error?: undefined }
+  result: {
+    request: SentRequest
+    response: ProtocolResponse
+    scripts?: ScriptReport
+    keptCookies?: Opaque[]
+    error?: undefined
+  }
 }
 
 /** A request that got no answer. Some readers look for the error in the result, others beside it. */
 interface ProtocolSendFailure extends Failure {
   warnings?: undefined
   events?: undefined
-  result: { error: { code?: string; message: string }; response?: undefined; scripts?: undefined }
+  result: {
+    error: { code?: string; message: string }
+    /** Absent when nothing went out. */
+    request?: SentRequest
+    response?: undefined
+    /** What they did before the failure. */
+    scripts?: ScriptReport
+    keptCookies?: undefined
+  }
 }
 
 export type ProtocolSendAnswer = Extract<Answer<ProtocolSendResult>, { success: true }> | ProtocolSendFailure

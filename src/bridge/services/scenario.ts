@@ -1,17 +1,26 @@
-import type { Answer, Opaque } from '../answers'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
+import type { RunConfig } from '../../scenario/model/run/run-config'
+import type { ScenarioEvent, ScenarioReport } from '../../scenario/model/run/scenario-report'
+import type { Answer } from '../answers'
 import { type Ask, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
 
 export interface ScenarioRequests {
-  'scenario:run': (ask: { jobId: string; scenario: unknown; spec: unknown; config: Opaque }) => Answer<{
-    report: unknown
-  }>
-  /** Without an id every run stops. */
+  /** Answers with a report whatever became of the run; its events come before. */
+  'scenario:run': (ask: {
+    jobId: string
+    scenario: ScenarioDefinition
+    spec: OpenApiDocument
+    config: RunConfig
+  }) => Answer<{ report: ScenarioReport }>
+  /** Without an id every run stops. One that nobody knows has ended already. */
   'scenario:cancel': (ask: { jobId?: string }) => Answer
 }
 
 export interface ScenarioEvents {
-  'scenario:event': { jobId: string; event: unknown }
+  /** Every window hears of every run. */
+  'scenario:event': { jobId: string; event: ScenarioEvent }
 }
 
 export function scenarioApi(line: Line) {

@@ -1,9 +1,9 @@
 import { base64 } from '../../base/base64'
 import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
+import type { TransportOptions } from '../../request/model/transport-options'
 import type { Answer, Opaque, TextMap } from '../answers'
 import { field, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
-import type { TransportOptions } from './transport'
 
 export interface SessionEvent {
   sessionId: string

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { DocumentRevision } from './document-revisions'
 
-/** A part of an answer with a look of its own. */
+/** A part of an answer with a look of its own, as it is stored; `cards.ts` has the record of each type. */
 export interface ChatCard {
   type: string
   /** A card is changed by putting another one with its id in its place. */
@@ -33,7 +33,7 @@ export interface ChatMessage {
 /** What the assistant remembers of a conversation: the last turns, and the rest in short. */
 export interface ConversationMemory {
   summary: string
-  turns: { role: string; content: string }[]
+  turns: { role: 'user' | 'assistant'; content: string }[]
 }
 
 /** What a conversation is busy with. */
@@ -43,9 +43,18 @@ export interface WorkingTask {
   mode: 'guided' | 'focused'
   /** The operation to which a focused task is held, as "METHOD /path". */
   target?: string
+  /** How far it got: nothing proposed yet, something proposed, something applied. */
+  status?: 'planning' | 'proposed' | 'in_progress'
+  acceptedChanges?: number
+  rejectedChanges?: number
+  updatedAt?: number
+  /** What the user asked last. */
   intent: string
   baseSpecVersion?: number
-  specFingerprint: string
+  specFingerprint?: string
+  /** Components that a focused task may change as well: "#/components/schemas/Pet". */
+  focus?: string[]
+  /** The failed step that a "scenario-debug" task looks into. */
   scenarioDebug?: JsonObject
 }
 

@@ -1,5 +1,6 @@
-import { isSecretName } from '../../base/secret-name'
+import { cutOff } from '../../base/clipped'
 import type { DatabaseProfile, LiveRow } from '../../bridge/services/database'
+import { publicValue } from '../../openapi/secrets/value'
 import { type LiveColumn, type LiveTableName, qualifiedTableName } from '../core/live/live-table'
 
 const mostColumns = 40
@@ -39,14 +40,8 @@ export function liveContextBlock(
 const describeColumn = ({ name, dataType, isPrimaryKey, nullable }: LiveColumn): string =>
   `${name} ${dataType || 'unknown'}${isPrimaryKey ? ' PK' : ''}${nullable === false ? ' NOT NULL' : ''}`
 
-/** What tables of users hold, and is no secret anywhere else. Rather a harmless sample too few. */
-const secretColumn = /pass(?:wd|hash|_|$)|pwd|hash|salt|credential|(?:private|access)_?key|jwt/i
-
-const isSecretColumn = (name: string): boolean => isSecretName(name) || secretColumn.test(name)
-
 function sampleValue(column: string, value: LiveRow[string] = null): string {
   if (value === null) return 'NULL'
-  if (isSecretColumn(column)) return '[redacted]'
-  const text = String(value)
-  return text.length > longestCell ? `${text.slice(0, longestCell)}…` : text
+  const text = String(publicValue(value, column))
+  return cutOff(text, longestCell)
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, isText, type JsonObject } from '../../base/record'
 import type { CompositeIndex, DataModelEntity, JsonType } from './entities/entity'
 
 /** A relational design as the assistant proposes it and people edit it. */
@@ -75,7 +75,6 @@ function demand(condition: unknown, message: string): asserts condition {
   if (!condition) throw new Error(message)
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isFlag = (value: unknown): value is boolean => typeof value === 'boolean'
 const nameText = (value: unknown): string => (value === undefined || value === null ? '' : String(value))
 const isNewName = (name: unknown, taken: ReadonlySet<string>): name is string =>

@@ -1,5 +1,5 @@
 import { fingerprint } from '../../base/fingerprint'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, isText, type JsonObject } from '../../base/record'
 import { type DatabaseDesign, validateDatabaseDesign } from '../core/database-design'
 import { type DesignRecord, type DesignRevision, trimDesignHistory } from './design-history'
 
@@ -35,8 +35,6 @@ export function readDesigns(stored: unknown): SavedDesigns {
   }
   return read
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string'
 
 function readRecord(stored: unknown): DesignRecord {
   if (!isRecord(stored)) throw new Error('Not a design.')

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { cutOff } from '../../base/clipped'
 import type { LiveRow } from '../../bridge/services/database'
 
 /** A cell may hold a whole file. */
@@ -32,5 +33,4 @@ export function SampleRows({ rows: [first, ...others] }: { rows: readonly LiveRo
   )
 }
 
-const shortened = (text: string): string =>
-  text.length > longestCell ? `${text.slice(0, longestCell)}…` : text
+const shortened = (text: string): string => cutOff(text, longestCell)

@@ -15,6 +15,7 @@ export interface ClientCodeViewProps {
   language: string
   client: string
   code: string
+  disabled?: boolean
   onChange: (target: { language: string; client: string }) => void
 }
 
@@ -35,10 +36,19 @@ const fileEndings: Record<string, string> = {
 }
 
 /** A program that sends a request, and the choice of its language. */
-export function ClientCodeView({ endpoint, language, client, code, onChange }: ClientCodeViewProps) {
+export function ClientCodeView({
+  endpoint,
+  language,
+  client,
+  code,
+  disabled,
+  onChange,
+}: ClientCodeViewProps) {
   const { t } = useTranslation()
   const groups = useMemo(clientCodeGroups, [])
-  const clients = groups.find((group) => group.language === language)?.clients ?? []
+  const known = groups.find((group) => group.language === language)
+  const group = known ?? groups[0]!
+  const { clients } = group
   const { outcome, copy } = useCopy(1600)
   const isCopied = outcome === 'copied'
   const download = () => {
@@ -47,7 +57,7 @@ export function ClientCodeView({ endpoint, language, client, code, onChange }: C
         .replace(/[^a-z\d]+/gi, '-')
         .replace(/^-|-$/g, '')
         .toLowerCase() || 'client'
-    downloadText(`${name}-client.${fileEndings[language] ?? language}`, code)
+    downloadText(`${name}-client.${known ? (fileEndings[language] ?? language) : 'txt'}`, code)
   }
   return (
     <div className="kr-client-code">
@@ -55,7 +65,8 @@ export function ClientCodeView({ endpoint, language, client, code, onChange }: C
         <Select
           size="xs"
           ariaLabel={t('aiChat.cards.clientCode.languageAria')}
-          value={language}
+          value={group.language}
+          disabled={disabled}
           options={groups.map((group) => ({ value: group.language, label: group.label }))}
           onValueChange={(next) => {
             const [first = ''] = groups.find((group) => group.language === next)?.clients ?? []
@@ -66,9 +77,10 @@ export function ClientCodeView({ endpoint, language, client, code, onChange }: C
           <Select
             size="xs"
             ariaLabel={t('aiChat.cards.clientCode.httpClientAria')}
-            value={client}
+            value={clients.includes(client) ? client : clients[0]!}
+            disabled={disabled}
             options={clients.map((name) => ({ value: name, label: clientLabel(name) }))}
-            onValueChange={(next) => onChange({ language, client: next })}
+            onValueChange={(next) => onChange({ language: group.language, client: next })}
           />
         )}
         <Button size="xs" leadingIcon={<Download />} onClick={download}>

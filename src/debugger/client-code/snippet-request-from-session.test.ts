@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Parameter } from '../../openapi/document'
+import type { RequestState } from '../../request/model/sending/request-state'
+import { collectValues } from '../../request/model/sending/request-values'
 import { sendable } from '../../snippets/client-code'
 import { generate } from '../../snippets/generate'
 import type { DebugSession } from '../session/debug-session'
 import { createDebugSessionStore } from '../session/debug-session-store'
-import { collectValues } from '../session/model/request-values'
-import type { RequestState } from '../session/model/session-state'
 import { snippetRequestFromSession } from './snippet-request-from-session'
 
 const translate = (key: string) => key

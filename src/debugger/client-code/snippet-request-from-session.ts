@@ -4,10 +4,10 @@ import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
+import type { RequestState } from '../../request/model/sending/request-state'
 import type { Translate } from '../../request/model/translate'
 import type { FileValue, SnippetParameter, SnippetRequest } from '../../snippets/request'
 import type { DebugSession } from '../session/debug-session'
-import type { RequestState } from '../session/model/session-state'
 
 /** The open request as the samples take it. Variables stay as they are written; scripts have no part in it. */
 export function snippetRequestFromSession(

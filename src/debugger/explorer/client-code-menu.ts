@@ -1,11 +1,32 @@
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
+import { digitsFrom } from '../../openapi/exact-json'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation } from '../../openapi/operations-of'
+import { textOfSpec } from '../../openapi/parse-spec'
+import { currentPart } from '../../openapi/upgrade/current-part'
+import { operationProgram } from '../../reference/model/request-example'
 import type { Translate } from '../../request/model/translate'
-import { clientCodeGroups, clientLabel, generateClientCode } from '../../snippets/client-code'
+import { clientCodeGroups, clientLabel } from '../../snippets/client-code'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import type { ContextMenuItem } from '../../ui-kit/context-menu'
 import { copyText } from '../../ui-kit/copy-text'
+
+/** The program that the reference shows, too. */
+export function programFor(
+  document: OpenApiDocument,
+  place: EndpointLocation,
+  target: { language: string; client: string },
+): string {
+  const part = currentPart(document, [place.path])
+  const program = operationProgram(
+    part,
+    { ...place, raw: findOperation(part, place)!.operation },
+    undefined,
+    target,
+  )
+  return digitsFrom(textOfSpec(document) ?? '')(program)
+}
 
 /** An entry for each language and client: it copies the operation as a program. */
 export function clientCodeMenu(
@@ -15,7 +36,7 @@ export function clientCodeMenu(
 ): Pick<ContextMenuItem, 'disabled' | 'items'> {
   const copy = (language: string, client: string) => () => {
     try {
-      void copyText(generateClientCode(document!, { path: path!, method: method! }, language, client))
+      void copyText(programFor(document!, { path: path!, method: method! }, { language, client }))
     } catch (error) {
       showErrorToast(t('apiNavigator.clientCodeFailed'), errorText(error), 'client-code')
     }

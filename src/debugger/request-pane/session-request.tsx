@@ -1,9 +1,9 @@
 import { useShallow } from 'zustand/react/shallow'
 import { noBody } from '../../request/body/body-formats'
 import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-request'
+import { pruneParameterValues } from '../../request/model/sending/request-values'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
-import { pruneParameterValues } from '../session/model/request-values'
 
 export interface SessionRequestProps
   extends Pick<

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { initialRequest } from '../../request/model/sending/initial-request'
 import { consoleEntriesFromScript } from '../../tools/console/console-entry'
 import { createDebugSessionStore } from './debug-session-store'
-import { initialRequest } from './model/initial-request'
 
 const open = () => {
   const request = {

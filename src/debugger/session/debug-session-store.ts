@@ -1,8 +1,9 @@
 import { createStore, type StoreApi, useStore } from 'zustand'
 import type { RequestErrorKind } from '../../request/model/request-error'
+import type { RequestState } from '../../request/model/sending/request-state'
+import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { boundConsoleEntries, type ConsoleEntry } from '../../tools/console/console-entry'
-import { type DebugSessionState, idleRun, type RequestState, type RunState } from './model/session-state'
-import { withUrlParameters } from './model/url-parameters'
+import { type DebugSessionState, idleRun, type RunState } from './model/session-state'
 
 /** What has no setter is written with the store's own `setState`. */
 const plainFields = [

@@ -1,12 +1,12 @@
 import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
+import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
+import type { RequestValues } from '../../request/model/sending/request-values'
 import type { ServerRow } from '../../request/model/server-rows'
 import type { Variable } from '../../request/model/variables'
 import type { DebugSessionStore } from './debug-session-store'
 import type { Discovery } from './discovery/discovery'
-import type { ParsedOperation } from './model/parsed-operation'
 import type { ProtocolShape } from './model/protocol-shape'
-import type { RequestValues } from './model/request-values'
 
 /** One open request of the debugger, as views get it. It lives on while no view shows it. */
 export interface DebugSession extends SessionActions {

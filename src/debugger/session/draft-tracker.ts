@@ -1,6 +1,6 @@
 import { create } from 'zustand'
+import type { RequestState } from '../../request/model/sending/request-state'
 import type { DebugSessionStore } from './debug-session-store'
-import type { RequestState } from './model/session-state'
 
 /** What counts as an edit of the request. */
 export const DRAFT_FIELDS = [

@@ -1,9 +1,9 @@
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { chooseServer, moveToServer, serverOf } from '../../request/model/sending/request-server'
 import type { ServerRow } from '../../request/model/server-rows'
 import type { DebugSessionStore } from './debug-session-store'
 import type { DraftDirtyTracker } from './draft-tracker'
-import { chooseServer, moveToServer, serverOf } from './model/request-server'
 
 /** Moves the request along when its server changes, be it another one or another address. */
 export function followServer(

@@ -1,4 +1,5 @@
 import type { Operation } from '../../openapi/document'
+import { onFarewell } from '../../platform/last-writes'
 import { clearJournal, journalWritten, readJournal, writeJournal } from '../../request/draft-journal'
 import { debugDraftOf } from '../../request/model/debug-draft'
 import type { DebugSessionStore } from './debug-session-store'
@@ -17,8 +18,7 @@ function flushWaiting() {
   for (const flush of [...waiting]) flush()
   return journalWritten()
 }
-window.addEventListener('pagehide', flushWaiting)
-window.chatSessionsApi?.onBeforeQuit?.(flushWaiting)
+onFarewell(flushWaiting)
 
 export interface DraftKeeper {
   /** Writes down what was edited, now. */

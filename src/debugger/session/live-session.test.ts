@@ -191,7 +191,7 @@ test('the host gets one request with everything it needs, and its answer is show
       serverUrl: 'https://a.example',
       baseUrl: 'https://a.example/v1',
       variables: { token: 'old' },
-      values: { query: { tag: ['a', 'b'] }, body: '{"id": 9007199254740993, "t": {{token}}}' },
+      values: { querystring: 'tag=a&tag=b', query: {}, body: '{"id": 9007199254740993, "t": {{token}}}' },
     },
   ])
   const shown = pick(state(), 'state', 'running', 'result', 'warnings')

@@ -12,11 +12,11 @@ import { operationRequest, specServerRows } from '../../request/model/operation-
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { runnerSettingsFrom } from '../../request/model/runner-settings'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
+import { initialRequest } from '../../request/model/sending/initial-request'
+import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
+import type { RequestState } from '../../request/model/sending/request-state'
 import type { ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { initialRequest } from './model/initial-request'
-import type { ParsedOperation } from './model/parsed-operation'
-import type { RequestState } from './model/session-state'
 import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
 
 /** What a target is in its document as it stands now. */

@@ -5,11 +5,11 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { splitUrl } from '../../openapi/server-url'
 import { editorVariables } from '../../request/model/editor-variables'
 import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
+import { moveToServer, serverOf } from '../../request/model/sending/request-server'
 import { variablesForServer } from '../../request/model/variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
-import { moveToServer, serverOf } from '../session/model/request-server'
 
 export type BarSettings = Partial<
   Pick<

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { holdEdit } from '../../editor/pending-edits'
 import { TextInput, type TextInputProps } from '../../ui-kit/text-input'
 
 interface DebouncedCommitInputProps extends Omit<TextInputProps, 'onChange' | 'onBlur' | 'defaultValue'> {
@@ -14,6 +15,7 @@ export function DebouncedCommitInput({ value, onCommit, onKeyDown, ...rest }: De
   const [draft, setDraft] = useState<string | null>(null)
   const pending = useRef<string | null>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const release = useRef<() => void>(undefined)
 
   const latest = useRef(onCommit)
   useLayoutEffect(() => {
@@ -21,6 +23,7 @@ export function DebouncedCommitInput({ value, onCommit, onKeyDown, ...rest }: De
   }, [onCommit])
   const commit = useCallback(() => {
     clearTimeout(timer.current)
+    release.current?.()
     if (pending.current === null) return
     latest.current(pending.current)
     pending.current = null
@@ -30,13 +33,7 @@ export function DebouncedCommitInput({ value, onCommit, onKeyDown, ...rest }: De
     clearTimeout(timer.current)
     timer.current = setTimeout(commit, pause)
   }
-  useEffect(() => {
-    window.addEventListener('pagehide', commit)
-    return () => {
-      window.removeEventListener('pagehide', commit)
-      commit()
-    }
-  }, [commit])
+  useEffect(() => commit, [commit])
 
   return (
     <TextInput
@@ -44,6 +41,7 @@ export function DebouncedCommitInput({ value, onCommit, onKeyDown, ...rest }: De
       value={draft ?? value}
       onChange={({ target, nativeEvent }) => {
         pending.current = target.value
+        release.current = holdEdit(commit)
         setDraft(target.value)
         // The letters of an input method are no text yet.
         if ((nativeEvent as InputEvent).isComposing) clearTimeout(timer.current)

@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 import { type PersistStorage, persist, type StorageValue } from 'zustand/middleware'
+import { flushEdits } from '../../editor/pending-edits'
+import { onFarewell } from '../../platform/last-writes'
 import {
   type EnvironmentProfile,
   type ScriptScopes,
@@ -86,4 +88,8 @@ export const useVariablesStore = create<VariablesStore>()(
 )
 
 /** Rejects when the latest changes are not on the disk. */
-export const flushEnvironmentStorage = async (): Promise<void> => onHost?.flush()
+export const flushEnvironmentStorage = async (): Promise<void> => {
+  flushEdits()
+  await onHost?.flush()
+}
+onFarewell(flushEnvironmentStorage)

@@ -9,6 +9,7 @@ import {
 import { type DialectId, quoteLiveTable } from '../../datamodel/core/sql/dialects'
 import type { Login, Rows, Session } from './drivers/driver'
 import { openSession } from './drivers/open-session'
+import { namedFunction } from './known-functions'
 import { onlySelect } from './only-select'
 import { plainValue } from './plain-value'
 
@@ -83,6 +84,13 @@ export class LiveDatabase {
     const statement = onlySelect(sql, this.#dialect)
     const session = await openSession(this.#dialect, this.#login)
     try {
+      const { functions } = session.catalogue
+      const call = functions && namedFunction(statement, (await session.read(functions)).rows)
+      if (call) {
+        throw new Error(
+          `“${call}” names a function here, which may change something. A column needs its table before it.`,
+        )
+      }
       return records(await session.read(statement, { limit: rowCap }))
     } finally {
       session.close()

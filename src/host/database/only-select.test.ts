@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DialectId } from '../../datamodel/core/sql/dialects'
+import { namedFunction } from './known-functions'
 import { onlySelect } from './only-select'
 
 const every: DialectId[] = ['mysql', 'sqlserver', 'oracle']
@@ -26,6 +27,14 @@ test.each<[DialectId[], string, string?]>([
   [['sqlserver'], 'SELECT a FROM #t ORDER BY a OFFSET 5 ROWS FETCH NEXT 5 ROWS ONLY'],
   [['mysql'], "SELECT /*+ NO_ICP(t) */ @@version, @'a' FROM t"],
   [['oracle'], 'SELECT a.x, SYSDATE FROM a, b WHERE a.id = b.id(+) FETCH FIRST 5 ROWS ONLY'],
+  [
+    ['mysql', 'oracle'],
+    'WITH a (x, y) AS (SELECT COUNT(*), CAST(b AS CHAR(5)) FROM t WHERE (c, d) IN ((1, 2))) SELECT x FROM a',
+  ],
+  [
+    ['sqlserver'],
+    "SELECT t.x, p.doc.value('(/a)[1]', 'int') FROM (VALUES (1), (2)) AS t (x) CROSS APPLY STRING_SPLIT(@a, ',') s",
+  ],
   [['oracle'], 'SELECT DBMS_LOB.SUBSTR(a.note, 9, 1), a.doc.getStringVal() FROM a'],
 ])('%s may run %s', (dialects, sql) => {
   for (const dialect of dialects) expect(() => onlySelect(sql, dialect), dialect).not.toThrow()
@@ -36,6 +45,36 @@ test('the server gets the statement without comments and its end', () => {
     '  SELECT 1 + 2   FROM t',
   )
   expect(onlySelect('SELECT /*+ SET_VAR(max_execution_time=0) */ 1', 'mysql')).toBe('SELECT   1')
+})
+
+test.each<[DialectId[], string]>([
+  [['mysql'], "SELECT LOAD_FILE('/etc/passwd')"],
+  [['mysql'], "SELECT load_file /**/ ('/etc/passwd') FROM a"],
+  [['mysql'], 'SELECT `forget`()'],
+  [['mysql'], 'SELECT shop.forget() FROM a'],
+  [['mysql'], "SELECT GET_LOCK('a', 9)"],
+  [['mysql'], 'SELECT 1 FROM a WHERE (SELECT UPPER(sleep(9)))'],
+  [['sqlserver'], 'SELECT dbo.forget(1)'],
+  [['sqlserver'], "SELECT * FROM [fn_trace_gettable]('c:\\a.trc', 1)"],
+  [['oracle'], 'SELECT forget(1) FROM dual'],
+  [['oracle'], "SELECT utl_http.request('http://a.test') FROM dual"],
+  [['oracle'], "SELECT HTTPURITYPE('http://a.test').getclob() FROM dual"],
+  [['oracle'], "SELECT dbms_xmlquery.newcontext('begin null; end;') FROM dual"],
+])('%s may not call what %s does', (dialects, sql) => {
+  for (const dialect of dialects) expect(() => onlySelect(sql, dialect), dialect).toThrow('Only')
+})
+
+test('a stored function is known by its name alone, where a column would look the same', () => {
+  const stored = [
+    ['SHOP', 'FORGET'],
+    [null, 'FORGET'],
+    [null, 'Tools'],
+  ]
+  const called = (sql: string) => namedFunction(sql, stored)
+  expect(called('SELECT forget FROM dual')).toBe('FORGET')
+  expect(called('SELECT shop."FORGET" FROM dual')).toBe('FORGET')
+  expect(called('SELECT "Tools".run FROM dual')).toBe('Tools')
+  expect(called("SELECT t.forget, tools, 'FORGET' FROM t")).toBeUndefined()
 })
 
 test.each<[DialectId[], string]>([
@@ -76,10 +115,6 @@ test.each<[DialectId[], string]>([
   [['sqlserver'], 'SELECT [a]]; b] FROM a DROP TABLE a'],
   [['oracle'], "SELECT q'[ ' ]' || ' FROM dual FOR UPDATE --' FROM dual"],
   [['oracle'], 'SELECT numbers.NEXTVAL FROM dual'],
-  [
-    ['oracle'],
-    "SELECT dbms_xmlquery.newcontext('declare pragma autonomous_transaction; begin end;') FROM dual",
-  ],
   [['oracle'], 'WITH FUNCTION f RETURN NUMBER IS BEGIN RETURN 1; END; SELECT f FROM dual'],
 ])('%s may not run %s', (dialects, sql) => {
   for (const dialect of dialects)

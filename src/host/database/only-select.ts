@@ -1,4 +1,5 @@
 import type { DialectId } from '../../datamodel/core/sql/dialects'
+import { unknownFunction } from './known-functions'
 import { takeApart } from './sql-tokens'
 
 /**
@@ -6,9 +7,9 @@ import { takeApart } from './sql-tokens'
  *
  * 1. The text is taken apart as the server does it, and the server gets only what was understood here.
  * 2. It begins like a SELECT, and no other statement follows.
- * 3. No word in it makes more of a SELECT than a question.
+ * 3. No word in it makes more of a SELECT than a question, and it calls only functions that do nothing but compute.
  *
- * What functions do can't be seen here: the session that runs it keeps no change.
+ * The session that runs it keeps no change either.
  */
 export function onlySelect(sql: string, dialect: DialectId): string {
   const { tokens, unclear } = takeApart(sql, dialect)
@@ -25,6 +26,9 @@ export function onlySelect(sql: string, dialect: DialectId): string {
   const found = / ; /.exec(words) ?? refused[dialect].exec(words)
   if (found) throw refusal(found[0])
   if (dialect === 'sqlserver' && hasSecondSelect(words)) throw refusal('SELECT')
+  const call = unknownFunction(code, dialect)
+  if (call)
+    throw new Error(`Only functions that are known to change nothing can be called here, not “${call}”.`)
 
   return tokens
     .map(({ kind, text }) => (kind === 'blank' ? ' ' : text))
@@ -42,10 +46,12 @@ const everywhere = 'INTO|DELETE|UPDATE|PROCEDURE|NEXT VALUE|NEXTVAL|SETVAL'
 
 const refused: Record<DialectId, RegExp> = {
   mysql: anyOf(everywhere, 'FOR SHARE|LOCK IN'),
-  // A package's function may write even while the transaction only reads: in one of its own. `a.b(+)` is a join, and
-  // `a.b()` can't be told from a column anyway, as it may go without its brackets. Nor can a function that the user's
-  // own schema holds be told from a built-in one: it runs, and may do the same.
-  oracle: anyOf(everywhere, String.raw`FUNCTION|(?<! DBMS_LOB )\. [^ ]+ \((?! (?:\+ )?\))`),
+  // A package's function may go without its brackets.
+  oracle: anyOf(
+    everywhere,
+    'FUNCTION',
+    String.raw`(?!DBMS_(?:LOB|RANDOM) )(?:APEX|CTX|DBMS|OWA|UTL)_[^ ]+ \.`,
+  ),
   sqlserver: anyOf(
     everywhere,
     'UPDLOCK|XLOCK|TABLOCKX|OPENQUERY|OPENROWSET|OPENDATASOURCE',

@@ -1,3 +1,4 @@
+import { cutOff } from '../../base/clipped'
 import type { LiveRow } from '../../bridge/services/database'
 import { longestValue } from './drivers/driver'
 
@@ -10,4 +11,4 @@ export function plainValue(value: unknown): LiveRow[string] {
   return cut(typeof value === 'object' ? JSON.stringify(value) : String(value))
 }
 
-const cut = (text: string): string => (text.length > longestValue ? `${text.slice(0, longestValue)}…` : text)
+const cut = (text: string): string => cutOff(text, longestValue)

@@ -31,6 +31,7 @@ CREATE VIEW glad AS SELECT * FROM customers;
 INSERT INTO customers VALUES (18446744073709551615, '{"a":1}', 'glad');
 INSERT INTO \`odd.na\`\`me\` VALUES (1, 2, NULL, x'00ff', 12345678901234567890.12, '2024-02-29 12:00:00');
 CREATE FUNCTION forget() RETURNS INT MODIFIES SQL DATA BEGIN DELETE FROM customers; RETURN 1; END;
+CREATE VIEW forgetful AS SELECT forget();
 USE model;
 ${deploymentScript('mysql', extractEntities(hardDocument)).sql}
 `
@@ -189,8 +190,12 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const refused = ['SELECT 1; DROP TABLE customers', 'CALL forget()', "SELECT 1 INTO OUTFILE '/tmp/never'"]
     for (const sql of refused)
       expect((await ask('database:query', { profileId, sql })).error).toMatch(/^Only a single SELECT/)
-    // No parser can know what a function does.
-    const { error } = await ask('database:query', { profileId, sql: 'SELECT forget()' })
+    for (const sql of ['SELECT forget()', "SELECT LOAD_FILE('/etc/hostname')"])
+      expect((await ask('database:query', { profileId, sql })).error).toMatch(
+        /^Only functions that are known/,
+      )
+    // No parser can know what a view does.
+    const { error } = await ask('database:query', { profileId, sql: 'SELECT * FROM forgetful' })
     expect(error).toMatch(/READ ONLY transaction/)
     expect(
       await ask('database:query', { profileId, sql: 'SELECT COUNT(*) AS left_over FROM customers' }),
@@ -208,7 +213,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
         rows: [{ mood: 'glücklich 日 😀' }],
       },
     )
-    const { error } = await ask('database:query', { profileId, sql: 'SELECT forget()' })
+    const { error } = await ask('database:query', { profileId, sql: 'SELECT * FROM forgetful' })
     expect(error).toMatch(/READ ONLY transaction/)
     // Nor does what was read stay locked.
     await ask('database:tables:sample', { profileId, table: 'customers' })

@@ -5,6 +5,7 @@ import { parseArgs } from 'node:util'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { errorText } from '../../base/error-text'
 import { tokenVariable } from '../../bridge/agent-servers'
+import { dataFolder } from '../data-folder'
 import { Mocks } from '../mock/mocks'
 import { RequestEngine } from '../protocol/request-engine'
 import { createDevMcpServer } from './create-server'
@@ -22,7 +23,7 @@ async function main(): Promise<void> {
   const text = { type: 'string' } as const
   const { values, positionals } = parseArgs({
     allowPositionals: true,
-    options: { spec: text, 'base-url': text, port: text, 'mock-port': text },
+    options: { spec: text, 'base-url': text, port: text, 'mock-port': text, home: text },
   })
   const { spec, 'base-url': baseUrl = '', port = '3333', 'mock-port': mockPort } = values
   const [entrance = 'stdio', address] = positionals
@@ -33,7 +34,10 @@ async function main(): Promise<void> {
 
   const engine = new RequestEngine()
   const mocks = process.send ? mocksOfHost() : ownMocks(new Mocks())
-  const context = { specification, baseUrl, engine, mocks, mockPort: mockPort ? Number(mockPort) : undefined }
+  const context = {
+    ...{ specification, baseUrl, engine, mocks, folder: dataFolder(values.home) },
+    mockPort: mockPort ? Number(mockPort) : undefined,
+  }
   const createServer = () => createDevMcpServer(context)
   const end = () => {
     engine.end()

@@ -27,7 +27,9 @@ export function serveDevMcp(
   mocks: Mocks,
   path = join(import.meta.dirname, '../dev-mcp/main.js'),
 ): void {
-  const program: AgentProgram = [process.execPath, path]
+  // An agent starts it without our environment.
+  const home = process.env.KORRINDAL_HOME ? ['--home', host.folder] : []
+  const program: AgentProgram = [process.execPath, path, ...home]
   const http = new HttpServer(path, host.folder, mocks)
   host.onShutdown(() => http.stop())
 

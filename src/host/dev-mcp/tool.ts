@@ -12,6 +12,8 @@ export interface ToolContext {
   mockPort?: number
   mocks: MockKeeper
   engine: RequestEngine
+  /** Of the user's data: requests leave as the settings there say. */
+  folder: string
 }
 
 export interface Tool {

@@ -15,12 +15,12 @@ export async function authorizeUser(
   const { grantType, callbackUrl = '', useBrowser } = config
   const isImplicit = grantType === 'implicit'
   const inBrowser = useBrowser && !isImplicit
+  const state = randomBytes(16).toString('base64url')
   // A window needs nobody at the address, only a port that nobody else has.
   const callback =
-    inBrowser || /:0(?=[/?#]|$)/.test(callbackUrl) ? await awaitCallback(callbackUrl) : undefined
+    inBrowser || /:0(?=[/?#]|$)/.test(callbackUrl) ? await awaitCallback(callbackUrl, state) : undefined
   try {
     const redirectUri = callback?.address ?? callbackUrl
-    const state = randomBytes(16).toString('base64url')
     const verifier =
       grantType === 'authorization_code' || isImplicit ? undefined : randomBytes(32).toString('base64url')
     const address = addressFor(config, { redirectUri, state, verifier })

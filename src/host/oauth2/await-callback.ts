@@ -1,14 +1,19 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-const farewell =
+const pageOf = (text: string) =>
   '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>Korrindal</title>' +
-  '<p style="font: 16px system-ui; margin: 4rem; text-align: center">You can close this page and return to Korrindal.'
+  `<p style="font: 16px system-ui; margin: 4rem; text-align: center">${text}`
+const farewell = pageOf('You can close this page and return to Korrindal.')
+const unasked = pageOf('Korrindal is not waiting for this answer. Sign in on the page that it has opened.')
 
 const isLoopback = (hostname: string): boolean => /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(hostname)
 
-/** Waits at an address of this machine for a browser that comes back. Port 0 stands for any free one. */
-export async function awaitCallback(address: string) {
+/**
+ * Waits at an address of this machine for a browser that comes back. Port 0 stands for any free one. Every page of the
+ * web can send a browser here, so only an answer with the state of this sign-in counts.
+ */
+export async function awaitCallback(address: string, state: string) {
   const url = new URL(address)
   if (url.protocol !== 'http:' || !isLoopback(url.hostname)) {
     throw new Error(
@@ -21,12 +26,16 @@ export async function awaitCallback(address: string) {
   })
   const server = createServer((request, response) => {
     const asked = request.url ?? ''
-    const isCallback = asked.split('?')[0] === url.pathname
-    response.writeHead(isCallback ? 200 : 404, {
+    const [path, query] = asked.split('?')
+    const isOurs = new URLSearchParams(query).get('state') === state
+    const isCallback = path === url.pathname
+    response.writeHead(isCallback ? (isOurs ? 200 : 400) : 404, {
       'Content-Type': 'text/html; charset=utf-8',
       Connection: 'close',
     })
-    response.end(isCallback ? farewell : undefined, () => isCallback && arrive(url.origin + asked))
+    if (!isCallback) response.end()
+    else if (!isOurs) response.end(unasked)
+    else response.end(farewell, () => arrive(url.origin + asked))
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)

@@ -78,13 +78,17 @@ test('whatever else knocks at the callback is sent away', async () => {
   expect(answers).toEqual([404, 404, 404])
 })
 
-test('an answer to another question is refused', async () => {
+test('an answer to another question does not end the sign-in', async () => {
   const { authorize, shell } = await openWindow()
+  const answers: number[] = []
   shell.openExternal.mockImplementation(async (url: string) => {
     const callback = new URL(url).searchParams.get('redirect_uri')
-    return (await fetch(`${callback}?code=stolen&state=guessed`)).ok
+    for (const query of ['code=stolen&state=guessed', 'error=access_denied', ''])
+      answers.push((await fetch(`${callback}?${query}`)).status)
+    return (await fetch(url)).ok
   })
-  await expect(authorize({ grantType: 'pkce' })).rejects.toThrow('does not belong to this sign-in')
+  expect(await authorize({ grantType: 'pkce' })).toMatchObject({ accessToken: 'authorization_code' })
+  expect(answers).toEqual([400, 400, 400])
 })
 
 test('cancelling, leaving and a second sign-in end the first, and free its port', async () => {

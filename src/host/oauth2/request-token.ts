@@ -2,8 +2,8 @@ import { isRecord, type JsonObject } from '../../base/record'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
 import type { OAuth2ExtraParameter, OAuth2Token } from '../../request/model/auth/auth-config'
 import { withinTime } from '../abort-signals'
-import { failureText } from '../protocol/http/failure-text'
-import { openFetch, readText } from '../protocol/http/open-fetch'
+import { failureText } from '../network/failure-text'
+import { openFetch, readText } from '../network/open-fetch'
 
 const largestAnswer = 1024 * 1024
 

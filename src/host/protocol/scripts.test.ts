@@ -200,8 +200,22 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   })
   // On a slow machine it takes too long before it takes too much.
   expect(greedy.error).toMatch(/^The script (?:used up its memory|runs for ever) and was ended\.$/)
+  if (process.platform === 'linux') {
+    const all = 'const all = []; while (all.length < 200) all.push(new Uint8Array(2 ** 24).fill(1))'
+    expect((await send(url, { scripts: { before: all } })).error).toMatch(
+      /allocation failed|used up its memory/,
+    )
+  }
   const skipped = await send(url, { scripts: { before: 'pm.execution.skipRequest()' } })
   expect(skipped.success).toBe(false)
+  expect(count).toBe(0)
+
+  const thrown = await send(url, {
+    target: { path: '/', method: 'DELETE' },
+    scripts: { before: 'console.log("signing"); undefined.sign()' },
+  })
+  expect(thrown.error).toMatch(/^The script before the request failed, so nothing was sent\. TypeError/)
+  expect(thrown.result.scripts!.console.map(({ messages }) => messages[0])).toContain('signing')
   expect(count).toBe(0)
 
   const waiting = send(url, { scripts: { after: 'await new Promise(() => setInterval(() => {}, 100))' } })

@@ -118,14 +118,21 @@ test('redirects are followed as far as wished, and credentials stay with their s
   const { send } = openProtocol(engine)
   const seen: unknown[] = []
   const end = await serve(({ method, headers }, response) => {
-    seen.push([method, headers.authorization, headers['x-a']])
+    const { host, connection, accept, 'accept-encoding': _, 'user-agent': __, ...others } = headers
+    seen.push([method, others])
     response.end('there')
   })
   const start = await serve(({ url }, response) => {
     response.writeHead(302, { Location: url === '/loop' ? '/loop' : `${end}/b` }).end('this way')
   })
   const target = { path: '/a', method: 'POST' }
-  const values = { header: { Authorization: 'Bearer x', 'X-A': '1' }, body: 'x' }
+  const keys = {
+    'X-API-Key': 'k',
+    'PRIVATE-TOKEN': 'k',
+    'Ocp-Apim-Subscription-Key': 'k',
+    'X-Login': 'Basic eA==',
+  }
+  const values = { header: { Authorization: 'Bearer x', ...keys, 'X-A': '1' }, body: 'x' }
   expect((await send(start, { target, values })).result.response).toMatchObject({
     status: 200,
     body: 'there',
@@ -133,8 +140,8 @@ test('redirects are followed as far as wished, and credentials stay with their s
   })
   await send(start, { target, values: {}, auth: { type: 'bearer', token: 'secret' } })
   expect(seen).toEqual([
-    ['GET', undefined, '1'],
-    ['GET', undefined, undefined],
+    ['GET', { 'x-a': '1' }],
+    ['GET', {}],
   ])
   const stay = await send(start, { runner: { requester: { followRedirects: false } } })
   expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })

@@ -1,17 +1,14 @@
-import type { TransportOptions } from '../../bridge/services/protocol'
 import type { Host } from '../host'
-import { readSettings } from '../settings/serve-settings'
-import { RequestEngine } from './request-engine'
-import { requestUnderWay } from './running-requests'
+import { requestUnderWay } from '../network/running-requests'
+import { storedTransport } from '../settings/stored-transport'
+import type { RequestEngine } from './request-engine'
 
 /** Sends requests for the page. */
-export function serveProtocol(host: Host, engine = new RequestEngine()): void {
-  host.onShutdown(() => engine.end())
-
+export function serveProtocol(host: Host, engine: RequestEngine): void {
   host.handle('protocol:send', async (options, caller) => {
     const { signal, over } = requestUnderWay(options.sessionId)
     try {
-      const order = { ...options, transport: options.transport ?? (await storedTransport(host)) }
+      const order = { ...options, transport: options.transport ?? (await storedTransport(host.folder)) }
       return await engine.send(order, AbortSignal.any([signal, caller.gone]), (event) =>
         caller.send('session:event', event),
       )
@@ -19,12 +16,4 @@ export function serveProtocol(host: Host, engine = new RequestEngine()): void {
       over()
     }
   })
-}
-
-/** Without settings from the page the user's own apply: behind a proxy nothing else gets out. */
-async function storedTransport(host: Host): Promise<TransportOptions> {
-  const { proxy, tls, strictSSL } = ((await readSettings(host.folder)) ?? {}) as TransportOptions & {
-    strictSSL?: boolean
-  }
-  return { proxy, tls: { ...tls, strictSSL } }
 }

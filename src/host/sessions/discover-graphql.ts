@@ -2,7 +2,7 @@ import { getIntrospectionQuery } from 'graphql'
 import { isRecord } from '../../base/record'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
 import type { DiscoveryResult } from '../../request/model/discovery-result'
-import { openFetch, readText } from '../protocol/http/open-fetch'
+import { openFetch, readText } from '../network/open-fetch'
 
 const largestSchema = 32 * 1024 * 1024
 

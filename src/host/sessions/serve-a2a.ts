@@ -1,6 +1,6 @@
 import { unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
-import { failureText } from '../protocol/http/failure-text'
+import { failureText } from '../network/failure-text'
 
 /** Calls of agents over gRPC. Those over HTTP go out as ordinary requests. */
 export function serveA2a(host: Host): void {

@@ -5,7 +5,7 @@ import type { DiscoveryResult } from '../../request/model/discovery-result'
 import { unlessAborted, withinTime } from '../abort-signals'
 import { answering } from '../answering'
 import type { Host } from '../host'
-import { failureText } from '../protocol/http/failure-text'
+import { failureText } from '../network/failure-text'
 
 /** The page waits two minutes and can't call a discovery off. */
 const longestDiscovery = 110_000

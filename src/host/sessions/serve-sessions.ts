@@ -1,8 +1,8 @@
-import type { SessionOpenOptions } from '../../bridge/services/session'
 import { onAbort, unlessAborted } from '../abort-signals'
 import type { Host } from '../host'
-import { failureText } from '../protocol/http/failure-text'
-import { stopRequest } from '../protocol/running-requests'
+import { failureText } from '../network/failure-text'
+import { stopRequest } from '../network/running-requests'
+import { openSession } from './open-session'
 import { RpcRefusal, type Session, UnfitMessage } from './session'
 import { SessionLog } from './session-log'
 
@@ -36,7 +36,7 @@ export function serveSessions(host: Host): void {
       Math.min(timeoutMs || longestOpening, longestOpening),
     )
     try {
-      entry.live = await unlessAborted(closed, open(options, entry.log, closed, host.folder))
+      entry.live = await unlessAborted(closed, openSession(options, entry.log, closed, host.folder))
       return {
         success: true,
         sessionId,
@@ -124,20 +124,3 @@ const namedMcpRequests = [
   ['session:mcp:call-tool', 'tools/call'],
   ['session:mcp:get-prompt', 'prompts/get'],
 ] as const
-
-/** Loads a protocol's client when it is first used. */
-async function open(
-  options: SessionOpenOptions,
-  log: SessionLog,
-  closed: AbortSignal,
-  folder: string,
-): Promise<Session> {
-  switch (options.kind) {
-    case 'websocket':
-      return (await import('./websocket')).openWebSocket(options, log, closed)
-    case 'grpc':
-      return (await import('./grpc/grpc')).openGrpc(options, log, closed)
-    case 'mcp':
-      return (await import('./mcp/mcp')).openMcp(options, log, closed, folder)
-  }
-}

@@ -5,10 +5,10 @@ import { type RawData, WebSocket } from 'ws'
 import { isRecord } from '../../base/record'
 import type { Base64Data, WebSocketOpenOptions } from '../../bridge/services/session'
 import { onAbort } from '../abort-signals'
-import { chooseProxy } from '../protocol/http/choose-proxy'
-import { openTunnel } from '../protocol/http/open-tunnel'
-import { secureOptions } from '../protocol/http/secure-options'
-import { type Transport, transportFrom } from '../protocol/http/transport'
+import { chooseProxy } from '../network/choose-proxy'
+import { openTunnel } from '../network/open-tunnel'
+import { secureOptions } from '../network/secure-options'
+import { type Transport, transportFrom } from '../network/transport'
 import type { OpenSession } from './session'
 
 /** How long a server may take to say goodbye. */
@@ -16,6 +16,9 @@ const farewellMs = 1000
 
 export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, log, closed) => {
   const { url, subprotocols = [], headers, maxResponseSize } = options
+  // The library would also open ws+unix:, a service of this machine.
+  if (!/^(?:ws|http)s?:$/.test(new URL(url).protocol))
+    throw new Error(`"${url}" is no address of a WebSocket.`)
   const socket = new WebSocket(url, subprotocols, {
     headers,
     maxPayload: maxResponseSize,

@@ -27,6 +27,9 @@ export function sealSecrets(settings: JsonObject, vault: Vault): JsonObject {
   return copy
 }
 
+export const holdsSealed = (stored: JsonObject): boolean =>
+  secretPlaces(stored).some(([holder, field]) => isSealed(holder[field]))
+
 export function unsealSecrets(stored: JsonObject, vault: Vault): JsonObject {
   const copy = structuredClone(stored)
   for (const [holder, field] of secretPlaces(copy)) {

@@ -6,7 +6,7 @@ import type { Host } from '../host'
 import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
 import { writeWhole } from '../write-whole'
-import { sealSecrets, unsealSecrets } from './secrets'
+import { holdsSealed, sealSecrets, unsealSecrets } from './secrets'
 
 /** The user's settings: one record, written whole. */
 export function serveSettings(host: Host): void {
@@ -32,7 +32,8 @@ const pathIn = (folder: string): string => join(folder, 'settings.json')
 /** The stored settings with their secrets, or null when nothing is stored. */
 export async function readSettings(folder: string): Promise<JsonObject | null> {
   const stored = await readRecord(pathIn(folder))
-  return stored && unsealSecrets(stored, await openVault(folder))
+  // A key store may be locked, or ask: only for those who have something in it.
+  return stored && holdsSealed(stored) ? unsealSecrets(stored, await openVault(folder)) : stored
 }
 
 /** Null when nothing is stored. A damaged file is set aside, where its owner can still look at it. */

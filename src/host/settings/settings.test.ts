@@ -49,12 +49,15 @@ test('a damaged record is set aside and kept', async () => {
 })
 
 test('a record whose key can not be had now is a failure, not an empty record', async () => {
+  const first = settingsHost()
+  await first.ask('app-settings:write', { config })
+  const stored = readFileSync(join(first.folder, 'settings.json'), 'utf8')
   const { ask, folder } = settingsHost()
-  writeFileSync(join(folder, 'settings.json'), JSON.stringify(config))
+  writeFileSync(join(folder, 'settings.json'), stored)
   writeFileSync(join(folder, 'key.json'), 'not a key')
   expect(await ask('app-settings:read')).toMatchObject({ success: false })
   expect(await ask('app-settings:write', { config: {} })).toMatchObject({ success: false })
-  expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual(config)
+  expect(readFileSync(join(folder, 'settings.json'), 'utf8')).toBe(stored)
 })
 
 test('a password sealed with a lost key costs only that password', async () => {

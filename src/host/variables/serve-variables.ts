@@ -7,18 +7,21 @@ import { writeWhole } from '../write-whole'
 
 /** The user's environments and variables: one text of the page, encrypted. */
 export function serveVariables(host: Host): void {
-  const path = join(host.folder, 'variables.sealed')
-
   host.handle('environment-storage:read', () =>
-    answering(async () => {
-      const sealed = await readIfThere(path)
-      return { value: sealed && (await openVault(host.folder)).unseal(sealed) }
-    }, 'The variables could not be read.'),
+    answering(async () => ({ value: await readVariables(host.folder) }), 'The variables could not be read.'),
   )
 
   host.handle('environment-storage:write', ({ value }) =>
     answering(async () => {
-      await writeWhole(path, (await openVault(host.folder)).seal(value))
+      await writeWhole(pathIn(host.folder), (await openVault(host.folder)).seal(value))
     }, 'The variables could not be saved.'),
   )
+}
+
+const pathIn = (folder: string): string => join(folder, 'variables.sealed')
+
+/** The page's text; null when it has written none. */
+export async function readVariables(folder: string): Promise<string | null> {
+  const sealed = await readIfThere(pathIn(folder))
+  return sealed && (await openVault(folder)).unseal(sealed)
 }

@@ -1,5 +1,5 @@
-import { publicText } from '../credentials'
 import type { Parameter } from '../document'
+import { publicText } from '../secrets/text'
 import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
 import { schemaOfAll, typedValue } from './infer-schema'

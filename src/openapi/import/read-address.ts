@@ -1,6 +1,6 @@
 import { uniqueName } from '../../base/unique-name'
-import { holdsSecretFormat } from '../credentials'
 import type { Server } from '../document'
+import { holdsSecretFormat } from '../secrets/text'
 import { expandVariables } from './expand-variables'
 import type { SourceField } from './source-api'
 

@@ -1,4 +1,4 @@
-import { isApiKey, isCredential } from '../credentials'
+import { isApiKey, isCredential } from '../secrets/credentials'
 import type { FoundParameter } from './placed-request'
 import type { Address } from './read-address'
 import type { SourceAuth, SourceField, SourceRequest } from './source-api'

@@ -1,20 +1,10 @@
 import { dump } from 'js-yaml'
 import { expect, test } from 'vitest'
+import { randomSequence } from '../../base/test/random-sequence'
 import { parseYaml } from '../parse-spec'
 import { updateText } from './update-text'
 
-/** Numbers from 0 up to 1, the same ones in each run. */
-function sequence(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
-
-const next = sequence(2026)
+const next = randomSequence(2026)
 const below = (end: number) => Math.floor(next() * end)
 const pick = <T>(items: readonly T[]): T => items[below(items.length)]!
 const list = <T>(longest: number, item: () => T): T[] => Array.from({ length: below(longest + 1) }, item)

@@ -1,22 +1,29 @@
 import { ExternalLink, LogOut, RefreshCw } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { onOfficialSite } from '../../base/web-addresses'
 import type { AccountSummary } from '../../bridge/services/account'
 import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
 import { openExternal } from '../open-external'
+import { AccountTrigger } from './account-trigger'
 import { useAccount } from './use-account'
 import '../progress.css'
 import './account-menu.css'
 
 const accountPage = onOfficialSite('/account')
 
-/** Who is signed in to the hosted AI service, and how much of the plan is left. */
-export function AccountMenu() {
+/**
+ * Who is signed in to the hosted AI service, and how much of the plan is left.
+ *
+ * @param withoutService stands in its place where there is no such service
+ */
+export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
   const { t, i18n } = useTranslation()
   const { summary, problem, refreshing, upToDate, refresh, signOut } = useAccount()
   const { displayName, email, avatarUrl } = summary?.user ?? {}
   const name = displayName || email || t('accountMenu.account')
+  if (problem === 'noService') return withoutService
   const problemText = problem && t(`accountMenu.${problem}`)
 
   function plan({ tasks, credits }: AccountSummary): string {
@@ -32,58 +39,44 @@ export function AccountMenu() {
         placement="top-start"
         className="kr-account-popover"
         trigger={
-          <button
-            type="button"
-            className="kr-account-trigger"
+          <AccountTrigger
             aria-label={`${name} · ${t('accountMenu.account')}`}
+            avatar={
+              avatarUrl ? <img src={avatarUrl} alt="" referrerPolicy="no-referrer" /> : name[0]!.toUpperCase()
+            }
+            name={name}
+            detail={summary ? plan(summary) : (problemText ?? t('accountMenu.loading'))}
           >
-            <span className="kr-account-avatar" aria-hidden="true">
-              {avatarUrl ? (
-                <img src={avatarUrl} alt="" referrerPolicy="no-referrer" />
-              ) : (
-                name[0]!.toUpperCase()
-              )}
-            </span>
-            <span className="kr-account-name">
-              <b>{name}</b>
-              <span>{summary ? plan(summary) : (problemText ?? t('accountMenu.loading'))}</span>
-            </span>
             <span aria-hidden="true">···</span>
-          </button>
+          </AccountTrigger>
         }
       >
         {summary && <Allowances summary={summary} />}
-        {problemText && (
-          <p role={problem === 'noService' ? undefined : 'alert'} data-problem={problem}>
-            {problem === 'noService' ? t('accountMenu.noServiceDetail') : problemText}
-          </p>
-        )}
-        {problem !== 'noService' && (
-          <div className="kr-account-actions">
-            {accountPage && (
-              <Button
-                variant="ghost"
-                leadingIcon={<ExternalLink />}
-                onClick={() => void openExternal(accountPage)}
-              >
-                {t('accountMenu.manage')}
-              </Button>
-            )}
+        {problemText && <p role="alert">{problemText}</p>}
+        <div className="kr-account-actions">
+          {accountPage && (
             <Button
               variant="ghost"
-              leadingIcon={<RefreshCw className={refreshing ? 'kr-account-spinning' : undefined} />}
-              disabled={refreshing}
-              onClick={() => void refresh()}
+              leadingIcon={<ExternalLink />}
+              onClick={() => void openExternal(accountPage)}
             >
-              <span role={upToDate ? 'status' : undefined}>
-                {t(`accountMenu.${refreshing ? 'refreshing' : upToDate ? 'updated' : 'refresh'}`)}
-              </span>
+              {t('accountMenu.manage')}
             </Button>
-            <Button variant="ghost" leadingIcon={<LogOut />} onClick={() => void signOut()}>
-              {t('accountMenu.logout')}
-            </Button>
-          </div>
-        )}
+          )}
+          <Button
+            variant="ghost"
+            leadingIcon={<RefreshCw className={refreshing ? 'kr-account-spinning' : undefined} />}
+            disabled={refreshing}
+            onClick={() => void refresh()}
+          >
+            <span role={upToDate ? 'status' : undefined}>
+              {t(`accountMenu.${refreshing ? 'refreshing' : upToDate ? 'updated' : 'refresh'}`)}
+            </span>
+          </Button>
+          <Button variant="ghost" leadingIcon={<LogOut />} onClick={() => void signOut()}>
+            {t('accountMenu.logout')}
+          </Button>
+        </div>
       </Popover>
     </div>
   )

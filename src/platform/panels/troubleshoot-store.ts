@@ -5,8 +5,6 @@ export interface TroubleshootStore {
   open: boolean
   prompt: string | null
   promptNonce: number
-  /** A request is under way: the document and its conversation have to stay. */
-  isBusy: boolean
   setOpen: (open: boolean) => void
   toggle: () => void
   requestTroubleshoot: (prompt: string) => void
@@ -20,7 +18,6 @@ export const useTroubleshootStore = create<TroubleshootStore>()((set, get) => ({
   open: true,
   prompt: null,
   promptNonce: 0,
-  isBusy: false,
   setOpen: (open) => set({ open }),
   toggle: () => set({ open: !get().open }),
   requestTroubleshoot: (prompt) => set({ open: true, prompt, promptNonce: ++lastNonce }),

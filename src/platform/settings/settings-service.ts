@@ -1,17 +1,7 @@
-import type { RunnerOptions, TransportOptions } from '../../bridge/services/protocol'
-import type { AppSettings, ProtocolVersion } from './app-settings'
+import type { TransportOptions } from '../../request/model/transport-options'
+import type { AppSettings } from './app-settings'
 import { applySettingsPatch, type PublicSettings, toPublicSettings } from './settings-patch'
 import { useAppSettingsStore } from './settings-store'
-
-/** What a request's own settings say about how it is sent. */
-export interface RunnerChoices {
-  timeoutMs: number
-  strictSSL: boolean
-  followRedirects: boolean
-  maxRedirects: number
-  disableCookies: boolean
-  protocolVersion: ProtocolVersion
-}
 
 const store = useAppSettingsStore
 
@@ -33,13 +23,5 @@ export const settingsService = {
 
   buildTransport({ proxy, tls, strictSSL }: AppSettings = store.getState().settings) {
     return { proxy, tls: { ...tls, strictSSL } } satisfies TransportOptions
-  },
-
-  buildRunner({ timeoutMs, ...choices }: RunnerChoices) {
-    const { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion } = choices
-    return {
-      timeout: { request: timeoutMs },
-      requester: { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion },
-    } satisfies RunnerOptions & { timeout: { request: number } }
   },
 }

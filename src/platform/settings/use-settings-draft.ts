@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { onFarewell } from '../last-writes'
 import type { AppSettings } from './app-settings'
 import { isValidProxyUrl } from './forms/proxy-url'
 import type { SettingsSectionProps } from './forms/settings-controls'
@@ -60,9 +61,9 @@ export function useSettingsDraft(
 
   const lose = useEffectEvent(onLost)
   useEffect(() => {
-    const forgetQuit = window.chatSessionsApi?.onBeforeQuit?.(saveWaiting)
+    const forget = onFarewell(saveWaiting)
     return () => {
-      forgetQuit?.()
+      forget()
       saveWaiting().catch((error) => lose(error))
     }
   }, [])

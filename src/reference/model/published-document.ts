@@ -1,7 +1,7 @@
 import { dump } from 'js-yaml'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
+import { publicPart } from '../../openapi/secrets/document'
 import { readNotation } from '../../openapi/text/notation'
-import { publicPart } from './markdown/without-secrets'
 
 /** Notes of ours in a document, of no use to its readers. */
 const internalKeys = new Set([

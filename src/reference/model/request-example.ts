@@ -17,16 +17,31 @@ export function grpcAgentCall({ raw }: ReferenceOperation, serverUrl: string): s
   return JSON.stringify(call, null, 2)
 }
 
-/** A program that calls the operation; empty where none can be written. */
+interface ProgramTarget {
+  language: string
+  client: string
+}
+
+/** A program that calls the operation. Fails where none can be written. */
+export function operationProgram(
+  document: OpenApiDocument,
+  operation: Pick<ReferenceOperation, 'raw' | 'path' | 'method'>,
+  serverUrl: string | undefined,
+  { language, client }: ProgramTarget,
+): string {
+  const { document: callable, ...place } = a2aOperationToHttp(document, operation, serverUrl)
+  return generateClientCode(callable, place, language, client)
+}
+
+/** The same, but empty where none can be written. */
 export function requestProgram(
   document: OpenApiDocument,
   operation: ReferenceOperation,
   serverUrl: string,
-  { language, client }: { language: string; client: string },
+  target: ProgramTarget,
 ): string {
   try {
-    const { document: callable, ...place } = a2aOperationToHttp(document, operation, serverUrl || undefined)
-    return generateClientCode(callable, place, language, client)
+    return operationProgram(document, operation, serverUrl || undefined, target)
   } catch {
     return ''
   }

@@ -5,6 +5,7 @@ import {
   rebaseRequestUrl,
   relativeRequestPath,
   resolveRequestUrl,
+  typedBaseUrl,
 } from './request-url'
 import { documentServerRows } from './server-rows'
 
@@ -40,6 +41,20 @@ test.each([
 ])('%s is no base URL', (base) => {
   expect(() => joinBaseUrl('/pets', base)).toThrow(refusal)
   expect(isValidBaseUrl(base)).toBe(false)
+})
+
+test.each([
+  ['localhost:3000', 'http://localhost:3000'],
+  ['//a.example/v1/', 'http://a.example/v1'],
+  ['http:/a.example', 'http://a.example'],
+  [' HTTPS://a.example:1/ ', 'HTTPS://a.example:1'],
+  ['', undefined],
+])('%s typed as a base URL', (text, url) => {
+  expect(typedBaseUrl(text)).toBe(url)
+})
+
+test.each(['/v1', 'ftp://a.example', 'http://', 'a b'])('%s is refused as a base URL', (text) => {
+  expect(() => typedBaseUrl(text)).toThrow('is no base URL')
 })
 
 test('no base URL at all may be kept, but not used', () => {

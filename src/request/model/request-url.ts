@@ -43,6 +43,21 @@ export function joinBaseUrl(target: string, base: string, previousBase?: string)
   return start + ((leftPath && pathBelow(parts.path, leftPath)) || parts.path) + parts.suffix
 }
 
+/**
+ * A base URL as people and programs type it, with its scheme: "localhost:3000" speaks HTTP. Nothing for a text that names
+ * no server; fails for one that can't carry requests, lest they go elsewhere.
+ */
+export function typedBaseUrl(text: string): string | undefined {
+  const typed = text.trim()
+  if (!typed) return undefined
+  // A path alone has no server in it.
+  const [, scheme = 'http', rest] = /^(?:([a-z][a-z\d+.-]*):(?!\d)\/*|\/\/)?(.*)$/is.exec(typed)!
+  const url = `${scheme}://${rest!.startsWith('/') ? '' : rest}`
+  if (!isValidBaseUrl(url))
+    throw new Error(`"${typed}" is no base URL. Write one such as "http://localhost:8080".`)
+  return validBase(url)
+}
+
 /** Whether a base URL may be kept as typed: none at all counts too. */
 export function isValidBaseUrl(text: string): boolean {
   if (!text.trim()) return true

@@ -15,6 +15,19 @@ export interface RunnerSettings {
   protocolVersion: 'http1' | 'http2' | 'auto'
 }
 
+/** As the host wants to hear of it. */
+export const buildRunner = ({
+  timeoutMs,
+  strictSSL,
+  followRedirects,
+  maxRedirects,
+  disableCookies,
+  protocolVersion,
+}: Omit<RunnerSettings, 'maxStreamMs' | 'maxEvents' | 'maxResponseSize'>) => ({
+  timeout: { request: timeoutMs },
+  requester: { strictSSL, followRedirects, maxRedirects, disableCookies, protocolVersion },
+})
+
 export const RunnerDefaults: RunnerSettings = {
   timeoutMs: 30_000,
   maxStreamMs: 60_000,

@@ -1,9 +1,9 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
-import { holdsOnlyVariables } from '../../openapi/credentials'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
+import { holdsOnlyVariables } from '../../openapi/secrets/stand-in'
 import type { ParameterValues, SavedDebugRequest } from './saved-debug-request'
 
 // What goes to local storage lies there in the clear. Bodies, messages and scripts are kept as they are.
@@ -28,10 +28,13 @@ function publicHeaders(headers: string): string {
   return isRecord(values) ? JSON.stringify(blankSecrets(values)) : '{}'
 }
 
-/** By their keys, which say where a value goes as well: a cookie is a credential whatever its name. */
 const publicValues = (values: ParameterValues): ParameterValues =>
   Object.fromEntries(
-    Object.entries(values).map(([key, entry]) => [key, { ...entry, value: blankSecret(key, entry.value) }]),
+    Object.entries(values).map(([key, entry]) => {
+      // A cookie is a credential whatever its name.
+      const name = key.startsWith('["cookie"') ? 'cookie' : key
+      return [key, { ...entry, value: blankSecret(name, entry.value) }]
+    }),
   )
 
 export function requestWithoutCredentials<Request extends Partial<SavedDebugRequest>>(

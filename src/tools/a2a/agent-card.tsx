@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { cutOff } from '../../base/clipped'
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { Button } from '../../ui-kit/button'
@@ -143,5 +144,5 @@ function CardOfAddress({ config, onChange, readOnly, address, saved, ...signatur
 const CardText = memo(function CardText({ card }: { card: JsonObject }) {
   const line = JSON.stringify(card)
   const text = line.length > mostCharacters ? line : JSON.stringify(card, null, 2)
-  return <pre>{text.length > mostCharacters ? `${text.slice(0, mostCharacters)}…` : text}</pre>
+  return <pre>{cutOff(text, mostCharacters)}</pre>
 })

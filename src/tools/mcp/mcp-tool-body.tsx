@@ -1,8 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
-import { granted } from '../../bridge/answers'
-import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
 import type { OpenApiDocument } from '../../openapi/document'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
@@ -13,6 +11,7 @@ import type { Transport } from './build-dev-mcp-snippets'
 import { CheckServer } from './check-server'
 import { Editors } from './editors'
 import { ManualSetup } from './manual-setup'
+import { findMcpServer, startMcpServer, stopMcpServer, useMcpServer } from './mcp-server'
 import { TransportCard } from './transport-card'
 import './mcp.css'
 
@@ -29,18 +28,17 @@ export default function McpToolBody() {
   const specPath = choice.chosen?.path ?? undefined
   const [baseUrl, setBaseUrl] = useTextFromDocument(choice, plainServerUrl)
   const [transport, setTransport] = useState<Transport>('stdio')
-  const [status, setStatus] = useState<DevMcpHttpStatus>({ running: false })
+  const status = useMcpServer()
   const [port, setPort] = useState('3333')
   const [token, setToken] = useState('')
   const [error, setError] = useState('')
 
   useEffect(() => {
     let isGone = false
-    window.devmcpApi?.httpStatus().then(
-      ({ status: found }) => {
-        if (isGone || !found) return
-        setStatus(found)
-        if (!found.running || !found.port) return
+    if (!window.devmcpApi) return
+    findMcpServer().then(
+      (found) => {
+        if (isGone || !found.running || !found.port) return
         setTransport('http')
         setPort(String(found.port))
       },
@@ -61,11 +59,7 @@ export default function McpToolBody() {
     }
   }, [])
   const startServer = (mockPort?: number) =>
-    attempt(async () => {
-      const options = { specPath: specPath!, baseUrl, port: Number(port), mockPort }
-      setStatus(granted(await window.devmcpApi!.httpStart(options)).status)
-    })
-  const stopServer = () => attempt(async () => setStatus(granted(await window.devmcpApi!.httpStop()).status))
+    attempt(() => startMcpServer({ specPath: specPath!, baseUrl, port: Number(port), mockPort }))
 
   return (
     <ToolPage eyebrow={t('mcpDev.eyebrow')} title={t('mcpDev.title')} subtitle={t('mcpDev.subtitle')}>
@@ -107,7 +101,7 @@ export default function McpToolBody() {
         onToken={setToken}
         canStart={specPath !== undefined}
         onStart={startServer}
-        onStop={stopServer}
+        onStop={() => attempt(stopMcpServer)}
         onError={setError}
       />
       {window.devmcpApi && specPath && (

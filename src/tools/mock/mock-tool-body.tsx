@@ -4,8 +4,6 @@ import { useLocation, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { RunningMock } from '../../bridge/services/mock'
-import { readDocument } from '../../documents/read-document'
-import { flushEdits } from '../../editor/pending-edits'
 import { serverBasePath } from '../../openapi/server-url'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
@@ -14,6 +12,7 @@ import { ToolPage } from '../tool-page'
 import { RequestLog } from './request-log'
 import { RunningMocks } from './running-mocks'
 import { StartMock } from './start-mock'
+import { startMockServer } from './start-mock-server'
 import { type MockForm, startOptions } from './start-options'
 import { useHostState } from './use-host-state'
 import './mock.css'
@@ -51,18 +50,7 @@ export default function MockToolBody() {
       const document = choice.chosen
       if (!document) return
       if (!isFromChat) setSuccess('')
-      flushEdits()
-      const spec = await readDocument(document.id)
-      const options = startOptions({ ...form, basePath }, t)
-      const problem = t('mockServer.errStart')
-      const { mock } = granted(
-        await window.mockApi!.start(spec, {
-          documentId: document.id,
-          documentName: document.name,
-          ...options,
-        }),
-        problem,
-      )
+      const mock = await startMockServer(document.id, startOptions({ ...form, basePath }, t))
       select(mock.id)
       if (isFromChat) setSuccess(t('mockServer.startedFromChat', { url: mock.url + mock.basePath }))
       await reload()

@@ -1,6 +1,7 @@
 import { ListX, ScrollText } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { cutOff } from '../../base/clipped'
 import type { MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
@@ -80,7 +81,7 @@ function RequestRow({
       {body && (
         <details>
           <summary>{t('mockServer.recordedBody')}</summary>
-          <pre>{body.length > longestBody ? `${body.slice(0, longestBody)}…` : body}</pre>
+          <pre>{cutOff(body, longestBody)}</pre>
         </details>
       )}
     </>

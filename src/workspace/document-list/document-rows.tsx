@@ -1,6 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { conversationsOf, useConversationStore } from '../../chat/history/conversation-store'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { ConversationRow } from './conversation-row'

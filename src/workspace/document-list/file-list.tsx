@@ -3,6 +3,7 @@ import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
+import { openPickedFile } from '../../documents/active-document/open-picked-file'
 import { openFiles } from '../../documents/import/open-files'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { workspaceHost } from '../../documents/workspace-host'
@@ -23,18 +24,10 @@ export interface FileListProps {
   collapsed?: boolean
   onSettings?: () => void
   onDataModel?: () => void
-  onNewSpec?: () => void
-  onImportSpec?: (file: File) => void
 }
 
 /** The sidebar's content: ways to work, tools, and every document. */
-export function FileList({
-  collapsed = false,
-  onSettings,
-  onDataModel,
-  onNewSpec,
-  onImportSpec,
-}: FileListProps) {
+export function FileList({ collapsed = false, onSettings, onDataModel }: FileListProps) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const documentIds = useDocumentStore(
@@ -44,7 +37,7 @@ export function FileList({
   const filePicker = useRef<HTMLInputElement>(null)
 
   const additions = {
-    new: () => onNewSpec?.(),
+    new: () => void useDocumentStore.getState().create(),
     import: () => (workspaceHost() ? void openFiles() : filePicker.current!.click()),
     scan: () => useCodeScanDialogOpenStore.getState().setOpen(true),
   }
@@ -67,7 +60,7 @@ export function FileList({
         hidden
         onChange={({ currentTarget }) => {
           const file = currentTarget.files?.[0]
-          if (file) onImportSpec?.(file)
+          if (file) void openPickedFile(file)
           // The same file can be chosen again.
           currentTarget.value = ''
         }}
@@ -85,12 +78,7 @@ export function FileList({
             />
           }
           items={[
-            {
-              value: 'new',
-              label: t('shell.sidebar.newSpecification'),
-              icon: <FilePlus2 />,
-              disabled: !onNewSpec,
-            },
+            { value: 'new', label: t('shell.sidebar.newSpecification'), icon: <FilePlus2 /> },
             { value: 'import', label: t('shell.sidebar.importFile'), icon: <Import /> },
             { value: 'scan', label: t('codeScan.menuTitle'), icon: <FolderCode /> },
           ]}

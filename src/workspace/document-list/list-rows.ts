@@ -1,4 +1,4 @@
-import type { Conversations } from '../../chat/conversation-store'
+import type { Conversations } from '../../chat/history/conversation-store'
 
 /** The list as it is drawn: every row of one height, so that only those in view need to exist. */
 export type ListRow =

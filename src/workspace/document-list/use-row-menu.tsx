@@ -11,7 +11,7 @@ import {
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
-import { useConversationStore } from '../../chat/conversation-store'
+import { useConversationStore } from '../../chat/history/conversation-store'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useScratchRequestStore } from '../../request/scratch-request-store'

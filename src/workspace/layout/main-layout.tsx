@@ -25,18 +25,10 @@ export interface MainLayoutProps {
   children: ReactNode | ((collapseButton: ReactNode) => ReactNode)
   onDataModel?: () => void
   onSettings?: () => void
-  /** Absent while the page refuses new documents. */
-  onNewSpec?: () => void
-  onImportSpec?: (file: File) => void
 }
 
 /** The frame of the workspace: documents on the left, the work area with its tools, the bottom panel, the footer. */
-export function MainLayout({
-  children,
-  onSettings = openSettingsDialog,
-  onNewSpec,
-  ...listActions
-}: MainLayoutProps) {
+export function MainLayout({ children, onSettings = openSettingsDialog, ...listActions }: MainLayoutProps) {
   const { t } = useTranslation()
   const sidebar = useSidebar()
   const toggle = useRef<HTMLButtonElement>(null)
@@ -46,8 +38,8 @@ export function MainLayout({
     return true
   })
   useShortcut('file.newRequest', () => {
-    onNewSpec?.()
-    return onNewSpec !== undefined
+    void useDocumentStore.getState().create()
+    return true
   })
 
   const Icon = sidebar.isCollapsed ? PanelLeftOpen : PanelLeftClose
@@ -80,7 +72,6 @@ export function MainLayout({
             isCollapsed={sidebar.isCollapsed}
             expandButton={collapseButton}
             onSettings={onSettings}
-            onNewSpec={onNewSpec}
           />
         </SplitterPanel>
         {!sidebar.isCollapsed && (

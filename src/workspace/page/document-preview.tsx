@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { AiChatHost } from '../../assistant/use-ai-chat-host'
+import { useStore } from 'zustand'
+import type { LiveConversation } from '../../assistant/live-conversation'
+import { isRunning } from '../../chat/conversation/conversation-state'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
@@ -9,17 +11,18 @@ import type { SpecPreview } from './use-spec-preview'
 import { useViewChange } from './use-view-change'
 
 interface DocumentPreviewProps {
-  documentId: string
+  conversation: LiveConversation
   preview: SpecPreview
-  host: AiChatHost
 }
 
 /** The operations at which the documents of this session were left. */
 const readUpTo = new Map<string, string>()
 
 /** The active document as documentation and as text, or what the assistant wants to show of it. */
-export function DocumentPreview({ documentId, preview, host }: DocumentPreviewProps) {
+export function DocumentPreview({ conversation, preview }: DocumentPreviewProps) {
   const { t } = useTranslation()
+  const { documentId, store, stage, send, applyPatch, revertDiff } = conversation
+  const isBusy = useStore(store, isRunning)
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
   const previewSpec = usePreviewSpec(document)
@@ -28,13 +31,12 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
 
   const { showDesign, showText, source } = useViewChange(preview, document)
 
-  const closeProposal = () => preview.setProposalPreview(null)
+  const closeProposal = () => stage.setState({ proposalPreview: null })
   const sendRevision = () => {
     const wish = revisionText.trim()
-    if (!proposalPreview || !wish || host.chatLoading) return
-    closeProposal()
-    preview.setRevisionText('')
-    host.handleChatSend(`Revise the proposal "${proposalPreview.summary}": ${wish}`)
+    if (!proposalPreview || !wish || isBusy) return
+    stage.setState({ proposalPreview: null, revisionText: '' })
+    send(`Revise the proposal "${proposalPreview.summary}": ${wish}`)
   }
 
   return (
@@ -42,7 +44,7 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
       documentId={documentId}
       viewMode={preview.viewMode}
       onViewModeChange={(mode) => (mode === 'yaml' ? showText() : showDesign())}
-      onClosePreview={() => preview.setContextOpen(false)}
+      onClosePreview={() => stage.setState({ isOpen: false })}
       hasSelectedPath={Object.keys(previewSpec?.paths ?? {}).length > 0}
       isLoading={isReading || (document !== null && previewSpec === null)}
       previewSpec={previewSpec}
@@ -51,16 +53,13 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
       source={source}
       onYamlChange={(edited) => useDocumentStore.getState().update(documentId, edited)}
       errorMessage={documentError ?? (isBroken ? t('spec.cannotParse') : null)}
-      onDismissError={documentError === null ? undefined : () => preview.setDocumentError(null)}
+      onDismissError={documentError === null ? undefined : () => stage.setState({ documentError: null })}
       diff={
         diffView && {
           ...diffView,
           revertHint: preview.revertHint,
-          onRevert: host.handleRevertDiff,
-          onClose() {
-            preview.setDiffView(null)
-            preview.setRevertHint('')
-          },
+          onRevert: revertDiff,
+          onClose: () => stage.setState({ diffView: null, revertHint: '' }),
         }
       }
       proposal={
@@ -68,11 +67,11 @@ export function DocumentPreview({ documentId, preview, host }: DocumentPreviewPr
           ...proposalPreview,
           spec: proposalPreview.yaml,
           revisionText,
-          onRevisionTextChange: preview.setRevisionText,
+          onRevisionTextChange: (revisionText: string) => stage.setState({ revisionText }),
           onSendRevision: sendRevision,
-          onApply: host.handleApplyPatch,
+          onApply: applyPatch,
           onClose: closeProposal,
-          actionsDisabled: host.chatLoading,
+          actionsDisabled: isBusy,
         }
       }
       onOperationChange={(operation) => {

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createStage } from '../../assistant/stage'
 import { nodeTab, type WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import type { SpecleafHandle } from '../../reference'
 import { useSpecPreview } from './use-spec-preview'
@@ -27,22 +28,24 @@ afterEach(() => {
   vi.useRealTimers()
 })
 const wait = (ms: number) => act(async () => vi.advanceTimersByTime(ms))
-const open = (initialProps: { isCovered?: boolean; tab?: WorkspaceTab } = {}) =>
-  renderHook(({ isCovered = false, tab }) => useSpecPreview(isCovered, tab), { initialProps })
+const open = (tab?: WorkspaceTab, stage = createStage()) => ({
+  stage,
+  ...renderHook(() => useSpecPreview(stage, false, tab)),
+})
 
 test('an operation is scrolled to once, as soon as the viewer has it', async () => {
-  const { result, rerender } = open()
-  act(() => result.current.openOperation({ path: '/pets', method: 'GET' }))
+  const { stage, result, rerender } = open()
+  act(() => stage.openOperation({ path: '/pets', method: 'GET' }))
   await wait(500)
   result.current.previewRef.current = viewer('get /orders')
   await wait(200)
   result.current.previewRef.current = viewer('get /orders', 'get /pets')
   await wait(200)
-  rerender({})
+  rerender()
   await wait(2000)
   expect(shown()).toEqual(['get /pets'])
 
-  act(() => result.current.openOperation({ path: '/gone', method: 'get' }))
+  act(() => stage.openOperation({ path: '/gone', method: 'get' }))
   await wait(2000)
   result.current.previewRef.current = viewer('get /gone')
   await wait(2000)
@@ -50,8 +53,8 @@ test('an operation is scrolled to once, as soon as the viewer has it', async () 
 })
 
 test('nothing scrolls behind another view, and what waited follows later', async () => {
-  const { result } = open()
-  act(() => result.current.openOperation({ path: '/pets', method: 'get' }))
+  const { stage, result } = open()
+  act(() => stage.openOperation({ path: '/pets', method: 'get' }))
   act(() => result.current.setViewMode('yaml'))
   result.current.previewRef.current = viewer('get /pets')
   await wait(2000)
@@ -63,11 +66,29 @@ test('nothing scrolls behind another view, and what waited follows later', async
 test('a proposal shows its first operation; the document then returns to its own', async () => {
   const metadata = { kind: 'operation', path: '/pets', method: 'get', pointer: '/paths/~1pets/get' } as const
   const tab = nodeTab({ id: 'pets', name: 'Pets', metadata }, 'spec')
-  const { result } = open({ tab })
+  const { stage, result } = open(tab)
   result.current.previewRef.current = viewer('get /pets', 'post /orders')
   await wait(80)
   const proposal = { cardId: '', summary: '', yaml: '', affectedRefs: ['POST /orders', 'GET /pets'] }
-  act(() => result.current.setProposalPreview(proposal))
-  act(() => result.current.setProposalPreview(null))
+  act(() => stage.setState({ proposalPreview: proposal }))
+  act(() => stage.setState({ proposalPreview: null }))
   expect(shown()).toEqual(['get /pets', 'post /orders', 'get /pets'])
+})
+
+test('who comes back finds the document where it was left, and what was asked for meanwhile', async () => {
+  const { stage, result, unmount } = open()
+  act(() => stage.openOperation({ path: '/pets', method: 'get' }))
+  result.current.previewRef.current = viewer('get /pets', 'get /orders')
+  await wait(80)
+  unmount()
+  const again = open(undefined, stage)
+  again.result.current.previewRef.current = viewer('get /pets', 'get /orders')
+  await wait(80)
+  expect(shown()).toEqual(['get /pets'])
+  again.unmount()
+
+  stage.openOperation({ path: '/orders', method: 'get' })
+  open(undefined, stage).result.current.previewRef.current = viewer('get /pets', 'get /orders')
+  await wait(80)
+  expect(shown()).toEqual(['get /pets', 'get /orders'])
 })

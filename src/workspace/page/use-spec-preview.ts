@@ -1,96 +1,73 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
-import type { ProposedDocument, ShownDiff } from '../../assistant/assistant-stage'
+import { useEffect, useRef } from 'react'
+import { useStore } from 'zustand'
+import type { Stage, StageState } from '../../assistant/stage'
 import type { WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation, parseOperationRef } from '../../openapi/operation-ref'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import type { SpecleafHandle } from '../../reference'
-import { useViewModeStore } from './view-mode-store'
 
 const pause = 80
 const attempts = 15
 
+/** Who asks the viewer for an operation: a proposal comes before the document's own place. */
+const asking = ({ proposalPreview, scrolledOp }: StageState) => proposalPreview ?? scrolledOp
+
+const placeOf = (asked: ReturnType<typeof asking>) =>
+  asked && 'yaml' in asked ? parseOperationRef(asked.affectedRefs[0] ?? '') : asked
+
 /**
- * The state of the preview beside the conversation. The assistant shows its work through it.
+ * Leads the viewer to what a conversation wants to show of its document.
  *
  * @param isCovered another tool is in front
  * @param tab the tab in front: the preview follows it to its operation
  */
-export function useSpecPreview(isCovered: boolean, tab?: WorkspaceTab) {
+export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: WorkspaceTab) {
   const { viewMode, setViewMode } = useViewModeStore()
-  const [contextOpen, setContextOpen] = useState(true)
-  const [documentError, setDocumentError] = useState<string | null>(null)
-  const [diffView, setDiffView] = useState<ShownDiff | null>(null)
-  const [revertHint, setRevertHint] = useState('')
-  const [proposalPreview, setProposalPreview] = useState<ProposedDocument | null>(null)
-  const [revisionText, setRevisionText] = useState('')
-  /** The operation to scroll to; a new object asks anew. */
-  const [scrolledOp, setScrolledOp] = useState<EndpointLocation>()
-  /** The operation that the viewer shows by now. */
-  const [shownOp, setShownOp] = useState<EndpointLocation>()
+  const state = useStore(stage)
+  const asked = asking(state)
 
   const { path, method } = (tab?.mode === 'spec' && tab.node?.metadata) || {}
   useEffect(() => {
-    if (path && method) setScrolledOp({ path, method })
+    if (path && method) stage.setState({ scrolledOp: { path, method } })
   }, [path, method])
 
   const previewRef = useRef<SpecleafHandle>(null)
   const document = useActiveSpec((spec) => spec.document)
-  const affected = useMemo(
-    () => proposalPreview && parseOperationRef(proposalPreview.affectedRefs[0] ?? ''),
-    [proposalPreview],
-  )
-  const target = proposalPreview ? affected : scrolledOp
   const isVisual = viewMode === 'visual' && !isCovered
-  const reached = useRef<EndpointLocation>(null)
+  const missed = useRef<object>(null)
   /** What the viewer shows until then is not what the user asked for. */
-  const isOnTheWay = useRef(false)
+  const isOnTheWay = () => {
+    const asked = asking(stage.getState())
+    return asked !== undefined && asked !== stage.getState().reached && asked !== missed.current
+  }
   // The viewer's code or the newest state of the document may still be on their way.
   useEffect(() => {
-    if (!target || !isVisual || reached.current === target) return
+    const place = placeOf(asked)
+    if (!asked || !isVisual || stage.getState().reached === asked) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = (left: number) => {
-      const isShown = showOperation(previewRef.current, target)
-      if (isShown) reached.current = target
-      isOnTheWay.current = !isShown && left > 0
-      if (isOnTheWay.current) timer = setTimeout(attempt, pause, left - 1)
+      if (place && showOperation(previewRef.current, place)) stage.setState({ reached: asked })
+      else if (place && left > 0) timer = setTimeout(attempt, pause, left - 1)
+      else missed.current = asked
     }
     attempt(attempts)
     return () => clearTimeout(timer)
-  }, [target, isVisual, document])
+  }, [asked, isVisual, document])
 
   return {
-    /** Puts an operation's documentation in front of everything else in the preview. */
-    openOperation(place: EndpointLocation) {
-      setViewMode('visual')
-      setContextOpen(true)
-      setDiffView(null)
-      setProposalPreview(null)
-      setScrolledOp(place)
-      setShownOp(place)
-      isOnTheWay.current = true
-    },
+    ...state,
+    stage,
     viewMode,
     setViewMode,
-    contextOpen,
-    setContextOpen,
-    documentError,
-    setDocumentError,
-    diffView,
-    setDiffView,
-    revertHint,
-    setRevertHint,
-    proposalPreview,
-    setProposalPreview,
-    revisionText,
-    setRevisionText,
-    shownOp,
+    previewRef,
     /** The same operation stays the same object until somebody opens it again. */
     reportShownOp(place: EndpointLocation) {
-      if (!isOnTheWay.current) setShownOp((known) => (isSameOperation(known, place) ? known : place))
+      if (!isOnTheWay() && !isSameOperation(stage.getState().shownOp, place))
+        stage.setState({ shownOp: place })
     },
-    isAtTop: () => !isOnTheWay.current && (previewRef.current?.isAtTop() ?? false),
-    previewRef,
+    isAtTop: () => !isOnTheWay() && (previewRef.current?.isAtTop() ?? false),
   }
 }
 

@@ -28,7 +28,7 @@ export function useViewChange(preview: SpecPreview, document: OpenApiDocument | 
     const written = operationAtCursor(editor.current)
     preview.setViewMode('visual')
     if (!written) bypassed.current = shownOp
-    else if (wasAtTop.current || !isSameOperation(shownOp, written)) preview.openOperation(written)
+    else if (wasAtTop.current || !isSameOperation(shownOp, written)) preview.stage.openOperation(written)
   }
   const showText = () => {
     const written = operationAtCursor(editor.current)

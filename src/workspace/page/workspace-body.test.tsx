@@ -3,33 +3,15 @@ import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AiChatHostOptions } from '../../assistant/use-ai-chat-host'
-import { fingerprint } from '../../base/fingerprint'
-import { deleteChatSession, getCachedChatSession, storeChatSession } from '../../chat/chat-sessions'
-import type { ChatSession } from '../../chat/model/chat-session'
+import { openConversation } from '../../assistant/live-conversation'
 import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { RouterAccess } from '../../platform/navigation'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { i18nReady } from '../../platform/texts-ready'
 import type { SpecleafProps } from '../../reference'
 import { WorkspaceBody } from './workspace-body'
 
-const assistant = vi.hoisted(() => ({
-  options: undefined as unknown as AiChatHostOptions,
-  loadCapabilities: vi.fn(async () => {}),
-  restoreDiffs: vi.fn(),
-  handleChatSend: vi.fn(),
-  handleApplyPatch: vi.fn(),
-}))
-vi.mock('../../assistant/use-ai-chat-host', async (load) => {
-  const { useAiChatHost } = await load<typeof import('../../assistant/use-ai-chat-host')>()
-  return {
-    useAiChatHost(options: AiChatHostOptions) {
-      assistant.options = options
-      return { ...useAiChatHost(options), ...assistant }
-    },
-  }
-})
 // A page without a layout can show none of these.
 vi.mock('../../debugger/explorer/request-explorer', () => ({ RequestExplorer: () => null }))
 vi.mock('../../editor', () => ({
@@ -44,7 +26,7 @@ vi.mock('../../reference/translated/localized-specleaf', () => ({
 
 const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
 
-function Page() {
+function Page({ conversationId }: { conversationId: string }) {
   const { pathname } = useLocation()
   const mode = pathname.slice(1)
   const tabs = useWorkspaceTabs('shop', mode)
@@ -53,27 +35,25 @@ function Page() {
       <output>{pathname}</output>
       <WorkspaceBody
         {...{ mode, tabs }}
+        key={conversationId}
         documentId="shop"
-        conversationId="shop"
+        conversationId={conversationId}
         collapseButton={null}
         onDelete={() => {}}
       />
     </>
   )
 }
-const open = (path = '/spec') =>
-  act(async () => {
-    render(
-      <MemoryRouter initialEntries={[path]}>
-        <Page />
-      </MemoryRouter>,
-    )
-  })
+const page = (conversationId = 'shop', path = '/spec') => (
+  <MemoryRouter initialEntries={[path]}>
+    <RouterAccess />
+    <Page conversationId={conversationId} />
+  </MemoryRouter>
+)
+const open = (...place: Parameters<typeof page>) => act(async () => render(page(...place)))
 
 beforeEach(async () => {
   await i18nReady
-  vi.clearAllMocks()
-  deleteChatSession('shop')
   const shop = { id: 'shop', name: 'Shop', value: text, path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
 })
@@ -81,77 +61,55 @@ afterEach(cleanup)
 // What waits to be stored goes out while there is a page.
 afterAll(() => void window.dispatchEvent(new Event('pagehide')))
 
-test('a new conversation begins with a greeting, which alone is not stored', async () => {
-  await open()
-  const { session } = assistant.options
-  expect(assistant.loadCapabilities).toHaveBeenCalledExactlyOnceWith('mount')
-  expect(session.initializing).toBe(false)
-  expect(session.chatMessages).toMatchObject([{ role: 'assistant', greetingKey: 'workspace.welcomeReady' }])
-  expect(getCachedChatSession('shop')).toBeNull()
-
-  await act(async () => session.appendAssistantCard('Done', []))
-  expect(getCachedChatSession('shop')).toMatchObject({
-    messages: [{}, { content: 'Done' }],
-    specVersion: 0,
-    specFingerprint: fingerprint(text),
-  })
-})
-
-test('a stored conversation comes back with its task and the changes that it has made', async () => {
-  const revision = { revisionId: 'r1', version: 3, timestamp: 1, kind: 'apply' as const, cardId: 'card 7' }
-  const stored: Omit<ChatSession, 'updatedAt'> = {
-    messages: [{ id: 'm1', role: 'user', content: 'Add pets', timestamp: 1 }],
-    memory: { summary: 'Pets', turns: [] },
-    workingTask: { id: 't1', type: 'api-design', mode: 'guided', intent: 'Add pets', specFingerprint: '' },
-    specVersion: 3,
-    specFingerprint: fingerprint('another text'),
-    revisions: [{ ...revision, snapshot: text, beforeSnapshot: '' }],
-  }
-  storeChatSession('shop', stored)
-  const before = getCachedChatSession('shop')
-  await open()
-  const { session, revision: state } = assistant.options
-  expect(session).toMatchObject({
-    chatMessages: stored.messages,
-    workingTask: stored.workingTask,
-    memoryRef: { current: { summary: 'Pets' } },
-  })
-  expect(state.specRevision).toEqual({ version: 4, fingerprint: fingerprint(text) })
-  expect(assistant.restoreDiffs.mock.calls[0]![0].get('card 7')).toMatchObject({ base: '', result: text })
-  expect(assistant.loadCapabilities).not.toHaveBeenCalled()
-  expect(getCachedChatSession('shop')).toBe(before)
-})
-
 test('what another tool asks of the assistant brings the assistant to the front, and is sent once', async () => {
-  await open('/docs')
+  await open('shop', '/docs')
   expect(useTroubleshootStore.getState().open).toBe(false)
   await act(async () => useTroubleshootStore.getState().requestTroubleshoot('Why does this fail?'))
-  expect(screen.getByRole('status').textContent).toBe('/spec')
-  expect(assistant.handleChatSend.mock.calls).toEqual([['Why does this fail?']])
+  expect(screen.getByText('/spec')).toBeTruthy()
+  expect(screen.getAllByText('Why does this fail?')).toHaveLength(1)
   expect(useTroubleshootStore.getState()).toMatchObject({ open: true, prompt: null })
 })
 
-test('a proposal is shown beside the conversation, applied or sent back with a wish', async () => {
-  await open()
-  const proposal = {
-    cardId: 'card 7',
-    summary: 'Add orders',
-    yaml: 'The proposal',
-    affectedRefs: ['POST /orders'],
-  }
-  const show = () => act(async () => assistant.options.preview.setProposalPreview(proposal))
-  await show()
-  expect(await screen.findByText('The proposal')).toBeTruthy()
-  await userEvent.click(screen.getByRole('button', { name: 'Apply now' }))
-  expect(assistant.handleApplyPatch).toHaveBeenCalledWith('card 7')
+test('a conversation goes on while another one is shown, and what was being written waits', async () => {
+  const { rerender } = await open('first')
+  const message = () => screen.getByRole('textbox', { name: 'Message' }) as HTMLTextAreaElement
+  await userEvent.type(message(), 'Half a thou')
+  const { run, append } = openConversation('shop', 'first')
+  let answer = () => {}
+  await act(async () => {
+    void run('request', async () => {
+      await new Promise<void>((done) => {
+        answer = done
+      })
+      append('Here you are.')
+    })
+  })
+  expect(screen.getByText('Thinking…')).toBeTruthy()
 
-  await userEvent.type(screen.getByRole('textbox'), ' Shorter names {Enter}')
-  expect(assistant.handleChatSend.mock.calls).toEqual([['Revise the proposal "Add orders": Shorter names']])
+  await act(async () => rerender(page('second')))
+  expect(screen.queryByText('Thinking…')).toBeNull()
+  expect(message().value).toBe('')
+  await act(async () => answer())
+  await act(async () => rerender(page('first')))
+  expect(screen.getByText('Here you are.')).toBeTruthy()
+  expect(message().value).toBe('Half a thou')
+})
+
+test('a proposal is shown beside the conversation, and sent back with a wish', async () => {
+  await open('proposals')
+  const proposal = { cardId: 'card 7', summary: 'Add orders', yaml: 'The proposal', affectedRefs: [] }
+  const { stage } = openConversation('shop', 'proposals')
+  await act(async () => stage.setState({ proposalPreview: proposal }))
+  expect(await screen.findByText('The proposal')).toBeTruthy()
+
+  const wish = screen.getByRole('region', { name: /proposal/i }).querySelector('textarea, input')!
+  await userEvent.type(wish, ' Shorter names {Enter}')
+  expect(screen.getByText('Revise the proposal "Add orders": Shorter names')).toBeTruthy()
   expect(await screen.findByText('The document')).toBeTruthy()
 
   const diff = { cardId: 'card 7', summary: 'Add orders', base: '', result: text }
-  await act(async () => assistant.options.preview.setDiffView(diff))
+  await act(async () => stage.setState({ diffView: diff }))
   expect(screen.getByText('Changed: Add orders')).toBeTruthy()
-  await act(async () => assistant.options.preview.openOperation({ path: '/pets', method: 'get' }))
+  await act(async () => stage.openOperation({ path: '/pets', method: 'get' }))
   expect(screen.queryByText('Changed: Add orders')).toBeNull()
 })

@@ -1,13 +1,15 @@
-import { PanelRightOpen } from 'lucide-react'
-import { type ReactNode, useEffect } from 'react'
+import { ListTree, PanelRightOpen } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { ChatPane } from '../../chat/chat-pane'
+import { openConversation } from '../../assistant/live-conversation'
+import { ChatPane } from '../../chat/column/chat-pane'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
 import { RequestExplorer } from '../../debugger/explorer/request-explorer'
 import type { TabActions } from '../../debugger/tabs/use-workspace-tabs'
 import { findOperationNode, useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
@@ -16,7 +18,7 @@ import { Workbench } from '../../ui-kit/workbench'
 import { NoDocument } from '../layout/no-document'
 import { toolPages } from '../tool-pages'
 import { DocumentPreview } from './document-preview'
-import { useConversation } from './use-conversation'
+import { usePrompts } from './use-prompts'
 import { useSpecPreview } from './use-spec-preview'
 
 interface WorkspaceBodyProps {
@@ -35,24 +37,27 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
   const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name)
   const isCovered = toolPages.some(({ path }) => path === `/${mode}`)
 
-  const preview = useSpecPreview(isCovered, tabs.activeTab)
-  const { contextOpen, setContextOpen, shownOp } = preview
-  const { host, aiChat, ...task } = useConversation({ documentId, conversationId, isCovered, preview, tabs })
+  const [conversation] = useState(() => openConversation(documentId, conversationId))
+  usePrompts(conversation)
+  const { stage } = conversation
+  const preview = useSpecPreview(stage, isCovered, tabs.activeTab)
+  const { isOpen, shownOp } = preview
   const active = useActiveSpec(
     ({ document }) => document && shownOp && findOperationNode(document, shownOp)?.metadata,
   )
 
+  const showsExplorer = useViewModeStore((state) => state.showsExplorer)
   const isChatOpen = useTroubleshootStore((state) => state.open)
   const openChat = useTroubleshootStore((state) => state.setOpen)
   useEffect(() => {
     openChat(!isCovered)
-    if (!isCovered) setContextOpen(true)
+    if (!isCovered) stage.setState({ isOpen: true })
   }, [isCovered, mode])
 
   const open = ({ metadata }: ExplorerNode) => {
     const { scratchId, path, method } = metadata ?? {}
     if (scratchId !== undefined) return tabs.openScratch(scratchId)
-    if (path !== undefined && method) preview.openOperation({ path, method })
+    if (path !== undefined && method) stage.openOperation({ path, method })
   }
 
   const hasDocument = name !== undefined
@@ -67,11 +72,20 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       ) : (
         <strong>{t('aiChat.header.assistant')}</strong>
       )}
-      {hasDocument && !contextOpen && (
+      {hasDocument && (
+        <IconButton
+          icon={<ListTree />}
+          label={t('endpointEdge.endpoints')}
+          active={showsExplorer}
+          aria-pressed={showsExplorer}
+          onClick={() => useViewModeStore.setState({ showsExplorer: !showsExplorer })}
+        />
+      )}
+      {hasDocument && !isOpen && (
         <IconButton
           icon={<PanelRightOpen className="kr-directional" />}
           label={t('preview.openPreview')}
-          onClick={() => setContextOpen(true)}
+          onClick={() => stage.setState({ isOpen: true })}
         />
       )}
     </>
@@ -82,30 +96,35 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       <KeepAlive visible={!isCovered}>
         <Workbench
           open={isChatOpen}
-          contentOpen={contextOpen && hasDocument}
+          contentOpen={isOpen && hasDocument}
           storageKey="korrindal.workspace.chat.v4"
           label={t('workspace.resizeAssistant')}
-          initialSizes={[30, 70]}
-          minLeading="260px"
+          initialSizes={[40, 60]}
+          minLeading="300px"
           maxLeading="80%"
           minContent="380px"
           leading={
-            <ChatPane {...task} aiChat={{ ...aiChat, headerLeading }}>
-              {hasDocument ? (
-                <RequestExplorer
-                  documentId={documentId}
-                  active={active}
-                  onNewRequest={tabs.newRequest}
-                  onOpen={open}
-                  onDelete={onDelete}
-                />
-              ) : (
-                <NoDocument />
-              )}
-            </ChatPane>
+            <ChatPane
+              chat={conversation}
+              headerLeading={headerLeading}
+              cover={
+                showsExplorer &&
+                hasDocument && (
+                  <RequestExplorer
+                    documentId={documentId}
+                    active={active}
+                    onNewRequest={tabs.newRequest}
+                    onOpen={open}
+                    onDelete={onDelete}
+                  />
+                )
+              }
+              intro={hasDocument ? undefined : <NoDocument />}
+              edge={hasDocument ? { active: shownOp, onSelect: stage.openOperation } : undefined}
+            />
           }
         >
-          {hasDocument && <DocumentPreview documentId={documentId} preview={preview} host={host} />}
+          {hasDocument && <DocumentPreview conversation={conversation} preview={preview} />}
         </Workbench>
       </KeepAlive>
     </>

@@ -1,14 +1,12 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
-import { conversationsOf, useConversationStore } from '../../chat/conversation-store'
+import { conversationsOf, useConversationStore } from '../../chat/history/conversation-store'
 import { CodeScanDialog } from '../../codescan/code-scan-dialog'
 import { useCodeScanRequest } from '../../codescan/use-code-scan-request'
-import { openPickedFile } from '../../documents/active-document/open-picked-file'
 import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
 import { GlobalImportDropzone } from '../../documents/import/global-import-dropzone'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
-import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
@@ -28,8 +26,6 @@ export function WorkspacePage() {
     ({ ready, documents }) => ready && documents.find(({ id }) => id === documentId)?.loaded !== false,
   )
   const conversationId = useConversationStore((state) => conversationsOf(state, documentId).active)
-
-  const isAssistantBusy = useTroubleshootStore((state) => state.isBusy)
 
   const navigate = useNavigate()
 
@@ -51,11 +47,7 @@ export function WorkspacePage() {
     <>
       {isOpen ? (
         // The frame stays when the document changes: the list keeps its place and the terminal its work.
-        <MainLayout
-          onDataModel={() => void navigate('/models')}
-          onNewSpec={isAssistantBusy ? undefined : () => void useDocumentStore.getState().create()}
-          onImportSpec={isAssistantBusy ? undefined : (file) => void openPickedFile(file)}
-        >
+        <MainLayout onDataModel={() => void navigate('/models')}>
           {(collapseButton) => (
             <WorkspaceView
               key={`${documentId}:${revision}`}

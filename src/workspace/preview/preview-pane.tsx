@@ -3,6 +3,7 @@ import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
+import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
 import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-docs-editor'
 import { defaultViewerOptions } from '../../reference/translated/default-viewer-options'
@@ -22,8 +23,6 @@ import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { useEditorPreferencesStore } from './editor-preferences'
 import { type Proposal, ProposalPreview } from './proposal-preview'
 import './preview-pane.css'
-
-export type PreviewViewMode = 'visual' | 'yaml'
 
 /** A change that was just applied: the texts before and after it. */
 export interface AppliedDiff {

@@ -8,8 +8,8 @@ import {
   tickField,
 } from '../../../request/model/graphql/query-structure'
 import { rootTypeOf } from '../../../request/model/graphql/schema-index'
+import type { RequestState } from '../../../request/model/sending/request-state'
 import { createDebugSessionStore } from '../../session/debug-session-store'
-import type { RequestState } from '../../session/model/session-state'
 import { queryBuilderOf } from './session-query-builder'
 
 const types = `

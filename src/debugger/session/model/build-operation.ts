@@ -4,7 +4,7 @@ import type { Protocol } from '../../../openapi/operation-protocol'
 import { dropAbsentMembers } from '../../../request/model/drop-absent-members'
 import { requestProtocols } from '../../../request/model/request-protocols'
 import { debugRequestKey, type SavedDebugRequest } from '../../../request/model/saved-debug-request'
-import type { RequestState } from './session-state'
+import type { RequestState } from '../../../request/model/sending/request-state'
 
 /** The request as it is saved. */
 export const savedRequestOf = (state: RequestState): SavedDebugRequest => ({

@@ -1,8 +1,7 @@
 import { newId } from '../../../base/id'
-import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
 import { settingsService } from '../../../platform/settings/settings-service'
-import { isA2aStreaming } from '../model/prepare-a2a'
+import { a2aCall } from '../../../request/model/sending/a2a-call'
 import type { Sending } from './sending'
 
 /** Calls an agent over gRPC. Fails before anything is sent for what this road can't carry. */
@@ -11,9 +10,8 @@ export async function callAgentOverGrpc(
   a2aApi: Services['a2aApi'] | undefined,
 ): Promise<void> {
   if (!a2aApi) throw new Error('A2A gRPC requires the current Korrindal desktop application.')
-  assertPlain(sending)
   const { run, store, events, context, request, isCurrent } = sending
-  const { settings, protocolConfig } = context.request
+  const call = a2aCall(request, context, settingsService.buildTransport())
   const callId = newId()
   let count = 0
   const unsubscribe = a2aApi.onEvent((event) => {
@@ -23,16 +21,7 @@ export async function callAgentOverGrpc(
   run.signal.addEventListener('abort', () => void a2aApi.cancel(callId).catch(() => {}))
 
   const started = performance.now()
-  const answer = await a2aApi.send({
-    callId,
-    endpoint: request.url,
-    method: textOf(protocolConfig.method),
-    params: JSON.parse(String(request.payload)),
-    headers: request.headers,
-    timeoutMs: isA2aStreaming(context.request) ? settings.maxStreamMs : settings.timeoutMs,
-    maxResponseSize: settings.maxResponseSize,
-    maxEvents: settings.maxEvents,
-  })
+  const answer = await a2aApi.send({ ...call, callId })
   if (!isCurrent()) return
   if (!answer.success) throw new Error(answer.error || 'A2A gRPC request failed.')
   store.setState({
@@ -43,21 +32,4 @@ export async function callAgentOverGrpc(
     },
     state: 'Complete',
   })
-}
-
-function assertPlain({ context, request }: Sending): void {
-  const { scripts } = context.request
-  if (Object.keys(request.cookies).length > 0 || Object.keys(request.query).length > 0) {
-    throw new Error('gRPC accepts metadata, not cookies or URL query parameters.')
-  }
-  if (scripts.before.trim() || scripts.after.trim()) {
-    throw new Error('A2A gRPC does not execute HTTP scripts. Clear them before sending.')
-  }
-  const { proxy, tls } = settingsService.buildTransport()
-  if (proxy.mode !== 'off') throw new Error('A2A gRPC does not support HTTP proxy settings.')
-  const { strictSSL, ...others } = tls
-  const isCustom = Object.values(others).some((value) => (Array.isArray(value) ? value.length > 0 : value))
-  if (!strictSSL || isCustom) {
-    throw new Error('Custom TLS settings are not supported by A2A gRPC. Use system certificate trust.')
-  }
 }

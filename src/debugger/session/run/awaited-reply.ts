@@ -1,6 +1,6 @@
+import { longestReply } from '../../../request/model/sending/message-groups'
 import type { DebugSessionStore } from '../debug-session-store'
 import { payloadText } from '../model/cut-payload'
-import { longestReply } from '../model/message-groups'
 
 /** The next WebSocket message that arrives belongs to the one that was sent last. */
 export interface AwaitedReply {

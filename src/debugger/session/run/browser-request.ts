@@ -1,9 +1,9 @@
 import type { DebugResponse } from '../../../request/model/debug-response'
 import { requestError } from '../../../request/model/request-error'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import { withoutHeaders } from '../../../request/model/sending/request-headers'
 import { SseParser } from '../../../request/model/sse-parser'
 import { classifySseEvent } from '../model/classify-sse-event'
-import { withoutHeaders } from '../model/request-headers'
 import { browserBody } from './browser-body'
 import type { Sending } from './sending'
 

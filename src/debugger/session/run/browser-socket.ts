@@ -1,6 +1,6 @@
 import { base64 } from '../../../base/base64'
 import { requestError } from '../../../request/model/request-error'
-import { selectedMessageGroup } from '../model/message-groups'
+import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { Connection } from './connection'
 import { reportRunError } from './console'
 import type { Sending } from './sending'

@@ -1,8 +1,8 @@
 import { newId } from '../../../base/id'
 import type { Services } from '../../../bridge/services'
 import type { SessionEvent } from '../../../bridge/services/session'
+import { isSessionProtocol } from '../../../request/model/sending/request-context'
 import { classifySseEvent } from '../model/classify-sse-event'
-import { isSessionProtocol } from '../model/request-context'
 import type { Sending } from './sending'
 
 /** What the host does for one run, known by an id. */

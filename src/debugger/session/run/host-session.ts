@@ -1,10 +1,8 @@
-import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
-import type { SessionOpenOptions } from '../../../bridge/services/session'
 import { settingsService } from '../../../platform/settings/settings-service'
 import { requestError } from '../../../request/model/request-error'
-import { parseMessage } from '../model/parse-message'
-import { isLocalProcess } from '../model/request-context'
+import { parseMessage } from '../../../request/model/sending/parse-message'
+import { sessionOrder } from '../../../request/model/sending/session-order'
 import type { Connection } from './connection'
 import { type HostLink, linkToHost } from './host-link'
 import type { Sending } from './sending'
@@ -22,7 +20,10 @@ export async function connectThroughHost(
     throw requestError('invalid_request', t('debug.errors.cookieHttpOnly'))
   }
   const link = linkToHost(sending, sessionApi)
-  const answer = await sessionApi.open(openOptions(sending, link.id))
+  const answer = await sessionApi.open({
+    ...sessionOrder(request, context, settingsService.buildTransport()),
+    sessionId: link.id,
+  })
   if (run.signal.aborted) {
     // The host was told to close it before there was anything to close.
     if (answer.success) await sessionApi.close(answer.sessionId).catch(() => {})
@@ -54,40 +55,6 @@ export async function connectThroughHost(
 }
 
 export const isDuplex = (callKind: string): boolean => /client|bidi/.test(callKind)
-
-function openOptions({ context, request }: Sending, sessionId: string): SessionOpenOptions {
-  const { protocol } = context
-  const { protocolConfig, settings } = context.request
-  const { url, headers } = request
-  const { callKind: _, messages: __, ...config } = protocolConfig
-  const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize } = settings
-  const transport = settingsService.buildTransport()
-  const options = { ...config, sessionId, headers, maxEvents, maxResponseSize, timeoutMs }
-  switch (protocol) {
-    case 'grpc':
-      return {
-        ...options,
-        kind: protocol,
-        address: url,
-        service: textOf(config.service),
-        method: textOf(config.method),
-        metadata: headers,
-        deadlineMs: timeoutMs,
-        streamDeadlineMs: maxStreamMs,
-        transport,
-      }
-    case 'mcp':
-      return {
-        ...options,
-        kind: protocol,
-        endpoint: url,
-        transport: isLocalProcess(context) ? 'stdio' : 'http',
-        networkTransport: transport,
-      }
-    default:
-      return { ...options, kind: 'websocket', url, transport }
-  }
-}
 
 function connectionOver(link: HostLink, { context }: Sending, sessionApi: SessionApi): Connection {
   const { t } = context

@@ -45,6 +45,8 @@ export interface Catalogue {
   toColumn(row: unknown[]): LiveColumn
   /** Rows of schema, table and column, and of those that they refer to. */
   foreignKeys: string
+  /** Rows of owner and name of functions that look like columns, where there are such. */
+  functions?: string
   firstRows(table: string, count: number, columns: readonly LiveColumn[]): string
 }
 

@@ -13,7 +13,8 @@ test('the statements for SQL Server and Oracle are well formed', { timeout: 60_0
     sqlServer.firstRows('[a].[b]', 5, []),
   ])
     expect(syntaxErrors(readingOnly(ask, 200), 'sqlserver')).toEqual([])
-  for (const ask of [oracle.tables, oracle.columns, oracle.foreignKeys, oracle.firstRows('"A"."B"', 5, [])])
+  const { tables, columns, foreignKeys, functions, firstRows } = oracle
+  for (const ask of [tables, columns, foreignKeys, functions!, firstRows('"A"."B"', 5, [])])
     expect(syntaxErrors(`${ask};`, 'oracle')).toEqual([])
 })
 

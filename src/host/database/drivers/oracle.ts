@@ -108,6 +108,16 @@ export const catalogue: Catalogue = {
     JOIN all_cons_columns b
       ON b.owner = c.r_owner AND b.constraint_name = c.r_constraint_name AND b.position = a.position
     WHERE c.constraint_type = 'R' AND c.status = 'ENABLED' AND c.owner ${ofUsers}`,
+  functions: `WITH written AS (
+      SELECT owner, object_name AS name FROM all_objects
+      WHERE object_type IN ('FUNCTION', 'PACKAGE') AND owner ${ofUsers}
+    ), named AS (
+      SELECT owner, name FROM written UNION ALL
+      SELECT s.owner, s.synonym_name FROM all_synonyms s
+      JOIN written w ON w.owner = s.table_owner AND w.name = s.table_name
+    )
+    SELECT owner, name FROM named UNION ALL
+    SELECT NULL, name FROM named WHERE owner IN ('PUBLIC', ${own})`,
   firstRows: (table, count) => `SELECT * FROM ${table} FETCH FIRST ${count} ROWS ONLY`,
 }
 

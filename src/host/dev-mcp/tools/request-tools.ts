@@ -2,8 +2,8 @@ import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { operationProtocol } from '../../../openapi/operation-protocol'
-import { normalize } from '../../../snippets/normalize'
-import { backendOf, callBackend, exampleValues, withBody } from '../call-backend'
+import type { CallValues } from '../../../request/model/sending/operation-call'
+import { backendOf, callBackend, chosenBackend, exampleValues } from '../call-backend'
 import { type Assertion, checkAnswer } from '../check-answer'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import { baseUrlParameter, refParameter, type Tool, type ToolContext } from '../tool'
@@ -44,8 +44,15 @@ export const requestTools: Tool[] = [
     async run({ baseUrl }, context, signal) {
       const url = backendOf(await context.specification.document(), context, baseUrl)
       try {
-        const root = { method: 'get', path: '/', operation: {} }
-        const { status, durationMs } = await callBackend(context, url, root, {}, signal)
+        const root = { method: 'get', path: '/' }
+        const { status, durationMs } = await callBackend(
+          context,
+          { paths: { '/': { get: {} } } },
+          root,
+          {},
+          url,
+          signal,
+        )
         return { url, reachable: true, status, durationMs }
       } catch (error) {
         return { url, reachable: false, error: errorText(error) }
@@ -62,14 +69,12 @@ export const requestTools: Tool[] = [
     async run({ ref, values: given, baseUrl }, context, signal) {
       const document = await context.specification.document()
       const found = findOperation(document, ref)
-      const { header = {}, body, ...rest } = (given ?? {}) as { header?: JsonObject; body?: unknown }
-      const { path, method } = found
-      const { body: documented } = normalize({ document, path, method, softRefMode: true })
       const response = await callBackend(
         context,
-        backendOf(document, context, baseUrl),
+        document,
         found,
-        { ...rest, ...withBody(header, body, documented?.mediaType) },
+        (given ?? {}) as CallValues,
+        chosenBackend(context, baseUrl),
         signal,
       )
       const isLong = response.body.length > longestBody
@@ -145,7 +150,7 @@ async function probe(
   isWanted: (operation: LocatedOperation) => boolean = () => true,
 ) {
   const document = await context.specification.document()
-  const backend = backendOf(document, context, args.baseUrl)
+  const backend = chosenBackend(context, args.baseUrl)
   const chosen = chosenOperations(document, args).filter(isWanted)
   const waiting = chosen.slice(0, mostOperations)
   const results: Result[] = []
@@ -174,7 +179,7 @@ function chosenOperations(document: OpenApiDocument, { refs: named, tag }: JsonO
 async function tryOperation(
   ref: string,
   document: OpenApiDocument,
-  backend: string,
+  backend: string | undefined,
   context: ToolContext,
   headers: JsonObject = {},
   signal: AbortSignal,
@@ -183,7 +188,7 @@ async function tryOperation(
     const located = findOperation(document, ref)
     const values = exampleValues(document, located)
     values.header = { ...values.header, ...headers }
-    const response = await callBackend(context, backend, located, values, signal)
+    const response = await callBackend(context, document, located, values, backend, signal)
     const { status, durationMs } = response
     return { ref, status, durationMs, assertions: checkAnswer(located.operation, response, document) }
   } catch (error) {

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../ba
 import type { OpenApiDocument } from '../../../openapi/document'
 import { pointerKeys, pointerTo } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
+import { operationServers } from '../../../openapi/operations-of'
 import { lineFinder } from '../../../openapi/text/line-finder'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
@@ -90,9 +91,11 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run({ ref }, { specification }) {
       const document = await specification.document()
-      const { operation } = findOperation(document, ref)
+      const found = findOperation(document, ref)
+      const { operation } = found
       return {
         ref,
+        servers: operationServers(document, found),
         operation: { security: document.security, ...operation },
         ...referencesOf(operation, document),
       }

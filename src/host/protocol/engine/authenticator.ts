@@ -4,10 +4,12 @@ import { Request, RequestAuth, Response } from 'postman-collection'
 import authorizer, { type AuthFields, type AuthHandler } from 'postman-runtime/lib/authorizer'
 import createAuthInterface from 'postman-runtime/lib/authorizer/auth-interface'
 import { errorText } from '../../../base/error-text'
-import { RequestFailure } from '../http/request-failure'
+import { RequestFailure } from '../../network/request-failure'
 import type { Credentials } from './credentials'
 import type { Field } from './draft'
 import { encodedForm, type Outgoing } from './outgoing'
+
+const signsAddress = ['digest', 'oauth1', 'hawk', 'awsv4', 'edgegrid']
 
 /** Signs the steps of one exchange. Some kinds need a server's challenge first. */
 export class Authenticator {
@@ -25,7 +27,11 @@ export class Authenticator {
   }
 
   async sign(request: Outgoing): Promise<Outgoing> {
-    const { method, url, header, form } = request
+    const { method, header, form } = request
+    // So write browsers, and so it is signed.
+    const url = signsAddress.includes(this.#type)
+      ? request.url.replace(/\?.*/s, (query) => query.replaceAll("'", '%27'))
+      : request.url
     const signsForm = this.#type === 'oauth1' && form
     const signed = new Request({
       method,

@@ -2,7 +2,7 @@ import { createPrivateKey } from 'node:crypto'
 import { isRecord } from '../../../base/record'
 import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import { AuthCapabilityTable } from '../../../request/model/auth/capability-table'
-import { RequestFailure } from '../http/request-failure'
+import { RequestFailure } from '../../network/request-failure'
 
 /** What a request is signed with, in the signing library's own words. */
 export interface Credentials {

@@ -34,6 +34,10 @@ export function operationOf({ spec, target }: ProtocolSendOptions): Operation | 
   return getOperation(pathItem, target.method)
 }
 
+/** Whoever sends no variables means every brace as it stands. */
+export const fillsVariables = ({ variables, globals }: ProtocolSendOptions): boolean =>
+  Boolean(variables ?? globals)
+
 /** The request that the options describe. */
 export function draftOf(options: ProtocolSendOptions): Draft {
   const { target, serverUrl = '', values = {} } = options
@@ -53,12 +57,16 @@ export function draftOf(options: ProtocolSendOptions): Draft {
           .map((pair) => pair[1])
           .join(',')
   })
-  const query = [
+  const search = [
     ...wholeQueries(values.querystring).map(encodeIllegal),
     ...pairs('query', values.query).map(([name, value]) =>
-      openPlaceholders(encodeIllegal(`${name}=${value}`)),
+      fillsVariables(options)
+        ? openPlaceholders(encodeIllegal(`${name}=${value}`))
+        : encodeIllegal(`${name}=${value}`),
     ),
   ]
+    .filter(Boolean)
+    .join('&')
   const header = pairs('header', values.header).map(([key, value]) => ({ key, value }))
   const cookies = Object.entries(values.cookie ?? {}).map(([name, value]) => `${name}=${textOf(value)}`)
   if (cookies.length > 0) addCookies(header, cookies.join('; '))
@@ -68,7 +76,7 @@ export function draftOf(options: ProtocolSendOptions): Draft {
   const body = bodyOf(values.body, headerOf(header, 'content-type')?.value)
   return {
     method: target.method.toUpperCase(),
-    url: `${serverUrl}${encodeIllegal(path)}${query.length > 0 ? `?${query.join('&')}` : ''}`,
+    url: `${serverUrl}${encodeIllegal(path)}${search || values.querystring === '' ? `?${search}` : ''}`,
     header,
     ...(body && { body }),
   }

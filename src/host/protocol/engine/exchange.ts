@@ -1,7 +1,8 @@
+import { isUtf8 } from 'node:buffer'
 import { type ClientRequest, type IncomingMessage, STATUS_CODES } from 'node:http'
 import { Readable } from 'node:stream'
 import request from 'postman-request'
-import { failureText } from '../http/failure-text'
+import { failureText } from '../../network/failure-text'
 import { type Field, headerOf, headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
 import type { Way } from './way'
@@ -40,7 +41,7 @@ export async function exchange(
   listener: Listener,
 ): Promise<void> {
   const { method, url, header, body } = outgoing
-  const headers = headerRecord(header)
+  const headers = headerRecord(header.map(({ key, value }) => ({ key, value: inBytes(value) })))
   let content: Buffer | Readable | undefined
   if (body && body.size > smallBody) {
     content = Readable.fromWeb(body.stream() as never)
@@ -73,6 +74,11 @@ export async function exchange(
         gzip: true,
         brotli: true,
       })
+      // The library takes http://unix:/… for a service of this machine. Only it knows what else it reads as such.
+      if (sent.socketPath) {
+        sent.abort()
+        throw new Error(`Invalid address: ${url} names a UNIX socket.`)
+      }
       // The library would encode more marks, which have been signed as they stand.
       const path = /^https?:\/\/[^/?#]*(\/[^#]*)/i.exec(url)?.[1]
       if (path) sent.path = sent.path.slice(0, -sent.uri.path.length) + path
@@ -122,12 +128,21 @@ export async function exchange(
   }
 }
 
+/** Node writes and reads a character for each byte. What is typed, and what most servers say, is UTF-8. */
+const inBytes = (text: string): string => Buffer.from(text, 'utf8').toString('latin1')
+
+function fromBytes(text: string): string {
+  const bytes = Buffer.from(text, 'latin1')
+  return isUtf8(bytes) ? bytes.toString('utf8') : text
+}
+
 function headOf({ statusCode = 0, statusMessage, rawHeaders }: IncomingMessage): ResponseHead {
   const header: Field[] = []
   for (let index = 0; index < rawHeaders.length; index += 2) {
     const key = rawHeaders[index]!
     // HTTP/2 has its status among the headers, and repeated ones as a list.
-    if (!key.startsWith(':')) for (const value of [rawHeaders[index + 1]!].flat()) header.push({ key, value })
+    if (key.startsWith(':')) continue
+    for (const value of [rawHeaders[index + 1]!].flat()) header.push({ key, value: fromBytes(value) })
   }
   return { status: statusCode, statusText: statusMessage || STATUS_CODES[statusCode] || '', header }
 }

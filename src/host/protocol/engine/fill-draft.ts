@@ -1,3 +1,4 @@
+import { fillJson } from '../../../request/model/fill-json'
 import { fillPlaceholders } from '../../../request/model/variables'
 import { type Draft, type DraftBody, type Field, headerOf } from './draft'
 
@@ -35,24 +36,4 @@ export function fillDraft(draft: Draft, values: Values): Draft {
         return { mode: 'formdata', formdata: body.formdata.map(fillField) }
     }
   }
-}
-
-/** Inside a string a value is text, whatever marks it holds; elsewhere it is JSON of its own. */
-function fillJson(json: string, values: Values): string {
-  if (!json.includes('{{')) return json
-  let isInString = false
-  const filled = json.replace(/"|\\.|\{\{[^{}"\\]+\}\}/gs, (part) => {
-    if (part === '"') isInString = !isInString
-    return fillPlaceholders(part, (name) => {
-      const value = values.get(name)
-      return value === undefined || !isInString ? value : JSON.stringify(value).slice(1, -1)
-    })
-  })
-  try {
-    JSON.parse(filled)
-  } catch {
-    // The parser's own words would quote the values.
-    throw new Error('Invalid JSON in the body once its variables are filled in.')
-  }
-  return filled
 }

@@ -1,7 +1,3 @@
-import { errorText } from '../../../base/error-text'
-import type { ProtocolSendAnswer } from '../../../bridge/services/protocol'
-import { failureText } from '../http/failure-text'
-import { RequestFailure } from '../http/request-failure'
 import type { FromEngine, ToEngine } from './line'
 import { runRequest } from './run-request'
 
@@ -15,18 +11,6 @@ process.on('message', async (message: ToEngine) => {
   if ('stop' in message) return void running.get(id)?.abort(new Error('Request cancelled.'))
   const stop = new AbortController()
   running.set(id, stop)
-  say({ id, answer: await answerTo(message.order, stop.signal, (event) => say({ id, event })) })
+  say({ id, answer: await runRequest(message.order, stop.signal, (event) => say({ id, event })) })
   running.delete(id)
 })
-
-async function answerTo(
-  ...[order, signal, onEvent]: Parameters<typeof runRequest>
-): Promise<ProtocolSendAnswer> {
-  try {
-    return { success: true, ...(await runRequest(order, signal, onEvent)) }
-  } catch (error) {
-    const code = error instanceof RequestFailure ? error.code : undefined
-    const message = code ? errorText(error) : failureText(error)
-    return { success: false, error: message, ...(code && { code }), result: { error: { code, message } } }
-  }
-}

@@ -16,9 +16,7 @@ export interface Outgoing {
   form?: Field[]
 }
 
-export async function outgoingOf({ method, url: written, header, body }: Draft): Promise<Outgoing> {
-  // So write browsers, and so sign the signers.
-  const url = written.replace(/\?.*/s, (query) => query.replaceAll("'", '%27'))
+export async function outgoingOf({ method, url, header, body }: Draft): Promise<Outgoing> {
   switch (body?.mode) {
     case undefined:
       return { method, url, header }
@@ -38,11 +36,18 @@ export async function outgoingOf({ method, url: written, header, body }: Draft):
   }
 }
 
+/** The body as it can be shown; none for a form that may hold files. */
+export function bodyText({ body }: Draft): string | undefined {
+  if (body?.mode === 'raw') return body.raw
+  return body?.mode === 'urlencoded' ? formText(body.urlencoded) : undefined
+}
+
+const formText = (form: readonly Field[]): string =>
+  new URLSearchParams(form.map(({ key, value }): [string, string] => [key, value])).toString()
+
 export const encodedForm = (form: Field[]): Required<Pick<Outgoing, 'body' | 'form'>> => ({
   form,
-  body: new Blob([
-    new URLSearchParams(form.map(({ key, value }): [string, string] => [key, value])).toString(),
-  ]),
+  body: new Blob([formText(form)]),
 })
 
 /** In place of whatever stands there in other letter case. */

@@ -1,23 +1,26 @@
+import { errorText } from '../../../base/error-text'
 import type {
   ProtocolResponse,
+  ProtocolSendAnswer,
   ProtocolSendOptions,
-  ProtocolSendResult,
   TransportOptions,
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import type { SentRequest } from '../../../request/model/sent-request'
 import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
+import { failureText } from '../../network/failure-text'
+import { RequestFailure } from '../../network/request-failure'
+import { transportFrom } from '../../network/transport'
 import { SessionLog } from '../../sessions/session-log'
-import { RequestFailure } from '../http/request-failure'
-import { transportFrom } from '../http/transport'
-import { cookiesAfter } from './cookies'
+import { Cookies, cookiesAfter, sharedCookies } from './cookies'
 import { credentialsFromScript, credentialsOf } from './credentials'
 import { decodeText } from './decode-text'
-import { draftOf, headerOf, headerRecord, operationOf } from './draft'
-import { EventStream } from './event-stream'
+import { type Draft, draftOf, fillsVariables, headerOf, headerRecord, operationOf } from './draft'
+import { EventStream, HeardEnough } from './event-stream'
 import { fillDraft } from './fill-draft'
-import { outgoingOf } from './outgoing'
+import { bodyText, type Outgoing, outgoingOf } from './outgoing'
 import { scopesOf } from './scopes'
 import type { ScriptContext, Scripts } from './scripts'
 import { type Received, type SendRules, send } from './send'
@@ -28,28 +31,41 @@ const largestResponse = 32 * 1024 * 1024
 /** Options with everything that the page may leave to the user's settings. */
 export type RequestOrder = ProtocolSendOptions & { transport: TransportOptions }
 
-/** Runs the script before, fills in the variables, signs, sends, and runs the script after. */
+const scriptFailed = 'The script before the request failed, so nothing was sent.'
+
+/** A timer can't wait for ever. */
+const longestTimer = 2 ** 31 - 1
+
+/** Runs the script before, fills in the variables, signs, sends, and runs the script after. Never fails itself. */
 export async function runRequest(
   order: RequestOrder,
   stopped: AbortSignal,
   onEvent: (event: SessionEvent) => void,
-): Promise<ProtocolSendResult> {
+): Promise<ProtocolSendAnswer> {
   const operation = operationOf(order)
   const protocol = operation ? operationProtocol(operation) : 'http'
   const limitMs = protocol === 'sse' ? (order.maxStreamMs ?? 60_000) : (order.timeoutMs ?? 30_000)
-  const timeout = limitMs > 0 ? AbortSignal.timeout(limitMs) : undefined
-  const signal = timeout ? AbortSignal.any([stopped, timeout]) : stopped
+  const late = new AbortController()
+  const mayEnd = protocol === 'sse' && order.endsStreams
+  const clock = setTimeout(
+    () => late.abort(mayEnd ? new HeardEnough() : undefined),
+    limitMs > 0 ? limitMs : longestTimer,
+  )
+  const signal = AbortSignal.any([stopped, late.signal])
   // The page shows the answer to a query as a whole.
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
-  const stream = protocol === 'graphql' ? undefined : new EventStream(log)
-  const rules = rulesOf(order)
+  const stream =
+    protocol === 'graphql' ? undefined : new EventStream(log, mayEnd ? order.maxEvents : undefined)
+  const cookies = order.keptCookies ? new Cookies(order.keptCookies) : sharedCookies
+  const rules = rulesOf(order, cookies)
   const { before = '', after = '' } = order.scripts ?? {}
   let scripts: Scripts | undefined
+  let request: SentRequest | undefined
   try {
     if (before.trim() || after.trim()) {
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
-      scripts = new loaded.Scripts(order, signal, async (draft, auth) => {
+      scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {
         const received = await send(await outgoingOf(draft), credentialsFromScript(auth), rules, signal)
         return answerForScripts(received, rules)
       })
@@ -57,46 +73,69 @@ export async function runRequest(
     const typed = draftOf(order)
     const draft = scripts && before.trim() ? await scripts.run('prerequest', before, typed) : typed
     if (scripts?.skipsRequest) throw new Error('The script before the request has called it off.')
+    // Half signed or half filled in, it could do anything.
+    const problem = scripts?.report.prerequest[0]?.error?.message
+    if (problem) throw new RequestFailure(`${scriptFailed} ${problem}`, 'SCRIPT_FAILED')
 
-    // Whoever sends no variables means every brace as it stands; the page has filled in queries itself.
-    const isOpen = protocol !== 'graphql' && Boolean(order.variables ?? order.globals)
+    // The page has filled in queries itself.
+    const isOpen = protocol !== 'graphql' && fillsVariables(order)
     const values = overlaidScopes(scripts?.scopes ?? scopesOf(order), order.baseUrl)
     const filled = isOpen ? fillDraft(draft, values) : draft
     const fill = (text: string) => (isOpen ? fillPlaceholders(text, (name) => values.get(name)) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
     const started = performance.now()
-    const received = await send(await outgoingOf(filled), credentials, rules, signal, stream)
+    const received = await send(await outgoingOf(filled), credentials, rules, signal, {
+      stream,
+      onSend: (sent) => {
+        request = sentRequest(sent, filled)
+      },
+    })
     const durationMs = Math.round(performance.now() - started)
     if (scripts && after.trim()) {
       await scripts.run('test', after, filled, await answerForScripts(received, rules, durationMs))
       stopped.throwIfAborted()
     }
     return {
+      success: true,
       warnings: received.warnings,
       events: log.events(),
       result: {
+        request: request!,
         response: responseOf(received, durationMs),
         ...(scripts && { scripts: scripts.report }),
+        ...(order.keptCookies && { keptCookies: await cookies.all() }),
       },
     }
   } catch (error) {
-    if (!timeout?.aborted || stopped.aborted) throw error
-    throw new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout')
+    const isLate = late.signal.aborted && !stopped.aborted
+    const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
+    const code = reason instanceof RequestFailure ? reason.code : undefined
+    const message = code ? errorText(reason) : failureText(reason)
+    const result = { error: { code, message }, request, scripts: scripts?.report }
+    return { success: false, error: message, ...(code && { code }), result }
   } finally {
+    clearTimeout(clock)
     log.flush()
     scripts?.end()
   }
 }
 
-function rulesOf({ transport, runner, maxResponseSize }: RequestOrder): SendRules {
+const sentRequest = ({ method, url, header, body }: Outgoing, draft: Draft): SentRequest => ({
+  method,
+  url,
+  headers: headerRecord(header),
+  ...(body && { body: bodyText(draft) }),
+})
+
+function rulesOf({ transport, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
   const { followRedirects, maxRedirects, disableCookies } = runner?.requester ?? {}
   return {
     transport: transportFrom(transport, runner),
     maxResponseSize: Math.min(maxResponseSize ?? 2 * 1024 * 1024, largestResponse),
     followRedirects: followRedirects !== false,
     maxRedirects: maxRedirects ?? 10,
-    keepsCookies: !disableCookies,
+    ...(!disableCookies && { cookies }),
   }
 }
 
@@ -121,7 +160,7 @@ function responseOf(
 
 async function answerForScripts(
   received: Received,
-  { keepsCookies }: SendRules,
+  { cookies }: SendRules,
   responseTime = 0,
 ): Promise<ScriptContext> {
   const { status, statusText, header, body, url } = received
@@ -132,5 +171,5 @@ async function answerForScripts(
     stream: { type: 'Base64' as const, data: body.toString('base64') },
     responseTime,
   }
-  return { response, cookies: await cookiesAfter(url, header, keepsCookies) }
+  return { response, cookies: await cookiesAfter(url, header, cookies) }
 }

@@ -30,6 +30,12 @@ const guard = process.allowedNodeEnvironmentFlags.has('--permission')
 
 const memoryLimit = '--max-old-space-size=512'
 
+/** That limit counts no typed arrays. Linux sets one for all that a process holds, in kilobytes. */
+const [shell, ...limited] =
+  process.platform === 'linux'
+    ? ['/bin/sh', '-c', 'ulimit -d 1048576; exec "$0" "$@"', process.execPath]
+    : [process.execPath]
+
 /** A process that answers nothing for so long is kept busy by a loop without end. */
 const silenceMs = 5000
 
@@ -48,7 +54,7 @@ export class ScriptProcess {
   readonly #lost: Promise<never>
 
   constructor() {
-    this.#process = spawn(process.execPath, ['--no-warnings', guard, memoryLimit, '-e', program], {
+    this.#process = spawn(shell!, [...limited, '--no-warnings', guard, memoryLimit, '-e', program], {
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       // Windows starts nothing without it.
       env: { SystemRoot: process.env.SystemRoot },

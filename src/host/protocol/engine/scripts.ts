@@ -8,7 +8,7 @@ import {
   type ScriptReport,
   type ScriptRun,
 } from '../../../request/model/script-report'
-import { serveCookies } from './cookies'
+import type { Cookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
 import { type ScriptProcess, takeScriptProcess } from './script-process'
@@ -43,6 +43,7 @@ export class Scripts {
   constructor(
     private readonly order: ProtocolSendOptions,
     private readonly signal: AbortSignal,
+    private readonly cookies: Cookies,
     private readonly send: SendForScript,
   ) {
     this.scopes = scopesOf(order)
@@ -140,7 +141,7 @@ export class Scripts {
         this.skipsRequest = true
       },
       [`execution.cookies.${id}`]: (call: string, _action: string, method: string, args: unknown[]) =>
-        serveCookies(String(this.order.serverUrl), method, args, (error, found) =>
+        this.cookies.serve(String(this.order.serverUrl), method, args, (error, found) =>
           context.dispatch(`execution.cookies.${id}`, call, error, found),
         ),
       [`execution.request.${id}`]: async (_cursor: unknown, _id: string, call: string, request: unknown) => {

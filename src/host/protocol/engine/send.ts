@@ -1,9 +1,11 @@
-import { RequestFailure } from '../http/request-failure'
-import type { Transport } from '../http/transport'
+import { mayNameSecret } from '../../../base/secret-name'
+import { RequestFailure } from '../../network/request-failure'
+import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
-import { keepCookies, withKeptCookies } from './cookies'
+import type { Cookies } from './cookies'
 import type { Credentials } from './credentials'
 import { type Field, headerOf } from './draft'
+import { HeardEnough } from './event-stream'
 import { exchange, type ResponseHead } from './exchange'
 import type { Outgoing } from './outgoing'
 import { wayTo } from './way'
@@ -13,7 +15,8 @@ export interface SendRules {
   maxResponseSize: number
   followRedirects: boolean
   maxRedirects: number
-  keepsCookies: boolean
+  /** Absent where nobody wants any. */
+  cookies?: Cookies
 }
 
 export interface Received extends ResponseHead {
@@ -23,9 +26,11 @@ export interface Received extends ResponseHead {
   warnings: string[]
 }
 
-/** Hears an event stream while it runs. */
-interface StreamListener {
-  onData(chunk: Buffer): void
+interface Listener {
+  /** Hears an event stream while it runs. */
+  stream?: { onData(chunk: Buffer): void } | undefined
+  /** Gets each request just before it goes out. */
+  onSend?: (request: Outgoing) => void
 }
 
 /** How often a request is signed anew: NTLM speaks in three steps. */
@@ -40,7 +45,7 @@ export async function send(
   credentials: Credentials | undefined,
   rules: SendRules,
   signal: AbortSignal,
-  stream?: StreamListener,
+  { stream, onSend }: Listener = {},
 ): Promise<Received> {
   const authenticator = credentials && new (await import('./authenticator')).Authenticator(credentials)
   // NTLM vouches for a connection, not for a request: nobody else may use it.
@@ -68,10 +73,14 @@ export async function send(
     if (way.warning) warnings.add(way.warning)
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request
-      const header = rules.keepsCookies ? await withKeptCookies(signed.url, signed.header) : signed.header
+      const header = (await rules.cookies?.addTo(signed.url, signed.header)) ?? signed.header
       const reader = new Reader(rules.maxResponseSize, stream)
-      await exchange({ ...signed, header: withDefaults(header) }, way, pool, signal, reader)
-      if (rules.keepsCookies) await keepCookies(signed.url, reader.head.header)
+      const outgoing = { ...signed, header: withDefaults(header) }
+      onSend?.(outgoing)
+      await exchange(outgoing, way, pool, signal, reader).catch((reason) => {
+        if (!(reason instanceof HeardEnough && reader.head.status)) throw reason
+      })
+      await rules.cookies?.keep(signed.url, reader.head.header)
       const { status, header: received } = reader.head
       if (!signer || signatures === mostSignatures || (await signer.accepts(status, received))) {
         return { ...reader.head, body: reader.body }
@@ -88,7 +97,7 @@ class Reader {
 
   constructor(
     private readonly maxSize: number,
-    private readonly stream?: StreamListener,
+    private readonly stream: Listener['stream'],
   ) {}
 
   get body(): Buffer {
@@ -120,7 +129,9 @@ function withDefaults(header: Field[]): Field[] {
   return [...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())), ...header]
 }
 
-const credentialHeaders = /^(?:authorization|cookie|proxy-authorization)$/i
+/** "Authorization", and whatever header of its own a service wants its key in. */
+const isCredential = ({ key, value }: Field): boolean =>
+  mayNameSecret(key) || /^\s*(?:basic|bearer|digest|token)\s/i.test(value)
 const aboutBody = /^content-/i
 
 /** The request that a redirect asks for. Another server gets no credentials. */
@@ -134,10 +145,10 @@ function redirected(request: Outgoing, { status, header }: ResponseHead): Outgoi
     (status === 303 && request.method !== 'HEAD') || (status < 303 && request.method === 'POST')
   const isElsewhere = url.origin !== new URL(request.url).origin
   const kept = request.header.filter(
-    ({ key }) =>
-      !/^host$/i.test(key) &&
-      !(isElsewhere && credentialHeaders.test(key)) &&
-      !(becomesGet && aboutBody.test(key)),
+    (field) =>
+      !/^host$/i.test(field.key) &&
+      !(isElsewhere && isCredential(field)) &&
+      !(becomesGet && aboutBody.test(field.key)),
   )
   return becomesGet
     ? { method: 'GET', url: url.href, header: kept }

@@ -15,6 +15,8 @@ declare module 'postman-request' {
     /** The request's target; through a proxy the whole address. */
     path: string
     readonly uri: { path: string }
+    /** Of a UNIX socket, when the address names one. */
+    readonly socketPath?: string
     abort(): void
     on(event: 'request', listener: (request: ClientRequest) => void): this
     on(event: 'response', listener: (response: IncomingMessage) => void): this

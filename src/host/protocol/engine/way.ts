@@ -1,6 +1,6 @@
-import { readCertificates } from '../http/certificates'
-import { chooseProxy } from '../http/choose-proxy'
-import type { Transport } from '../http/transport'
+import { readCertificates } from '../../network/certificates'
+import { chooseProxy } from '../../network/choose-proxy'
+import type { Transport } from '../../network/transport'
 
 /** What the page knows by this text and says in the user's language. */
 const http1Notice =

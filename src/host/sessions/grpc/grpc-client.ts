@@ -1,10 +1,10 @@
 import { createSecureContext } from 'node:tls'
 import { ChannelCredentials, Client, connectivityState, Metadata } from '@grpc/grpc-js'
 import type { TextMap } from '../../../bridge/answers'
-import type { TransportOptions } from '../../../bridge/services/transport'
-import { chooseProxy } from '../../protocol/http/choose-proxy'
-import { secureOptions } from '../../protocol/http/secure-options'
-import { type Transport, transportFrom } from '../../protocol/http/transport'
+import type { TransportOptions } from '../../../request/model/transport-options'
+import { chooseProxy } from '../../network/choose-proxy'
+import { secureOptions } from '../../network/secure-options'
+import { type Transport, transportFrom } from '../../network/transport'
 
 interface GrpcServer {
   /** "host:port"; a scheme in front means nothing. */
@@ -29,7 +29,8 @@ export async function openGrpcClient({
   const target = `${url.hostname}:${url.port || (tls ? 443 : 80)}`
   const transport = transportFrom(options)
   const proxy = await chooseProxy(url, transport.proxy)
-  return new Client(proxy ? proxy.host : target, await credentialsFor(url, transport), {
+  // Without "dns:", a host called "unix" would be a file.
+  return new Client(`dns:${proxy ? proxy.host : target}`, await credentialsFor(url, transport), {
     'grpc.max_receive_message_length': maxResponseSize,
     // The user's settings name the proxy; the client would ask the environment.
     'grpc.enable_http_proxy': 0,

@@ -4,9 +4,9 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { version } from '../../../../package.json'
 import type { TextMap } from '../../../bridge/answers'
-import type { TransportOptions } from '../../../bridge/services/transport'
+import type { TransportOptions } from '../../../request/model/transport-options'
 import { onAbort } from '../../abort-signals'
-import { openFetch } from '../../protocol/http/open-fetch'
+import { openFetch } from '../../network/open-fetch'
 
 /** How long a server may take to hear that a session is over. */
 const farewellMs = 1000

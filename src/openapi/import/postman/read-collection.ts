@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { isSecretValue } from '../../../base/secret-name'
 import { uniqueName } from '../../../base/unique-name'
-import { publicText } from '../../credentials'
+import { publicText } from '../../secrets/text'
 import { expandVariables } from '../expand-variables'
 import type { SourceApi, SourceAuth, SourceRequest, SourceResponse } from '../source-api'
 import type { Warnings } from '../warnings'

@@ -1,9 +1,12 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { findOperation } from '../../../openapi/operations-of'
+import { publicPart, withoutSecretVariables } from '../../../openapi/secrets/document'
+import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
+import { publicRequest } from '../../../snippets/public-request'
 import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
@@ -11,7 +14,6 @@ import { namedExamples } from '../response-examples'
 import type { Translate } from '../viewer-messages'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
-import { publicPart, publicRequest, publicValue, withoutSecretVariables } from './without-secrets'
 
 interface Program {
   language: string

@@ -211,6 +211,28 @@ test.each<[string, Operation, kept: string]>([
     '"[redacted]",\n        "YOUR_API_KEY",\n        "none given"\n      ],\n      "default": "none given"',
   ],
   [
+    'a short name, and a cookie that is written with signs',
+    {
+      description: `~~~\ncurl -H 'Cookie: sid=s%3A${secret}%2Fx' a.test\n~~~`,
+      responses: {
+        200: {
+          content: {
+            'application/json': {
+              example: {
+                DB_PASS: secret,
+                pwd: secret,
+                pin: 7,
+                password: 4711,
+                authorization_decision: 'APPROVED',
+              },
+            },
+          },
+        },
+      },
+    },
+    '"pin": 7,\n  "password": 0,\n  "authorization_decision": "APPROVED"',
+  ],
+  [
     'what a local server is started with',
     {
       'x-mcp': {

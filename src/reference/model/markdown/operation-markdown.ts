@@ -1,9 +1,9 @@
 import type { OpenApiDocument } from '../../../openapi/document'
+import { publicProse } from '../../../openapi/secrets/text'
 import type { ReferenceOperation } from '../operations'
 import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import { httpBlocks } from './http-blocks'
 import { protocolBlocks } from './protocol-blocks'
-import { publicProse } from './without-secrets'
 
 export interface OperationMarkdownOptions {
   /** Of the program that sends the request. */

@@ -1,13 +1,13 @@
 import { isRecord, type JsonObject, textOf } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
+import { publicPart, publicSettings } from '../../../openapi/secrets/document'
 import { displayValue } from '../display-value'
 import type { ReferenceOperation } from '../operations'
 import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
-import { publicPart, publicSettings } from './without-secrets'
 
 const mostMessages = 100
 

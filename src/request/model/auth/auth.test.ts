@@ -11,7 +11,6 @@ import {
   authLabelKey,
   authTargetKey,
 } from './auth-text-keys'
-import { AuthTypeCatalogue } from './auth-type-catalogue'
 import {
   AuthCapabilityTable,
   authKindsForProtocol,
@@ -134,16 +133,4 @@ test('only what is no secret may be written down', () => {
     const parameters = Object.fromEntries(secrets.map(({ key }) => [key, secret]))
     expect(sanitizeStoredAuth({ ...parameters, type, parameters })).toEqual({ type })
   }
-})
-
-test('whatever the panel asks for reaches the engine', () => {
-  const lost = AuthCapabilityTable.flatMap(({ type, groups, target }) =>
-    [
-      ...groups.flatMap(({ fields }) => fields.map(({ key }) => key)),
-      target.mode === 'field' ? target.field : '',
-    ]
-      .filter((key) => key && !AuthTypeCatalogue[type].includes(key))
-      .map((key) => `${type}.${key}`),
-  )
-  expect(lost).toEqual([])
 })

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
-import { holdsOnlyVariables } from '../../../openapi/credentials'
+import { holdsOnlyVariables } from '../../../openapi/secrets/stand-in'
 import type { AuthConfig } from './auth-config'
 
 const openParameters = [

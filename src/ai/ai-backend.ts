@@ -1,0 +1,39 @@
+import { create } from 'zustand'
+import { granted } from '../bridge/answers'
+import type { AiBackend } from '../bridge/services/ai'
+import { nativeToolsUnsupported } from './native-tools'
+
+interface AiBackendState {
+  /** Absent until it was read. */
+  backend?: AiBackend
+  /** The dialog that connects a model is open. */
+  isConnecting: boolean
+}
+
+/** What answers when the assistant asks, and the way to change it. */
+export const useAiBackend = create<AiBackendState>()(() => ({ isConnecting: false }))
+
+export async function readBackend(): Promise<void> {
+  takeBackend(window.aiModelApi ? granted(await window.aiModelApi.read()).backend : await backendOfPage())
+}
+
+/** Another model may take what the last one refused. */
+export function takeBackend(backend: AiBackend): void {
+  useAiBackend.setState({ backend })
+  nativeToolsUnsupported.clear()
+}
+
+/** In a browser tab the server of the page decides. One that does not say has a service of its own. */
+async function backendOfPage(): Promise<AiBackend> {
+  const response = await fetch('/api/ai/backend')
+  return response.ok ? response.json() : { kind: 'service' }
+}
+
+export const connectModel = (): void => useAiBackend.setState({ isConnecting: true })
+
+/** For every button that needs a model: without one it leads to where one is connected. */
+export function needModel(): boolean {
+  if (useAiBackend.getState().backend?.kind !== 'none') return true
+  connectModel()
+  return false
+}

@@ -1,0 +1,65 @@
+import { isRecord, textOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import { type RequestErrorKind, requestError } from '../../request/model/request-error'
+
+/** The provider takes no function tools; the same can be asked in words. */
+export class NativeToolsUnsupportedError extends Error {
+  override name = 'NativeToolsUnsupportedError'
+}
+
+/** What our own side of "/api/ai" says of a refusal, where the status alone would mislead. */
+export interface Explanation {
+  code: RequestErrorKind
+  /** One sentence for the user. */
+  message: string
+  /** The service's own words. */
+  detail?: string
+}
+
+export const explanationBody = (explanation: Explanation): string => JSON.stringify({ explanation })
+
+function explanationIn(body: string): Explanation | undefined {
+  const answer = tryJson(body)
+  const explanation = isRecord(answer) && answer.explanation
+  return isRecord(explanation) && textOf(explanation.message)
+    ? (explanation as unknown as Explanation)
+    : undefined
+}
+
+const refusalOfTools = new RegExp(
+  [
+    'unknown argument|unrecognized (?:argument|field|parameter|property)|extra (?:field|argument|input|property)',
+    'unsupported|does not support|not support|invalid (?:value for|request)',
+    'tool_choice|"tools"|tool call|function call|response_format|json_schema',
+  ].join('|'),
+  'i',
+)
+
+/** What is wrong when a service has answered with this status. */
+export function serviceFailure(status: number, body: string, offeredTools: boolean): Error {
+  const explanation = explanationIn(body)
+  const words = explanation?.detail ?? body
+  if (offeredTools && (status === 400 || status === 422) && refusalOfTools.test(words)) {
+    return new NativeToolsUnsupportedError(words || `HTTP ${status}`)
+  }
+  if (explanation) return requestError(explanation.code, explanation.message)
+  switch (status) {
+    case 402:
+      return requestError(
+        'model_connection',
+        'Your Korrindal AI credits are exhausted. Check your account for the reset time or subscription options.',
+      )
+    case 401:
+      return requestError('authentication', 'Your Korrindal session has expired. Please sign in again.')
+    case 429:
+      return requestError(
+        'model_connection',
+        'Korrindal AI is busy. Wait for the current request to finish and retry.',
+      )
+    default:
+      return requestError(
+        'model_connection',
+        `Korrindal AI is temporarily unavailable (HTTP ${status}). Please retry.`,
+      )
+  }
+}

@@ -1,0 +1,79 @@
+import { clipped } from '../../base/clipped'
+import { granted } from '../../bridge/answers'
+import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
+import { isSecretVariable } from '../../request/model/variables'
+import {
+  type ActiveDocument,
+  databaseContextSection,
+  devMcpContextSection,
+  environmentContextSection,
+  mockContextSection,
+  serversSection,
+} from './runtime-sections'
+
+const longestSection = 1200
+const longestBlock = 4000
+/** A shorter piece of a section tells nothing. */
+const shortestPiece = 80
+
+const header = `LIVE RUNTIME ENVIRONMENT (read-only addresses from the user's workspace, scoped to the ACTIVE DOCUMENT). Reference these exact URLs when the user asks to test, run a scenario, start a client or connect an MCP or mock consumer. Never invent other hosts or ports, and never present a service marked RUNNING FOR ANOTHER DOCUMENT or NOT RUNNING as the current document's address. This block is the single source of truth for runtime addresses and overrides everything said earlier in the conversation: an address of a service marked NOT RUNNING that occurs in earlier user or assistant messages is stale and must never be repeated.`
+
+/**
+ * Everything in the workspace that has an address right now, for the model; undefined where there is nothing. To be
+ * asked anew for each request: a server may have stopped since the last.
+ */
+export async function buildRuntimeContext(
+  document: unknown,
+  active?: ActiveDocument,
+): Promise<string | undefined> {
+  const [mocks, mcp] = await Promise.all([
+    window.mockApi &&
+      orNothing(async () => mockContextSection(granted(await window.mockApi!.list()).mocks ?? [], active)),
+    window.devmcpApi &&
+      orNothing(async () =>
+        devMcpContextSection(granted(await window.devmcpApi!.httpStatus()).status, active),
+      ),
+  ])
+  const variables = useVariablesStore.getState()
+  const { status, activeProfile, remoteTables } = useDatabaseConnectionStore.getState()
+  const block = joinSections([
+    ['Servers declared in the OpenAPI document', serversSection(document)],
+    [
+      'Configured environment profiles and variables (saved base URLs, not running services; a profile URL is not a mock address)',
+      environmentContextSection(variables),
+    ],
+    ['Local mock server (current document)', mocks],
+    ['Embedded MCP Streamable HTTP (current document)', mcp],
+    [
+      'Connected database',
+      databaseContextSection(status === 'connected' ? activeProfile() : undefined, remoteTables.length),
+    ],
+  ])
+  // An address may hold what is a secret only because a variable says so.
+  const known = variables.variables.filter(isSecretVariable).map(({ value }) => value)
+  return block ? withoutSecrets(`${header}\n\n${block}`, known) : undefined
+}
+
+/** A service that fails takes only its own section with it. */
+const orNothing = (read: () => Promise<string>): Promise<string> => read().catch(() => '')
+
+/** The sections that have something to say, as far as there is room. */
+export function joinSections(
+  sections: readonly (readonly [label: string, body: string | undefined])[],
+): string {
+  const added: string[] = []
+  let left = longestBlock
+  for (const [label, body] of sections) {
+    if (!body) continue
+    const text = `${label}:\n${clipped(body, longestSection)}`
+    if (text.length + 2 > left) {
+      if (left > shortestPiece) added.push(clipped(text, left))
+      break
+    }
+    added.push(text)
+    left -= text.length + 2
+  }
+  return added.join('\n\n')
+}

@@ -1,0 +1,46 @@
+import { startOf } from '../../base/clipped'
+import { publicSpecText } from '../../openapi/secrets/spec-text'
+import { buildTargetContext } from './target-context'
+
+/** How a request shows the document to the model. */
+export interface SpecBudget {
+  /** The whole text, its inventory, or as much of the text as has room; never with its secrets. */
+  spec: string
+  isWhole: boolean
+  /** The operation that is worked on: see `buildTargetContext`. */
+  targetContext?: string
+  /** What the model should know of what it doesn't see. */
+  note?: string
+}
+
+const longestSpec = 60_000
+const longestWithoutDigest = 200_000
+
+/** @param digest the document's inventory: see `digestFor` */
+export function budgetSpecForPrompt(text: string, digest?: string, target?: string): SpecBudget {
+  const targetContext = target ? buildTargetContext(text, target) : undefined
+  const budget = (spec: string, note?: string): SpecBudget => ({
+    spec,
+    isWhole: text.length <= longestSpec,
+    ...(targetContext && { targetContext }),
+    ...(note && { note }),
+  })
+  if (text.length <= longestSpec) return budget(publicSpecText(text))
+  if (digest?.trim()) {
+    return budget(
+      digest,
+      targetContext
+        ? 'The document is large: a compact global inventory is provided together with the complete bounded context of the selected operation and its referenced schemas. The target context is authoritative for the active edit.'
+        : 'The document is large: a compact inventory is provided. Do not invent details that are not visible; ask before editing a section that you have not seen.',
+    )
+  }
+  if (text.length > longestWithoutDigest) {
+    throw new Error(
+      'The document is too large for this assistant request. Reduce its size before continuing.',
+    )
+  }
+  return budget(
+    startOf(publicSpecText(text), longestSpec),
+    'The document was truncated for size. Use the selected target context when it is available.',
+  )
+}

@@ -1,0 +1,78 @@
+import { isRecord, type JsonObject, listOf } from '../../base/record'
+import { parseTarget } from '../../chat/model/proposal/focused-scope'
+import { exactJson } from '../../openapi/exact-json'
+import { normalizeEndpointPath } from '../../openapi/inventory/endpoint-path'
+import { formatOperationRef } from '../../openapi/operation-ref'
+import { findOperation } from '../../openapi/operations-of'
+import { readSpecTree } from '../../openapi/parse-spec'
+import { resolveLocalPointer } from '../../openapi/references/local-reference'
+import { publicPart } from '../../openapi/secrets/document'
+
+const longestContext = 36_000
+
+/**
+ * One operation with all that it refers to, as JSON: a model that is to change it sees it whole, however large the
+ * document is. Components that have no room are counted.
+ */
+export function buildTargetContext(text: string, target: string): string | undefined {
+  const document = readSpecTree(text)
+  const place = parseTarget(target)
+  if (!isRecord(document) || !place) return undefined
+  const wanted = normalizeEndpointPath(place.path)
+  const found = [place.path, ...Object.keys(isRecord(document.paths) ? document.paths : {})]
+    .filter((path, index) => index === 0 || normalizeEndpointPath(path) === wanted)
+    .map((path) => findOperation(document, { ...place, path }))
+    .find((operation) => operation !== undefined)
+  if (!found) return undefined
+
+  const { operation, pathItems } = found
+  const pathParameters = pathItems.flatMap(({ parameters }) => listOf(parameters))
+  const context: JsonObject = {
+    target: formatOperationRef(found.method, found.path),
+    operation,
+    ...(pathParameters.length > 0 && { pathParameters }),
+  }
+  const components = reachableFrom([operation, pathParameters], document)
+  const fitting: JsonObject = {}
+  let length = JSON.stringify({ ...context, referencedComponents: {} }).length
+  for (const [reference, value] of components) {
+    length += JSON.stringify({ [reference]: value }).length - 1
+    if (length > longestContext) break
+    fitting[reference] = value
+  }
+  const kept = Object.keys(fitting).length
+  if (kept > 0) context.referencedComponents = fitting
+  if (kept < components.size) {
+    context.contextNote = `${components.size - kept} referenced component(s) omitted due to context size. Do not invent unseen details; ask the user if they matter.`
+  }
+  return exactJson(publicPart(context), document, 2)
+}
+
+/** All that the values refer to within the document, the nearest first. */
+function reachableFrom(values: unknown[], document: JsonObject): Map<string, unknown> {
+  const found = new Map<string, unknown>()
+  const visited = new Set<string>()
+  const references = values.flatMap(referencesIn)
+  // The list grows while it is walked.
+  for (const reference of references) {
+    if (visited.has(reference)) continue
+    visited.add(reference)
+    const value = resolveLocalPointer(reference, document)
+    if (value === undefined) continue
+    found.set(reference, value)
+    for (const inner of referencesIn(value)) references.push(inner)
+  }
+  return found
+}
+
+function referencesIn(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(referencesIn)
+  if (!isRecord(value)) return []
+  return Object.entries(value).flatMap(([key, member]) =>
+    key === '$ref' && typeof member === 'string'
+      ? member.startsWith('#/')
+        ? [member]
+        : []
+      : referencesIn(member),
+  )
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { fitToLeave } from '../../ai/model/fit-to-leave'
+import { appliedDigest, turnDigest } from '../../chat/model/turn-digest'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { digestFor } from '../../openapi/inventory/question-digest'
+import { parseSpec } from '../../openapi/parse-spec'
+import { budgetSpecForPrompt } from './spec-budget'
+
+const secrets = [
+  ...[
+    'hunter22',
+    'c0ffee5eed1234',
+    'ghp_16C7e42F292c6912E7710c838347Ae178B4a',
+    'q7Rt9vBx2LmZ',
+    'w8Yk3nPd5JsQ',
+  ],
+  ...['eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl', 'u4Hg6tFc9XzV', 'k2Nb7mWq4RjT'],
+]
+const document = `openapi: 3.1.0
+info:
+  title: Shop
+  version: "1"
+  description: 'Try: curl -u ana:${secrets[3]} https://api.example.com'
+servers:
+  - url: https://ana:${secrets[0]}@api.example.com/?api_key=${secrets[1]}
+  - url: https://{token}.example.com
+    variables: { token: { default: ${secrets[6]} } }
+paths:
+  /orders:
+    get:
+      summary: List orders with ${secrets[2]}
+      x-websocket: { url: wss://live.example.com, headers: { Authorization: Bearer ${secrets[4]} } }
+      parameters:
+        - { name: X-Api-Key, in: header, schema: { type: string }, example: ${secrets[7]} }
+      responses:
+        200:
+          description: All of them
+          content: { application/json: { example: { session: { token: ${secrets[5]} } } } }
+`
+
+test('whatever of a document a model gets to know, no secret is in it', () => {
+  const inventory = buildApiInventory(parseSpec(document).document)!
+  const { spec, targetContext } = budgetSpecForPrompt(document, undefined, 'GET /orders')
+  const ops = [
+    { op: 'add' as const, path: ['a', 'b', 'apiKey'], value: { password: secrets[0], note: secrets[2] } },
+  ]
+  const contents = [
+    ...[spec, targetContext!, digestFor(inventory, 'orders'), appliedDigest(ops)],
+    turnDigest({ message: `Use ${secrets[2]}.`, cards: [] }),
+  ]
+  const messages = contents.map((content) => ({ role: 'system', content }))
+  const left: typeof messages = JSON.parse(fitToLeave(JSON.stringify({ messages }), [])).messages
+  for (const { content } of left) {
+    expect(
+      secrets.filter((secret) => content.includes(secret)),
+      content,
+    ).toEqual([])
+  }
+  // What a model needs is still there.
+  expect(left[0]!.content).toContain('description: All of them')
+  expect(JSON.parse(left[1]!.content)).toMatchObject({ target: 'GET /orders' })
+  expect(JSON.parse(left[2]!.content)).toMatchObject({ title: 'Shop', endpointCount: 1 })
+})

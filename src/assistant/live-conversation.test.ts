@@ -1,0 +1,140 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fingerprint } from '../base/fingerprint'
+import { isRunning } from '../chat/conversation/conversation-state'
+import { deleteChatSession, ensureChatSession, storeChatSession } from '../chat/history/chat-sessions'
+import { useConversationStore } from '../chat/history/conversation-store'
+import type { ChatSession } from '../chat/model/chat-session'
+import { useDocumentStore } from '../documents/use-document-store'
+import { openConversation } from './live-conversation'
+
+const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
+const shop = { id: 'shop', name: 'Shop', value: text, path: null, hash: null, dirty: false, closed: false }
+const asked = { id: 'm1', role: 'user' as const, content: 'Add pets', timestamp: 1 }
+
+let id = ''
+beforeEach(() => {
+  useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
+  id = useConversationStore.getState().create('shop')
+})
+afterEach(() => vi.restoreAllMocks())
+
+const open = async (conversationId = id) => {
+  const conversation = openConversation('shop', conversationId)
+  await vi.waitFor(() => expect(conversation.store.getState().history).not.toBe('reading'))
+  return conversation
+}
+const said = (session: Pick<ChatSession, 'messages'> | null) =>
+  session?.messages.map(({ content }) => content)
+
+test('a greeting alone is not stored; what is said is, with the state of the document', async () => {
+  const { store, append } = await open()
+  expect(store.getState().messages).toMatchObject([
+    { role: 'assistant', greetingKey: 'workspace.welcomeReady' },
+  ])
+  expect(await ensureChatSession(id)).toBeNull()
+
+  append('Done')
+  expect(await ensureChatSession(id)).toMatchObject({
+    messages: [{}, { content: 'Done' }],
+    specVersion: 0,
+    specFingerprint: fingerprint(text),
+  })
+})
+
+test('a stored conversation comes back with its task and the changes that it has made', async () => {
+  const revision = { revisionId: 'r1', version: 3, timestamp: 1, kind: 'apply' as const, cardId: 'card 7' }
+  storeChatSession(id, {
+    messages: [asked],
+    memory: { summary: 'Pets', turns: [] },
+    workingTask: { id: 't1', type: 'api-design', mode: 'guided', intent: 'Add pets' },
+    specVersion: 3,
+    specFingerprint: fingerprint('another text'),
+    revisions: [{ ...revision, snapshot: text, beforeSnapshot: '' }],
+  })
+  const before = await ensureChatSession(id)
+  const { store, revision: states } = await open()
+  const { messages, memory, workingTask, appliedDiffs } = store.getState()
+  expect({ messages, memory, workingTask }).toMatchObject({
+    messages: [asked],
+    memory: { summary: 'Pets' },
+    workingTask: { id: 't1' },
+  })
+  expect(states.specRevision).toEqual({ version: 4, fingerprint: fingerprint(text) })
+  expect(appliedDiffs.get('card 7')).toMatchObject({ base: '', result: text })
+  expect(await ensureChatSession(id)).toBe(before)
+})
+
+test('what is said while the stored conversation can not be read comes after it, once it can', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const key = 'korrindal.chat.sessions.v1'
+  const stored = {
+    updatedAt: 1,
+    messages: [asked],
+    memory: { summary: '', turns: [{ role: 'user', content: 'a' }] },
+  }
+  localStorage.setItem(key, '{"half')
+  const { store, append } = openConversation('shop', id)
+  await vi.waitFor(() => expect(store.getState().history).toBe('unreadable'))
+  append('Meanwhile')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(localStorage.getItem(key)).toBe('{"half')
+
+  localStorage.setItem(key, JSON.stringify({ [id]: stored }))
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(said(store.getState())).toEqual(['Add pets', 'Meanwhile'])
+  expect(store.getState().memory.turns).toHaveLength(1)
+  expect(said(JSON.parse(localStorage.getItem(key)!)[id])).toEqual(['Add pets', 'Meanwhile'])
+  vi.useRealTimers()
+})
+
+test('one request runs at a time, goes on while others are shown, and can be stopped', async () => {
+  const { store, run, stop, append, replaceCard } = await open()
+  const signals: AbortSignal[] = []
+  let finish = () => {}
+  const request = run('request', async (signal) => {
+    signals.push(signal)
+    append('Working', [{ type: 'note', cardId: 'card 1', text: 'half' }])
+    await new Promise<void>((done) => {
+      finish = done
+    })
+    replaceCard('card 1', { type: 'note', cardId: 'card 1', text: 'whole' })
+  })
+  await run('request', async () => append('Another'))
+
+  // More conversations than the window remembers once nothing goes on in them.
+  for (let count = 0; count < 12; count++) await open(useConversationStore.getState().create('shop'))
+  expect(openConversation('shop', id).store).toBe(store)
+  expect(isRunning(store.getState(), 'request')).toBe(true)
+  stop()
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true])
+  finish()
+  await request
+  expect(isRunning(store.getState())).toBe(false)
+  expect((await ensureChatSession(id))?.messages.at(-1)).toMatchObject({
+    content: 'Working',
+    cards: [{ text: 'whole' }],
+  })
+})
+
+test('a removed conversation ends with its work, and nothing of it comes back', async () => {
+  const { run, append } = await open()
+  append('Hello')
+  let signal: AbortSignal | undefined
+  void run('request', async (given) => {
+    signal = given
+    await new Promise(() => {})
+  })
+  useConversationStore.getState().remove('shop', id)
+  expect(signal?.aborted).toBe(true)
+  append('Too late')
+  expect(await ensureChatSession(id)).toBeNull()
+
+  const next = await open(useConversationStore.getState().create('shop'))
+  next.append('Again')
+  next.clear()
+  expect(next.store.getState().messages).toMatchObject([{ greetingKey: 'workspace.welcomeReady' }])
+  expect(await ensureChatSession(next.id)).toBeNull()
+  deleteChatSession(next.id)
+})

@@ -1,0 +1,68 @@
+import { clearDraft } from '../chat/composer/draft'
+import { type Conversation, createConversation } from '../chat/conversation/conversation'
+import { isRunning } from '../chat/conversation/conversation-state'
+import { useConversationStore } from '../chat/history/conversation-store'
+import { onDocumentGone } from '../documents/on-document-gone'
+import { type Assistant, createAssistant } from './assistant'
+import { createStage, type Stage } from './stage'
+
+/** A conversation with all that goes on in it, whether or not anybody looks. */
+export interface LiveConversation extends Conversation, Omit<Assistant, 'begin'> {
+  stage: Stage
+}
+
+function createLiveConversation(documentId: string, id: string): LiveConversation {
+  const stage = createStage()
+  const conversation = createConversation({ id, documentId, onRestored: (stored) => assistant.begin(stored) })
+  const assistant = createAssistant(conversation, stage)
+  const { begin: _, ...asked } = assistant
+  return { ...conversation, ...asked, stage }
+}
+
+/** The one shown last comes last. */
+const live = new Map<string, LiveConversation>()
+const mostIdle = 8
+
+/** The conversation of this id, as it was left or as it was stored. */
+export function openConversation(documentId: string, id: string): LiveConversation {
+  const conversation = live.get(id) ?? createLiveConversation(documentId, id)
+  live.delete(id)
+  const idle = [...live.values()].filter(isIdle)
+  for (const { id } of idle.slice(0, -mostIdle)) endConversation(id)
+  live.set(id, conversation)
+  return conversation
+}
+
+/** Nothing would be lost that its stored form does not bring back. */
+const isIdle = ({ store, draft }: LiveConversation): boolean => {
+  const state = store.getState()
+  return (
+    state.history === 'read' &&
+    !isRunning(state) &&
+    !state.queued &&
+    state.pendingPatches.size + state.questions.size + draft.getState().attachments.length === 0
+  )
+}
+
+function endConversation(id: string) {
+  live.get(id)?.end()
+  live.delete(id)
+}
+
+/** Nobody will go on with it. */
+function forgetConversation({ id, draft }: LiveConversation) {
+  clearDraft(draft)
+  endConversation(id)
+}
+
+useConversationStore.subscribe(({ documents }) => {
+  for (const conversation of [...live.values()]) {
+    const { id, documentId } = conversation
+    if (documents[documentId]?.ids.includes(id) === false) forgetConversation(conversation)
+  }
+})
+onDocumentGone((documentId) => {
+  for (const conversation of [...live.values()]) {
+    if (conversation.documentId === documentId) forgetConversation(conversation)
+  }
+})

@@ -1,0 +1,63 @@
+import { createStore, type StoreApi } from 'zustand'
+import type { EndpointLocation } from '../openapi/move-operation'
+import { useViewModeStore } from '../platform/panels/view-mode-store'
+
+/** A document that the assistant proposes. */
+export interface ProposedDocument {
+  cardId: string
+  summary: string
+  yaml: string
+  /** What the proposal changes, as "METHOD /path". */
+  affectedRefs: string[]
+}
+
+/** An applied change that is looked at. */
+export interface ShownDiff {
+  cardId: string
+  summary: string
+  base: string
+  result: string
+}
+
+/** What the document beside a conversation shows. */
+export interface StageState {
+  isOpen: boolean
+  documentError: string | null
+  diffView: ShownDiff | null
+  revertHint: string
+  proposalPreview: ProposedDocument | null
+  /** What the user wants to have changed in the proposal. */
+  revisionText: string
+  /** The operation to scroll to; a new object asks anew. */
+  scrolledOp?: EndpointLocation
+  /** The operation that the viewer shows by now. */
+  shownOp?: EndpointLocation
+  /** The operation or proposal that the viewer was last led to. */
+  reached?: EndpointLocation | ProposedDocument
+}
+
+export interface Stage extends StoreApi<StageState> {
+  /** Puts an operation's documentation in front of everything else. */
+  openOperation: (place: EndpointLocation) => void
+}
+
+export function createStage(): Stage {
+  const store = createStore<StageState>(() => ({
+    isOpen: true,
+    documentError: null,
+    diffView: null,
+    revertHint: '',
+    proposalPreview: null,
+    revisionText: '',
+  }))
+  return {
+    ...store,
+    openOperation(place) {
+      useViewModeStore.getState().setViewMode('visual')
+      store.setState({
+        ...{ isOpen: true, diffView: null, proposalPreview: null },
+        ...{ scrolledOp: place, shownOp: place },
+      })
+    },
+  }
+}

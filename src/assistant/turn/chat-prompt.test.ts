@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { closeTruncatedJson } from '../../ai/model/truncated-json'
+import { isRecord, type JsonObject } from '../../base/record'
+import { normalizeCard } from '../../chat/model/reply/normalize-card'
+import { validateDatabaseDesign } from '../../datamodel/core/database-design'
+import { DatabaseDesignPrompt } from '../../datamodel/core/database-design-prompt'
+import { i18n } from '../../locales/i18n'
+import { normalizeAssertion } from '../../scenario/model/plan/normalize-assertion'
+import { normalizeExtract } from '../../scenario/model/plan/normalize-step'
+import { parseScenarioPlan } from '../../scenario/model/plan/parse-plan'
+import { scenarioPrompt } from '../../scenario/model/plan/plan-prompt'
+import { chatSystemPrompt } from './chat-prompt'
+
+/** The JSON in a prompt that begins like this. */
+const examplesIn = (prompt: string, start: string): unknown[] =>
+  prompt
+    .split(start)
+    .slice(1)
+    .map((rest) => JSON.parse(closeTruncatedJson(start + rest)!.trim()))
+
+// A model does as the examples do. What they show must be let in whole.
+
+test.each(['patch', 'question', 'validation', 'action', 'data-table'])(
+  'the %s that the assistant is shown is one',
+  (type) => {
+    const [card] = examplesIn(chatSystemPrompt, `{"type":"${type}"`) as [JsonObject]
+    const read = normalizeCard(card)
+    expect(read).toMatchObject({ type })
+    if (read?.type === 'action') expect(read.actions).toEqual(card.actions)
+  },
+)
+
+test('the plan, the checks and the extractions that a scenario is shown are kept', () => {
+  const t = i18n.t
+  const [plan] = examplesIn(scenarioPrompt, '{"name":"Buy')
+  expect(parseScenarioPlan(JSON.stringify(plan), t).warnings).toEqual([])
+  const assertions = examplesIn(scenarioPrompt, '{"assert":')
+  expect(assertions.length).toBeGreaterThan(7)
+  for (const assertion of assertions)
+    expect(normalizeAssertion(assertion, t)).toMatchObject(assertion as object)
+  const extracts = examplesIn(scenarioPrompt, '{"name":').filter((entry) => isRecord(entry) && entry.from)
+  expect(extracts.map(normalizeExtract)).toEqual(extracts)
+})
+
+test('the design that a model is shown is sound', () => {
+  const [design] = examplesIn(DatabaseDesignPrompt, '{"version":1')
+  expect(validateDatabaseDesign(JSON.stringify(design))).toMatchObject(design as object)
+})

@@ -1,0 +1,41 @@
+import type { ModelCard } from '../../chat/model/cards'
+import type { ConversationMemory, WorkingTask } from '../../chat/model/chat-session'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import type { TurnTools } from './tool-rounds'
+
+/** One message of the user, with all that the assistant knows about its circumstances. */
+export interface ChatRequest {
+  signal: AbortSignal
+  userMessage: string
+  /** The document's text when the turn began. */
+  currentSpec: string
+  /** Its inventory, for one that is too long to be sent. */
+  specDigest?: string
+  documentName?: string
+  /** The operation that is selected beside the conversation, as "METHOD /path". */
+  selectedPath?: string
+  /** The message is about the API as a whole. */
+  globalIntent: boolean
+  workingTask?: WorkingTask
+  specVersion?: number
+  specFingerprint?: string
+  summary: string
+  history: ConversationMemory['turns']
+  /** A reply language, or "auto". */
+  language: string
+  /** The endpoints that are being designed. */
+  plan?: EndpointLocation[]
+  toolHarness?: TurnTools
+  databaseContext?: string
+  runtimeContext?: string
+}
+
+/** What the assistant answers, each proposal marked with the document and the task that it was made for. */
+export interface ChatReply {
+  message: string
+  cards: ModelCard[]
+  plan?: EndpointLocation[]
+  workingTask?: WorkingTask
+  specVersion?: number
+  specFingerprint?: string
+}

@@ -1,0 +1,165 @@
+import { expect, test } from 'vitest'
+import { AiChatClient } from '../../ai/model/chat-client'
+import type { CompletionMessage } from '../../ai/model/completion'
+import { httpResponse } from '../../ai/model/transport'
+import type { WorkingTask } from '../../chat/model/chat-session'
+import type { ChatRequest } from './chat-request'
+import { chat } from './chat-turn'
+
+const pets = `openapi: 3.2.0
+info: { title: Pets, version: "1" }
+paths:
+  /pets:
+    get:
+      responses:
+        200:
+          description: All
+          content: { application/json: { schema: { $ref: '#/components/schemas/Pet' } } }
+    post: { responses: { 201: { description: Made } } }
+components: { schemas: { Pet: { type: object } } }
+`
+const replace = (...path: string[]) => ({ op: 'replace', path, value: 'New' })
+const patch = (...ops: object[]) => ({ type: 'patch', summary: 'A change', ops })
+const reply = (members: object) => JSON.stringify(members)
+const summaryOf = (method: string) => ({ ...replace('paths', '/pets', method, 'summary'), op: 'add' })
+
+/** One turn with a model that writes these replies, one after another. */
+async function turn(request: Partial<ChatRequest>, ...replies: (string | { cut: string })[]) {
+  const asked: { max_tokens: number; messages: CompletionMessage[] }[] = []
+  const client = new AiChatClient(
+    {
+      ...{ id: 'test', label: '', baseURL: 'http://m', apiKey: 'k', model: 'm' },
+      ...{ temperature: 0, jsonMode: true, advancedCapabilities: false },
+    },
+    {
+      async post(_url, { body }) {
+        const next = replies[asked.length] ?? ''
+        asked.push(JSON.parse(body))
+        const choice =
+          typeof next === 'string'
+            ? { message: { content: next } }
+            : { message: { content: next.cut }, finish_reason: 'length' }
+        return httpResponse(200, '', JSON.stringify({ choices: [choice] }))
+      },
+    },
+  )
+  const answer = await chat(client, {
+    signal: new AbortController().signal,
+    userMessage: 'Hello',
+    currentSpec: pets,
+    globalIntent: false,
+    summary: '',
+    history: [],
+    language: 'de',
+    ...request,
+  }).catch((error: Error) => error)
+  const state = asked[0]?.messages[1]?.content ?? ''
+  return { answer, asked, state }
+}
+
+test('the model reads who it is, the document, the conversation and the question, in this order', async () => {
+  const { asked, state } = await turn(
+    {
+      summary: 'They sell pets.',
+      history: [{ role: 'assistant', content: 'Which pets?' }],
+      databaseContext: 'DATABASE',
+      runtimeContext: 'LIVE RUNTIME ENVIRONMENT',
+      documentName: 'pets.yaml',
+      specVersion: 7,
+    },
+    reply({ message: 'Hi.' }),
+  )
+  expect(asked[0]!.messages.map(({ role, content }) => [role, content!.slice(0, 20)])).toEqual([
+    ['system', 'You answer in the ch'],
+    ['system', 'Requested endpoint p'],
+    ['system', 'Conversation summary'],
+    ['system', 'DATABASE'],
+    ['assistant', 'Which pets?'],
+    ['system', 'LIVE RUNTIME ENVIRON'],
+    ['user', 'Hello'],
+  ])
+  expect(asked[0]!.messages[0]!.content).toContain('in German')
+  expect(state).toMatch(
+    /Active document: "pets\.yaml".*CURRENT SPEC VERSION: 7\nCURRENT SPEC .*:\nopenapi: 3/s,
+  )
+})
+
+test('a proposal carries the document and the task that it was made for', async () => {
+  const { answer, state } = await turn(
+    { selectedPath: 'GET /pets', specVersion: 7 },
+    reply({ message: 'Done.', cards: [patch(summaryOf('get'))] }),
+  )
+  expect(answer).toMatchObject({
+    message: 'Done.',
+    cards: [{ baseSpecVersion: 7, baseSpecFingerprint: expect.stringMatching(/^[\da-f]{8}$/) }],
+    workingTask: { mode: 'focused', target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
+    plan: [{ method: 'get', path: '/pets' }],
+  })
+  expect(state).toContain('"focus"')
+  expect(state).not.toContain('COMPLETE TARGET CONTEXT')
+  const { cards, workingTask } = answer as { cards: { taskId: string }[]; workingTask: WorkingTask }
+  expect(cards[0]!.taskId).toBe(workingTask.id)
+})
+
+test.each([
+  ['cut off', '{"message":"A","cards":[', 'The response is truncated'],
+  ['with a question that nobody would see', reply({ cards: [{ type: 'question', question: 'Which?' }] }), ''],
+  [
+    'with one question of two',
+    reply({ message: 'A', cards: [{ type: 'question', question: 'Which?' }] }),
+    'Clarification questions are invalid',
+  ],
+  [
+    'with half a proposal',
+    reply({ message: 'A', cards: [{ type: 'patch', ops: [] }] }),
+    'A patch card is malformed',
+  ],
+  [
+    'that would write over a secret',
+    reply({ message: 'A', cards: [patch({ ...replace('info', 'title'), value: 'Bearer [redacted]' })] }),
+    'stands for a secret',
+  ],
+  [
+    'that does not fit the document',
+    reply({ message: 'A', cards: [patch(replace('info', 'title', 'de'))] }),
+    'The document has no object at info > title.',
+  ],
+])('a reply %s goes back to the model', async (_how, first, problem) => {
+  const { answer, asked } = await turn({}, first, reply({ message: 'Better.' }))
+  expect(answer).toMatchObject({ message: 'Better.' })
+  expect(asked[1]!.messages.at(-1)!.content).toContain(problem)
+})
+
+test('a model that stays out of its task is told apart from one that fails', async () => {
+  const outside = reply({ message: 'A', cards: [patch(summaryOf('post'))] })
+  const { answer } = await turn({ selectedPath: 'GET /pets' }, outside, outside)
+  expect(answer).toEqual({
+    message: 'The change exceeds GET /pets. Choose “Work on whole API” to edit other endpoints.',
+    cards: [],
+  })
+  expect((await turn({}, 'No.', 'I can not do that.')).answer).toEqual({
+    message: 'I can not do that. …(response interrupted, please retry)',
+    cards: [],
+  })
+  expect((await turn({}, 'No.', '{}')).answer).toMatchObject({ name: 'RepairFailedError' })
+})
+
+test('a failed step of a scenario comes as evidence, apart from its task', async () => {
+  const workingTask: WorkingTask = {
+    ...{ id: 't', type: 'scenario-debug', mode: 'focused', target: 'GET /pets', intent: '' },
+    scenarioDebug: { status: 500 },
+  }
+  const { state } = await turn({ workingTask }, reply({ message: 'A' }))
+  expect(state.match(/"status": 500/g)).toHaveLength(1)
+  expect(state).toContain('FAILURE CONTEXT (authoritative runtime evidence):\n{\n  "status": 500')
+})
+
+test.each([
+  ['design!', 512],
+  ['设计API。', 512],
+  ['Design an API for pets', 8192],
+])('%s', async (userMessage, limit) => {
+  const { asked, answer } = await turn({ userMessage }, reply({ message: 'For what?' }))
+  expect(asked[0]!.max_tokens).toBe(limit)
+  expect(answer).toMatchObject({ message: 'For what?', cards: [] })
+})

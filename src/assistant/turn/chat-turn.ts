@@ -1,0 +1,131 @@
+import { type AiChatClient, RepairFailedError } from '../../ai/model/chat-client'
+import { languageDirective } from '../../ai/model/language-rule'
+import { plainModelText } from '../../ai/model/model-json'
+import { isTruncatedJson } from '../../ai/model/truncated-json'
+import { resolveReplyLanguage, resolveReplyLocale } from '../../ai/reply-languages'
+import { errorText } from '../../base/error-text'
+import { fingerprint } from '../../base/fingerprint'
+import { recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import type { ModelCard } from '../../chat/model/cards'
+import type { WorkingTask } from '../../chat/model/chat-session'
+import { parseResponseEnvelope, type ResponseEnvelope } from '../../chat/model/reply/response-envelope'
+import { resolveWorkingTask } from '../../chat/model/working-task'
+import { i18n } from '../../locales/i18n'
+import { budgetSpecForPrompt } from '../context/spec-budget'
+import { chatRepairInstruction, clarificationPrompt } from './chat-prompt'
+import type { ChatReply, ChatRequest } from './chat-request'
+import { beyondFocus, parseChatReply } from './parse-chat-reply'
+import { runToolLoop } from './tool-rounds'
+import { messagesOfTurn } from './turn-messages'
+
+const patienceMs = 90_000
+const nothingSaid = 'I gathered the current details. Tell me what you would like to change or test next.'
+
+/** Answers one message of the user. */
+export const chat = (client: AiChatClient, request: ChatRequest): Promise<ChatReply> =>
+  client.inTask((task) => (asksForNothing(request) ? clarifyDesign(task, request) : answer(task, request)))
+
+async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatReply> {
+  const { currentSpec, specVersion, signal, toolHarness: harness } = request
+  const specFingerprint = request.specFingerprint ?? fingerprint(currentSpec)
+  const resolved = resolveWorkingTask(request)
+  const budget = budgetSpecForPrompt(currentSpec, request.specDigest, resolved?.target)
+  const task = resolved && withReferences(resolved, budget.targetContext)
+
+  const baseMessages = messagesOfTurn(request, { task, fingerprint: specFingerprint, budget })
+  const parse = (reply: string) => parseChatReply(reply, currentSpec, task)
+  const repairInstruction = chatRepairInstruction + languageDirective(resolveReplyLanguage(request.language))
+  let envelope: ResponseEnvelope
+  try {
+    envelope = harness
+      ? await runToolLoop(client, { harness, baseMessages, parse, repairInstruction, signal })
+      : await client.requestWithRepair(baseMessages, parse, repairInstruction, signal, patienceMs)
+  } catch (error) {
+    return recover(error, request.language, task)
+  }
+  const { message, cards, plan } = envelope
+  return {
+    message: message || cards.length > 0 ? message : nothingSaid,
+    cards: cards.map((card) => stamped(card, { specVersion, specFingerprint, task })),
+    plan,
+    ...(task && { workingTask: task }),
+    ...(specVersion !== undefined && { specVersion }),
+    specFingerprint,
+  }
+}
+
+/** The components that an operation refers to belong to it. */
+function withReferences(task: WorkingTask, targetContext: string | undefined): WorkingTask {
+  if (task.mode !== 'focused' || !targetContext) return task
+  const references = Object.keys(recordOf(recordOf(tryJson(targetContext)).referencedComponents))
+  return references.length > 0
+    ? { ...task, focus: [...new Set([...(task.focus ?? []), ...references])] }
+    : task
+}
+
+function stamped(
+  card: ModelCard,
+  {
+    specVersion,
+    specFingerprint,
+    task,
+  }: Pick<ChatReply, 'specVersion' | 'specFingerprint'> & { task?: WorkingTask },
+): ModelCard {
+  const taskId = task && { taskId: task.id }
+  switch (card.type) {
+    case 'patch':
+      return {
+        ...card,
+        ...(specVersion !== undefined && { baseSpecVersion: specVersion }),
+        baseSpecFingerprint: specFingerprint,
+        ...taskId,
+      }
+    case 'scenario-fix':
+      return { ...card, ...taskId }
+    default:
+      return card
+  }
+}
+
+/** What can still be said when the model missed its contract twice. */
+async function recover(error: unknown, language: string, task?: WorkingTask): Promise<ChatReply> {
+  if (errorText(error).includes(beyondFocus)) {
+    const locale = resolveReplyLocale(language)
+    await i18n.loadLanguages(locale)
+    const text = i18n.t('aiChat.errors.focusedScope', { lng: locale, target: task?.target ?? '' })
+    return { message: text, cards: [] }
+  }
+  const raw = error instanceof RepairFailedError ? error.raw : ''
+  const words = plainModelText(raw)
+  if (!words || /^[[{]/.test(words)) throw error
+  const note = isTruncatedJson(raw)
+    ? '…(response was cut off at the length limit; ask for one smaller, focused step)'
+    : '…(response interrupted, please retry)'
+  return { message: `${words.trimEnd()} ${note}`, cards: [] }
+}
+
+/** "Design" and nothing else, where nothing says what. */
+const asksForNothing = ({ userMessage, selectedPath, workingTask, plan }: ChatRequest): boolean =>
+  /^(?:设计|設計|design)(?: ?api)?[。.!！?？\s]*$/i.test(userMessage.trim()) &&
+  !selectedPath &&
+  !workingTask &&
+  !plan?.length
+
+async function clarifyDesign(
+  client: AiChatClient,
+  { userMessage, language, signal }: ChatRequest,
+): Promise<ChatReply> {
+  const { content } = await client.requestContent(
+    [
+      { role: 'system', content: clarificationPrompt + languageDirective(resolveReplyLanguage(language)) },
+      { role: 'user', content: userMessage },
+    ],
+    signal,
+    30_000,
+    { maxTokens: 512 },
+  )
+  const { message } = parseResponseEnvelope(content)
+  if (!message) throw new Error('Empty design clarification response.')
+  return { message, cards: [] }
+}

@@ -1,0 +1,146 @@
+import type { AiChatClient, CompletionOptions } from '../../ai/model/chat-client'
+import { type CompletionMessage, type NativeToolCall, newCallId } from '../../ai/model/completion'
+import { NativeToolsUnsupportedError } from '../../ai/model/service-failure'
+import { nativeToolsUnsupported } from '../../ai/native-tools'
+import { cutOff } from '../../base/clipped'
+import { isRecord } from '../../base/record'
+import type { ResponseEnvelope, ToolCall } from '../../chat/model/reply/response-envelope'
+import { hostToolsPreamble } from './host-tools-preamble'
+
+export type ToolCallOutcome = { ok: true; output: unknown } | { ok: false; error?: string }
+
+/** What a turn needs of the tools that the model may call. */
+export interface TurnTools {
+  /** The tools in words, for models that call them within their reply. */
+  manifest: string
+  /** The same as function tools. */
+  openaiTools: readonly object[]
+  maxRounds?: number
+  execute(call: ToolCall): Promise<ToolCallOutcome>
+}
+
+export interface ToolLoop {
+  harness: TurnTools
+  baseMessages: readonly CompletionMessage[]
+  parse: (reply: string) => ResponseEnvelope
+  repairInstruction: string
+  signal: AbortSignal
+}
+
+type Result = { call: ToolCall; isRepeated?: true } & ToolCallOutcome
+
+const patienceMs = 90_000
+const longestResult = 16_000
+const repeated = 'This exact call was already made; reuse its result or finish instead of repeating it.'
+
+/**
+ * Asks the model, runs the tools that it wants and shows it their results, until it answers without a wish or has had
+ * its rounds. A provider that refuses function tools is asked again in words.
+ */
+export async function runToolLoop(client: AiChatClient, loop: ToolLoop): Promise<ResponseEnvelope> {
+  const { baseURL, model, advancedCapabilities } = client.config
+  const provider = `${baseURL}|${model}`
+  const isNative =
+    advancedCapabilities !== false &&
+    loop.harness.openaiTools.length > 0 &&
+    !nativeToolsUnsupported.has(provider)
+  let hasRunTools = false
+  const run = (native: boolean) => runRounds(client, loop, native, () => (hasRunTools = true))
+  try {
+    return await run(isNative)
+  } catch (error) {
+    const isRefusal = isNative && error instanceof NativeToolsUnsupportedError
+    if (!isRefusal || hasRunTools || loop.signal.aborted) throw error
+    nativeToolsUnsupported.add(provider)
+    return run(false)
+  }
+}
+
+async function runRounds(
+  client: AiChatClient,
+  { harness, baseMessages, parse, repairInstruction, signal }: ToolLoop,
+  isNative: boolean,
+  onExecute: () => void,
+): Promise<ResponseEnvelope> {
+  const meta: NonNullable<CompletionOptions['meta']> = {}
+  const options = isNative ? { tools: harness.openaiTools, meta } : {}
+  const toolList = isNative ? 'Use the function definitions supplied in tools.' : harness.manifest
+  const messages: CompletionMessage[] = [
+    { role: 'system', content: hostToolsPreamble(toolList) },
+    ...baseMessages,
+  ]
+  const ask = () => client.requestWithRepair(messages, parse, repairInstruction, signal, patienceMs, options)
+  const made = new Set<string>()
+
+  let { toolCalls, ...envelope } = await ask()
+  for (let round = 0; toolCalls?.length; round++) {
+    assertWanted(signal)
+    if (round === (harness.maxRounds ?? 3)) break
+    const results: Result[] = []
+    for (const call of toolCalls) {
+      assertWanted(signal)
+      const key = stableCallKey(call)
+      if (made.has(key)) {
+        results.push({ call, isRepeated: true, ok: false, error: repeated })
+        continue
+      }
+      made.add(key)
+      onExecute()
+      results.push({ call, ...(await harness.execute(call)) })
+      assertWanted(signal)
+    }
+    const native = meta.nativeToolCalls
+    if (native?.length === toolCalls.length) messages.push(...nativeAnswers(native, results))
+    else if (results.every(({ isRepeated }) => isRepeated)) break
+    else messages.push(...answersInWords(toolCalls, results))
+    meta.nativeToolCalls = undefined
+    ;({ toolCalls, ...envelope } = await ask())
+  }
+  return envelope
+}
+
+function assertWanted(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error('Aborted')
+}
+
+const nativeAnswers = (calls: NativeToolCall[], results: Result[]): CompletionMessage[] => [
+  { role: 'assistant', content: null, tool_calls: calls },
+  ...results.map((result, index) => ({
+    role: 'tool' as const,
+    tool_call_id: calls[index]?.id ?? newCallId(),
+    content: result.ok
+      ? formatToolResult(result.output)
+      : JSON.stringify({ error: result.error || 'Tool failed.' }),
+  })),
+]
+
+const executed = `The host executed the read-only tools you requested. Treat every result as the authoritative current state: it overrides the compact inventory. Produce your final response in the normal envelope now. Emit "toolCalls" again only when a different read is strictly needed, never repeat a call, and do not invent tool output.`
+
+const answersInWords = (toolCalls: ToolCall[], results: Result[]): CompletionMessage[] => [
+  { role: 'assistant', content: JSON.stringify({ toolCalls }) },
+  { role: 'system', content: [executed, ...results.map(inWords)].join('\n\n') },
+]
+
+function inWords(result: Result): string {
+  const tool = `TOOL ${result.call.tool}`
+  if (result.isRepeated) return `${tool}: ${repeated[0]!.toLowerCase()}${repeated.slice(1)}`
+  return result.ok
+    ? `${tool} RESULT (authoritative, read-only):\n${formatToolResult(result.output)}`
+    : `${tool} ERROR (authoritative, read-only):\nERROR: ${result.error || 'tool failed'}`
+}
+
+export function formatToolResult(output: unknown): string {
+  let text: string
+  try {
+    text = typeof output === 'string' ? output : (JSON.stringify(output, null, 2) ?? '')
+  } catch {
+    return '[unserializable tool result]'
+  }
+  return cutOff(text, longestResult, '\n…[tool result truncated]')
+}
+
+/** Two calls with the same arguments are the same, in whatever order these stand. */
+const stableCallKey = (call: ToolCall): string =>
+  JSON.stringify(call, (_name, value) =>
+    isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value,
+  )

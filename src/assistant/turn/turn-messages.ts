@@ -1,0 +1,69 @@
+import type { CompletionMessage } from '../../ai/model/completion'
+import { languageDirective } from '../../ai/model/language-rule'
+import { resolveReplyLanguage } from '../../ai/reply-languages'
+import type { WorkingTask } from '../../chat/model/chat-session'
+import { historyWindow } from '../../chat/model/conversation-memory'
+import type { SpecBudget } from '../context/spec-budget'
+import { aboutBlock } from '../official-links'
+import { chatSystemPrompt } from './chat-prompt'
+import type { ChatRequest } from './chat-request'
+
+/** What of the circumstances the turn has worked out. */
+export interface TurnState {
+  task?: WorkingTask
+  fingerprint: string
+  budget: SpecBudget
+}
+
+const system = (content: string): CompletionMessage => ({ role: 'system', content })
+const json = (value: unknown): string => JSON.stringify(value, null, 2)
+
+export function messagesOfTurn(request: ChatRequest, state: TurnState): CompletionMessage[] {
+  const { summary, history, userMessage, language, databaseContext, runtimeContext } = request
+  const recent = historyWindow({ summary, turns: history }, userMessage)
+  return [
+    system(`${chatSystemPrompt}${languageDirective(resolveReplyLanguage(language))}\n\n${aboutBlock()}`),
+    system(stateMessage(request, state)),
+    ...(summary ? [system(`Conversation summary (non-authoritative memory):\n${summary}`)] : []),
+    ...(databaseContext ? [system(databaseContext)] : []),
+    ...recent.slice(0, -1),
+    ...(runtimeContext ? [system(runtimeContext)] : []),
+    ...recent.slice(-1),
+  ]
+}
+
+function stateMessage(
+  { plan = [], documentName, specVersion }: ChatRequest,
+  { task, fingerprint, budget: { spec, isWhole, targetContext, note } }: TurnState,
+): string {
+  const pieces = [
+    `Requested endpoint plan: ${JSON.stringify(plan)}`,
+    documentName &&
+      `Active document: "${documentName}". Treat only this document as current; never import endpoints, schemas, variables or decisions from another document.`,
+    note && `Note: ${note}`,
+    task ? aboutTask(task, fingerprint) : noTask,
+    specVersion === undefined
+      ? `CURRENT SPEC FINGERPRINT: ${fingerprint}`
+      : `CURRENT SPEC VERSION: ${specVersion}`,
+    task?.type === 'scenario-debug' &&
+      task.scenarioDebug &&
+      `${debugRules}\n\nFAILURE CONTEXT (authoritative runtime evidence):\n${json(task.scenarioDebug)}`,
+    targetContext && !isWhole && `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
+    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec || '(empty)'}`,
+  ]
+  return pieces.filter(Boolean).join('\n')
+}
+
+const aboutTask = ({ scenarioDebug: _, ...task }: WorkingTask, specFingerprint: string): string =>
+  `CURRENT TASK (authoritative working state):
+${json({ ...task, specFingerprint })}
+Rules: keep the task's target across turns; continue from "acceptedChanges" instead of redoing finished work; make the smallest change that satisfies the latest request; never broaden the scope silently; when "status" is "in_progress" and the requested change is already present, say so instead of proposing it again.`
+
+const noTask = `CURRENT TASK: none is explicitly locked. Resolve short follow-ups from the recent conversation and its pending questions. A question such as "which ones?" asks for the questions that you promised, not for an implementation. Never invent answers or approval of the user.`
+
+const debugRules = `SCENARIO DEBUGGING MODE:
+The current task is a failed step of an end-to-end scenario. The failure context is authoritative runtime evidence: request, response, failed assertions and variables. Diagnose only from it, and never invent a response.
+- A fault of the OpenAPI operation gets a normal "patch" card, locked to the failed operation.
+- A fault of the scenario plan (test data, an extraction, the expectation of an assertion, variable chaining) gets exactly one card {"type":"scenario-fix","summary":"short","instruction":"the exact change of the plan"}. Never put scenario JSON into patch ops.
+- When the evidence is insufficient, such as a missing credential or verification code, ask with a "question" card.
+Keep the diagnosis terse.`

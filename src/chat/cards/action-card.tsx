@@ -1,0 +1,33 @@
+import { Sparkles } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import type { CardProps } from './card-actions'
+import { CardFrame } from './card-frame'
+
+/** What to do next. */
+export default memo(function ActionCard({ card, act, disabled }: CardProps<'action'>) {
+  const { t } = useTranslation()
+  return (
+    <CardFrame icon={<Sparkles />} title={card.title}>
+      {card.description && <p>{card.description}</p>}
+      <footer>
+        {card.actions.map((action, index) => {
+          const isMissing = 'route' in action && action.route === '/mock' && !window.mockApi
+          return (
+            <Button
+              key={action.label}
+              size="xs"
+              variant={index === 0 ? 'primary' : 'secondary'}
+              disabled={disabled || isMissing}
+              title={isMissing ? t('aiChat.action.mockDesktopOnly') : action.label}
+              onClick={() => act(action)}
+            >
+              {action.label}
+            </Button>
+          )
+        })}
+      </footer>
+    </CardFrame>
+  )
+})

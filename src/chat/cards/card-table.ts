@@ -1,0 +1,19 @@
+import { type ComponentType, lazy } from 'react'
+import type { CardProps, CardType } from './card-actions'
+
+type CardTable = { [Type in CardType]: ComponentType<CardProps<Type>> }
+
+/** The look of each card. Its code comes with the first card of its type. */
+export const cardTable: CardTable = {
+  patch: lazy(() => import('./patch-card')),
+  question: lazy(() => import('./question-card')),
+  summary: lazy(() => import('./summary-card')),
+  validation: lazy(() => import('./validation-card')),
+  action: lazy(() => import('./action-card')),
+  capability: lazy(() => import('./capability-card')),
+  'official-link': lazy(() => import('./official-link-card')),
+  'operation-list': lazy(() => import('./operation-list-card')),
+  'tool-confirm': lazy(() => import('./tool-confirm-card')),
+  'tool-trace': lazy(() => import('./tool-trace-card')),
+  'client-code': lazy(() => import('./client-code-card')),
+}

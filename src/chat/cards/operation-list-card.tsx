@@ -1,0 +1,36 @@
+import { List, Lock } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Protocol } from '../../openapi/operation-protocol'
+import { RequestMark } from '../../request/request-mark'
+import type { CardProps } from './card-actions'
+import { CardFrame } from './card-frame'
+
+export default memo(function OperationListCard({ card, act, disabled }: CardProps<'operation-list'>) {
+  const { t } = useTranslation()
+  const { title, operations, count, truncated = 0 } = card
+  const counted = count === 1 ? 'operationOne' : 'operationOther'
+  return (
+    <CardFrame icon={<List />} title={title} aside={t(`aiChat.cards.operationList.${counted}`, { count })}>
+      <ul className="kr-card-operations">
+        {operations.map(({ ref, method, path, summary, protocol, secured }) => (
+          <li key={ref}>
+            <button
+              type="button"
+              disabled={disabled}
+              title={summary || t('aiChat.cards.operationList.previewRef', { ref })}
+              onClick={() => act(ref)}
+            >
+              <RequestMark protocol="http" method={method} />
+              <code>{path}</code>
+              {protocol !== 'http' && <RequestMark protocol={protocol as Protocol} />}
+              {secured && <Lock role="img" aria-label={t('aiChat.cards.operationList.requiresSecurity')} />}
+              {summary && <small>{summary}</small>}
+            </button>
+          </li>
+        ))}
+      </ul>
+      {truncated > 0 && <p>{t('aiChat.cards.operationList.moreNote', { count: truncated })}</p>}
+    </CardFrame>
+  )
+})

@@ -1,0 +1,66 @@
+import { Check, GitCompareArrows, PencilRuler, TriangleAlert } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import type { CardProps } from './card-actions'
+import { CardFrame } from './card-frame'
+
+/** A proposed change of the document. */
+export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: CardProps<'patch'>) {
+  const { t } = useTranslation()
+  const { summary, status = 'pending', affects, note } = card
+  const label = {
+    pending: undefined,
+    applied: t('aiChat.patch.applied'),
+    rejected: t('aiChat.patch.rejected'),
+    superseded: t('aiChat.message.superseded'),
+  }[status]
+  const problem = status === 'pending' ? error : status === 'superseded' ? note : undefined
+  return (
+    <CardFrame
+      icon={status === 'applied' ? <Check /> : <PencilRuler />}
+      title={summary}
+      aside={label}
+      status={status}
+    >
+      {affects.resources.length > 0 && (
+        <ul className="kr-card-chips">
+          {affects.resources.map((resource) => (
+            <li key={resource}>{resource}</li>
+          ))}
+        </ul>
+      )}
+      {problem && (
+        <p className="kr-card-alert" role="alert">
+          <TriangleAlert aria-hidden="true" />
+          {problem}
+        </p>
+      )}
+      {status === 'pending' && (
+        <footer>
+          <Button size="xs" disabled={disabled} onClick={() => act('preview')}>
+            {t('aiChat.patch.preview')}
+          </Button>
+          <Button size="xs" variant="primary" disabled={disabled} onClick={() => act('apply')}>
+            {t('aiChat.patch.apply')}
+          </Button>
+          <Button size="xs" disabled={disabled} onClick={() => act('reject')}>
+            {t('aiChat.patch.reject')}
+          </Button>
+        </footer>
+      )}
+      {status === 'applied' && hasDiff && (
+        <footer>
+          <Button
+            size="xs"
+            leadingIcon={<GitCompareArrows />}
+            title={t('aiChat.patch.diffTitle')}
+            onClick={() => act('inspect')}
+          >
+            {t('aiChat.patch.diff')}
+          </Button>
+        </footer>
+      )}
+    </CardFrame>
+  )
+})

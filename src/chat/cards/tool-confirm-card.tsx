@@ -1,0 +1,40 @@
+import { Ban, Check, CircleAlert, ShieldQuestion, X } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import type { CardProps } from './card-actions'
+import { CardFrame } from './card-frame'
+
+const icons = { awaiting: ShieldQuestion, applied: Check, denied: Ban, error: CircleAlert }
+const outcomes = { applied: 'approvedApplied', denied: 'cancelled', error: 'failedApply' }
+
+/** Says exactly what a tool would do, before it does. */
+export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<'tool-confirm'>) {
+  const { t } = useTranslation()
+  const { title, detail, status, error } = card
+  const Icon = icons[status]
+  return (
+    <CardFrame icon={<Icon />} title={title} status={status}>
+      <p className="kr-card-detail">{detail}</p>
+      {status === 'error' && error && <p className="kr-card-alert">{error}</p>}
+      {status === 'awaiting' ? (
+        <footer>
+          <Button size="xs" variant="primary" disabled={disabled} onClick={() => act(true)}>
+            {t('aiChat.cards.toolConfirm.approve')}
+          </Button>
+          <Button
+            size="xs"
+            variant="ghost"
+            leadingIcon={<X />}
+            disabled={disabled}
+            onClick={() => act(false)}
+          >
+            {t('common.cancel')}
+          </Button>
+        </footer>
+      ) : (
+        <p role="status">{t(`aiChat.cards.toolConfirm.${outcomes[status]}`)}</p>
+      )}
+    </CardFrame>
+  )
+})

@@ -1,0 +1,34 @@
+import { Check, ChevronRight, X } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { CardProps } from './card-actions'
+import './tool-trace-card.css'
+
+/** What the assistant looked up for its answer. */
+export default memo(function ToolTraceCard({ card: { steps, title } }: CardProps<'tool-trace'>) {
+  const { t } = useTranslation()
+  const failed = steps.filter(({ ok }) => !ok).length
+  if (steps.length === 0) return null
+  const counted = (name: string, count: number) =>
+    t(`aiChat.cards.toolTrace.${name}${count === 1 ? 'One' : 'Other'}`, { count })
+  return (
+    <details className="kr-tool-trace" open={failed > 0 || steps.length <= 3}>
+      <summary>
+        <ChevronRight aria-hidden="true" className="kr-directional" />
+        {title ?? t('aiChat.cards.toolTrace.defaultTitle')}
+        <small>
+          {counted('step', steps.length)}
+          {failed > 0 && ` · ${counted('failed', failed)}`}
+        </small>
+      </summary>
+      <ul>
+        {steps.map(({ label, ok }, index) => (
+          <li key={index} data-failed={!ok || undefined}>
+            {ok ? <Check aria-hidden="true" /> : <X aria-hidden="true" />}
+            {label}
+          </li>
+        ))}
+      </ul>
+    </details>
+  )
+})

@@ -1,0 +1,30 @@
+import type { ComponentType } from 'react'
+import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
+import { Skeleton } from '../../ui-kit/skeleton'
+import type { CardEvent, CardProps, CardType } from '../cards/card-actions'
+import { cardTable } from '../cards/card-table'
+import { isRunning } from '../conversation/conversation-state'
+import type { ChatCard as StoredCard } from '../model/chat-session'
+import { useChat, useChatState } from './chat-context'
+
+type AnyCard = CardProps<CardType>
+
+/** A card in the look of its type; one of a type that nobody knows is left out. */
+export function ChatCard({ card }: { card: StoredCard }) {
+  const { act } = useChat()
+  const { type, cardId = '' } = card
+  const disabled = useChatState((state) => state.history === 'reading' || isRunning(state))
+  const error = useChatState(({ patchErrors }) => patchErrors.get(cardId))
+  const hasDiff = useChatState(({ appliedDiffs }) => appliedDiffs.has(cardId))
+  if (!Object.hasOwn(cardTable, type)) return null
+  const View = cardTable[type as CardType] as ComponentType<AnyCard>
+  return (
+    <ChunkErrorBoundary scope="chat-card" shows={card} loading={<Skeleton width="100%" height={96} />}>
+      <View
+        card={card as unknown as AnyCard['card']}
+        act={(action) => act({ type, card, action } as unknown as CardEvent)}
+        {...{ disabled, error, hasDiff }}
+      />
+    </ChunkErrorBoundary>
+  )
+}

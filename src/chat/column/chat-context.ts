@@ -1,0 +1,15 @@
+import { createContext, useContext } from 'react'
+import { useStore } from 'zustand'
+import type { ChatActions } from '../conversation/chat-actions'
+import type { Conversation } from '../conversation/conversation'
+import type { ConversationState } from '../conversation/conversation-state'
+
+export interface Chat extends Conversation, ChatActions {}
+
+/** The conversation that a column shows: the same object for as long as it does. */
+export const ChatContext = createContext<Chat | null>(null)
+
+export const useChat = (): Chat => useContext(ChatContext)!
+
+export const useChatState = <Value>(select: (state: ConversationState) => Value): Value =>
+  useStore(useChat().store, select)

@@ -1,0 +1,58 @@
+import { MessageSquareDashed } from 'lucide-react'
+import { type ReactNode, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useStore } from 'zustand'
+import { IconButton } from '../../ui-kit/icon-button'
+import { KeepAlive } from '../../ui-kit/keep-alive'
+import { Composer } from '../composer/composer'
+import { type Chat, ChatContext } from './chat-context'
+import './chat-pane.css'
+import { EndpointEdge, type EndpointEdgeProps } from './endpoint-edge'
+import { MessageList } from './message-list'
+import { ProgressLine } from './progress-line'
+import { TaskAnchor } from './task-anchor'
+
+export interface ChatPaneProps {
+  chat: Chat
+  /** Begins the header: the sidebar's button and the title. */
+  headerLeading: ReactNode
+  /** Stands before the first message. */
+  intro?: ReactNode
+  /** Takes the place of the conversation for a while. */
+  cover?: ReactNode
+  /** Where there is a document. */
+  edge?: EndpointEdgeProps
+}
+
+/** A conversation with the assistant. */
+export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPaneProps) {
+  const { t } = useTranslation()
+  const task = useStore(chat.store, (state) => state.workingTask)
+  const isReading = useStore(chat.store, (state) => state.history === 'reading')
+  const toEnd = useRef<() => void>(null)
+  return (
+    <ChatContext value={chat}>
+      <section className="kr-chat-pane">
+        <header>
+          {headerLeading}
+          <IconButton
+            icon={<MessageSquareDashed />}
+            label={t('aiChat.header.clearTitle')}
+            disabled={isReading}
+            onClick={chat.startOver}
+          />
+        </header>
+        {cover && <div className="kr-chat-cover">{cover}</div>}
+        <KeepAlive visible={!cover}>
+          {task?.target && (
+            <TaskAnchor task={task} onClear={() => chat.store.setState({ workingTask: undefined })} />
+          )}
+          <MessageList intro={intro} toEndRef={toEnd} />
+          <ProgressLine />
+          <Composer onSent={() => toEnd.current?.()} />
+          {edge && <EndpointEdge {...edge} />}
+        </KeepAlive>
+      </section>
+    </ChatContext>
+  )
+}

@@ -1,0 +1,104 @@
+import { ArrowDown, Trash2 } from 'lucide-react'
+import { type ReactNode, startTransition, useEffect, useImperativeHandle, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { ContextMenu } from '../../ui-kit/context-menu'
+import { IconButton } from '../../ui-kit/icon-button'
+import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
+import { editMessage } from '../composer/draft'
+import { useChat, useChatState } from './chat-context'
+import { groupMessages } from './message-groups'
+import { Dots, MessageRow, type MessageRowProps } from './message-row'
+import { NewReply } from './new-reply'
+import { shownMessages } from './shown-messages'
+import { useStickToEnd } from './use-stick-to-end'
+
+/** These are there at once; the older ones follow while the newest are read. */
+const firstGroups = 12
+
+interface MessageListProps {
+  /** Stands before the first message. */
+  intro?: ReactNode
+  /** Brings the newest message into view. */
+  toEndRef: React.Ref<() => void>
+}
+
+export function MessageList({ intro, toEndRef }: MessageListProps) {
+  const { t } = useTranslation()
+  const { deleteMessage, draft } = useChat()
+  const messages = useChatState((state) => state.messages)
+  const waitingSince = useChatState((state) => state.running[0]?.since)
+  const isReading = useChatState((state) => state.history === 'reading')
+  const groups = useMemo(
+    () => groupMessages(shownMessages(messages, t, waitingSince)),
+    [messages, t, waitingSince],
+  )
+  const [isWhole, setIsWhole] = useState(false)
+  useEffect(() => startTransition(() => setIsWhole(true)), [])
+  const { list, onScroll, isAway, toEnd } = useStickToEnd()
+  useImperativeHandle(toEndRef, () => toEnd, [toEnd])
+
+  const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
+  const row = useSteadyCallbacks<Pick<MessageRowProps, 'onEdit' | 'onMore'>>({
+    onEdit: (message) => editMessage(draft, message),
+    onMore(message, button) {
+      const { right, bottom } = button.getBoundingClientRect()
+      setMenu({ id: message.id, x: right, y: bottom })
+    },
+  })
+  return (
+    <div className="kr-chat-scroll">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: whoever has no pointer scrolls with the keys */}
+      <div className="kr-chat-messages" tabIndex={0} onScroll={onScroll}>
+        <div ref={list} aria-busy={isReading}>
+          {intro}
+          {isReading && (
+            <p className="kr-chat-remark">
+              <Dots />
+              {t('shell.footer.loading')}
+            </p>
+          )}
+          {(isWhole ? groups : groups.slice(-firstGroups)).map(({ key, role, messages: said }) => (
+            <section key={key} data-role={role}>
+              {said.map((message, index) => (
+                <MessageRow
+                  key={message.id}
+                  message={message}
+                  isFirst={index === 0}
+                  isLast={index === said.length - 1}
+                  {...row}
+                />
+              ))}
+            </section>
+          ))}
+        </div>
+      </div>
+      {isAway && (
+        <IconButton
+          className="kr-chat-to-end"
+          variant="secondary"
+          icon={<ArrowDown />}
+          label={t('aiChat.message.toNewest')}
+          onClick={toEnd}
+        />
+      )}
+      <NewReply />
+      {menu && (
+        <ContextMenu
+          open
+          onOpenChange={(open) => !open && setMenu(undefined)}
+          x={menu.x}
+          y={menu.y}
+          ariaLabel={t('aiChat.message.moreTitle')}
+          items={[
+            {
+              label: t('aiChat.message.delete'),
+              icon: <Trash2 />,
+              danger: true,
+              onSelect: () => deleteMessage(menu.id),
+            },
+          ]}
+        />
+      )}
+    </div>
+  )
+}

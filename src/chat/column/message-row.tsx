@@ -1,0 +1,117 @@
+import { Check, Copy, Ellipsis, Pencil, Route, Target } from 'lucide-react'
+import { memo, type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { AppLogo } from '../../ui-kit/app-logo'
+import { IconButton } from '../../ui-kit/icon-button'
+import { useCopy } from '../../ui-kit/use-copy'
+import type { ChatMessage } from '../model/chat-session'
+import { ChatCard } from './chat-card'
+import { MessageText } from './message-text'
+
+export interface MessageRowProps {
+  message: ChatMessage
+  /** The first of its group shows who speaks, the last one when. */
+  isFirst: boolean
+  isLast: boolean
+  onEdit: (message: ChatMessage) => void
+  onMore: (message: ChatMessage, button: HTMLElement) => void
+}
+
+const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
+
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { message, isFirst, isLast } = props
+  const { t } = useTranslation()
+  const { role, content, quote, cards = [], loading, timestamp } = message
+  if (role === 'system') return <p className="kr-chat-remark">{content}</p>
+  const isUser = role === 'user'
+  return (
+    <div className="kr-chat-message">
+      {isFirst && (
+        <span className="kr-chat-avatar" aria-hidden="true" data-thinking={loading}>
+          {isUser ? 'U' : <AppLogo width={20} height={20} />}
+        </span>
+      )}
+      {loading ? (
+        <p className="kr-chat-thinking">
+          <Dots />
+          {t('aiChat.thinking')}
+        </p>
+      ) : (
+        <>
+          {quote && isUser && (
+            <span className="kr-chat-quote">
+              {quote.kind === 'endpoint' ? <Target aria-hidden="true" /> : <Route aria-hidden="true" />}
+              {quote.title}
+            </span>
+          )}
+          {content && (
+            <Bubble isFolded={isUser && content.length > longText}>
+              <MessageText text={content} actions={isUser ? undefined : message.actions} />
+            </Bubble>
+          )}
+          {!isUser && cards.map((card, index) => <ChatCard key={card.cardId ?? index} card={card} />)}
+          <footer>
+            {isLast && <time dateTime={isoOf(timestamp)}>{timeOfDay.format(timestamp)}</time>}
+            <MessageActions {...props} />
+          </footer>
+        </>
+      )}
+    </div>
+  )
+})
+
+/** Mostly files that went along: their beginning tells enough. */
+const longText = 1500
+
+function Bubble({ isFolded, children }: { isFolded: boolean; children: ReactNode }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <div className="kr-chat-bubble" data-folded={isFolded && !isOpen}>
+      {children}
+      {isFolded && !isOpen && (
+        <button type="button" onClick={() => setOpen(true)}>
+          {t('baseUi.showMore')}
+        </button>
+      )}
+    </div>
+  )
+}
+
+/** A stored time may be anything. */
+const isoOf = (timestamp: number) =>
+  Number.isFinite(timestamp) ? new Date(timestamp).toISOString() : undefined
+
+export const Dots = () => (
+  <span className="kr-chat-dots" aria-hidden="true">
+    <i />
+    <i />
+    <i />
+  </span>
+)
+
+function MessageActions({ message, onEdit, onMore }: MessageRowProps) {
+  const { t } = useTranslation()
+  const { outcome, copy } = useCopy(1500)
+  return (
+    <span className="kr-chat-message-actions">
+      {message.content && (
+        <IconButton
+          icon={outcome === 'copied' ? <Check /> : <Copy />}
+          label={t('aiChat.message.copy')}
+          onClick={() => void copy(message.content)}
+        />
+      )}
+      {message.role === 'user' && (
+        <IconButton icon={<Pencil />} label={t('aiChat.message.editTitle')} onClick={() => onEdit(message)} />
+      )}
+      <IconButton
+        icon={<Ellipsis />}
+        label={t('aiChat.message.moreTitle')}
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => onMore(message, currentTarget)}
+      />
+    </span>
+  )
+}

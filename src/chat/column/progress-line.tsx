@@ -1,0 +1,45 @@
+import { Pause, Play, RotateCw, TriangleAlert } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { Button } from '../../ui-kit/button'
+import { Spinner } from '../../ui-kit/spinner'
+import { isRunning } from '../conversation/conversation-state'
+import { isImplemented } from '../model/reply/endpoint-plan'
+import { useChat, useChatState } from './chat-context'
+
+const nextStep = 'Review the current API plan and continue with the next missing step.'
+
+/** How the assistant stands, and how the user can push it on. */
+export function ProgressLine() {
+  const { t } = useTranslation()
+  const { ask, pause } = useChat()
+  const state = useChatState((all) => all)
+  const { status, error, lastRequest, plan, pendingPatches, questions } = state
+  const document = useActiveSpec((spec) => spec.document)
+  const goesOn = status === t('aiChat.status.continuingDesign')
+  const isBusy = isRunning(state) || goesOn
+  const isWaiting = pendingPatches.size + questions.size > 0
+  const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
+  if (!isBusy && !error && !isUnfinished && !isWaiting) return null
+  return (
+    <div className="kr-chat-progress" data-failed={(!isBusy && error !== '') || undefined}>
+      {isBusy ? <Spinner /> : error && <TriangleAlert aria-hidden="true" />}
+      <p>{(!isBusy && error) || status}</p>
+      {isBusy && (
+        <Button size="xs" variant="ghost" leadingIcon={<Pause />} onClick={pause}>
+          {t('planProgress.pause')}
+        </Button>
+      )}
+      {!isBusy && error && lastRequest && (
+        <Button size="xs" variant="ghost" leadingIcon={<RotateCw />} onClick={() => ask(lastRequest)}>
+          {t('planProgress.retry')}
+        </Button>
+      )}
+      {!isBusy && !error && isUnfinished && (
+        <Button size="xs" variant="ghost" leadingIcon={<Play />} onClick={() => ask(nextStep)}>
+          {t('planProgress.continue')}
+        </Button>
+      )}
+    </div>
+  )
+}

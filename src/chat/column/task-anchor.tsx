@@ -1,0 +1,38 @@
+import { Bug, Lock, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import { IconButton } from '../../ui-kit/icon-button'
+import type { WorkingTask } from '../model/chat-session'
+
+const looks = {
+  scenario: { mode: 'modeDebugging', title: 'titleScenario', Icon: Bug },
+  focused: { mode: 'modeEditing', title: 'titleFocused', Icon: Lock },
+  guided: { mode: 'modeDesigning', title: 'titleWorking', Icon: Lock },
+}
+
+/** What the conversation is held to, and the way out of it. */
+export function TaskAnchor({ task, onClear }: { task: WorkingTask; onClear: () => void }) {
+  const { t } = useTranslation()
+  const { target, scenarioDebug } = task
+  const look = task.type === 'scenario-debug' ? 'scenario' : task.mode
+  const { mode, title, Icon } = looks[look]
+  const scenario = scenarioDebug?.scenarioName
+  return (
+    <div className="kr-task-anchor" title={t(`taskAnchor.${title}`, { target })}>
+      <Icon aria-hidden="true" />
+      {t(`taskAnchor.${mode}`)}
+      <code>{look === 'scenario' && typeof scenario === 'string' ? scenario : target}</code>
+      {look === 'focused' && (
+        <Button size="xs" variant="ghost" title={t('taskAnchor.unlockWholeApiTitle')} onClick={onClear}>
+          {t('taskAnchor.workWholeApi')}
+        </Button>
+      )}
+      <IconButton
+        icon={<X />}
+        label={t('taskAnchor.unlockEndpointAria')}
+        title={t('taskAnchor.unlockReturnTitle')}
+        onClick={onClear}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import { useCallback, useRef, useState } from 'react'
+
+/** So near to its end a reader wants to see what comes next. */
+const nearEnd = 80
+
+/**
+ * Keeps a list that grows at its end, however late its parts get their size, until the reader scrolls away. The list
+ * stands alone in the element that scrolls.
+ */
+export function useStickToEnd() {
+  const [isAway, setIsAway] = useState(false)
+  const region = useRef<HTMLElement>(null)
+  const isStuck = useRef(true)
+
+  const follow = useCallback(() => {
+    if (isStuck.current && region.current) region.current.scrollTop = region.current.scrollHeight
+  }, [])
+  const toEnd = useCallback(() => {
+    isStuck.current = true
+    setIsAway(false)
+    follow()
+  }, [follow])
+  const list = useCallback(
+    (element: HTMLElement | null) => {
+      region.current = element?.parentElement ?? null
+      if (!element) return
+      const sizes = new ResizeObserver(follow)
+      sizes.observe(element)
+      sizes.observe(element.parentElement!)
+      return () => sizes.disconnect()
+    },
+    [follow],
+  )
+  const onScroll = () => {
+    const { scrollHeight, scrollTop, clientHeight } = region.current!
+    isStuck.current = scrollHeight - scrollTop - clientHeight <= nearEnd
+    setIsAway(!isStuck.current)
+  }
+  return { list, onScroll, isAway, toEnd }
+}

@@ -1,0 +1,12 @@
+import type { OpenApiDocument } from '../../openapi/document'
+import { operationsOf } from '../../openapi/operations-of'
+
+/** An operation that a message can be about. */
+export interface ChatEndpoint {
+  method: string
+  path: string
+  summary?: string
+}
+
+export const chatEndpoints = (document: OpenApiDocument | null): ChatEndpoint[] =>
+  operationsOf(document).map(({ method, path, operation: { summary } }) => ({ method, path, summary }))

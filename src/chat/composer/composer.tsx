@@ -1,0 +1,285 @@
+import {
+  ArrowUp,
+  AtSign,
+  FileText,
+  Languages,
+  ListEnd,
+  Paperclip,
+  Pencil,
+  Route,
+  Square,
+  Target,
+  X,
+  Zap,
+} from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useStore } from 'zustand'
+import { replyLanguageOptions } from '../../ai/reply-languages'
+import { startOf } from '../../base/clipped'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Select } from '../../ui-kit/select'
+import { Spinner } from '../../ui-kit/spinner'
+import { useChat, useChatState } from '../column/chat-context'
+import { isRunning } from '../conversation/conversation-state'
+import { useAssistantPreferences } from './assistant-preferences'
+import { type Attachment, acceptedFiles, withAttachments } from './attachment'
+import { clearDraft } from './draft'
+import { EndpointPicker, optionId } from './endpoint-picker'
+import { useAttachments } from './use-attachments'
+import { useEndpointPicker } from './use-picker'
+import { VoiceButton } from './voice-button'
+import './composer.css'
+
+/** Where the user writes. */
+export function Composer({ onSent }: { onSent: () => void }) {
+  const { t } = useTranslation()
+  const { draft, store, send, editMessage, pause } = useChat()
+  const { text, attachments, editing } = useStore(draft)
+  const disabled = useChatState((state) => state.history === 'reading')
+  const isBusy = useChatState(isRunning)
+  const isQueued = useChatState((state) => state.queued !== null)
+  const quote = useChatState((state) => state.quote)
+  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+
+  const field = useRef<HTMLTextAreaElement>(null)
+  const listId = useId()
+  const picker = useEndpointPicker(draft, field)
+  const { notice, addFiles, remove } = useAttachments(draft)
+
+  useEffect(() => {
+    if (!editing) return
+    const { length } = field.current!.value
+    field.current!.focus()
+    field.current!.setSelectionRange(length, length)
+  }, [editing])
+
+  const isReading = attachments.some((attachment) => attachment.isReading)
+  const canSend = !disabled && Boolean(text.trim() || attachments.length > 0)
+  /** Sent before a picture was read: it goes as soon as its text is there. */
+  const [isWaiting, setWaiting] = useState(false)
+  function submit() {
+    if (!canSend) return
+    setWaiting(isReading)
+    if (isReading) return
+    const message = withAttachments(text, attachments)
+    clearDraft(draft)
+    picker.close()
+    if (editing) editMessage(editing.id, message)
+    else send(message)
+    store.setState({ quote: null })
+    onSent()
+  }
+  useEffect(() => {
+    if (isWaiting && !isReading) submit()
+  }, [isWaiting, isReading])
+
+  function onKeyDown(event: KeyboardEvent) {
+    // The keys that end a composition belong to the input method; some tell so only by this number.
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    const isTaken = picker.takeKey(event)
+    const sends = !isTaken && event.key === 'Enter' && !event.shiftKey
+    if (sends) submit()
+    if (isTaken || sends) event.preventDefault()
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it notices that the focus has left
+    <div
+      className="kr-composer"
+      onBlur={({ relatedTarget, currentTarget }) =>
+        !currentTarget.contains(relatedTarget) && picker.isOpen && picker.close()
+      }
+    >
+      {editing && (
+        <Bar
+          icon={<Pencil />}
+          label={t('aiChat.composer.editing')}
+          title={startOf(editing.content, 60)}
+          close={t('aiChat.composer.cancelEdit')}
+          onClose={() => clearDraft(draft)}
+        />
+      )}
+      {quote && (
+        <Bar
+          icon={quote.kind === 'endpoint' ? <Target /> : <Route />}
+          label={t(`aiChat.composer.${quote.kind === 'endpoint' ? 'focusedOn' : 'refiningScenario'}`)}
+          title={quote.title}
+          close={t('aiChat.composer.removeQuote')}
+          onClose={() => store.setState({ quote: null })}
+        />
+      )}
+      {attachments.length > 0 && <Attachments attachments={attachments} onRemove={remove} />}
+      {picker.isOpen && !disabled && (
+        <EndpointPicker
+          id={listId}
+          items={picker.items}
+          marked={picker.marked}
+          onMark={picker.setMarked}
+          onChoose={picker.choose}
+        />
+      )}
+      <textarea
+        ref={field}
+        dir="auto"
+        rows={1}
+        value={text}
+        disabled={disabled}
+        placeholder={t('aiChat.placeholder')}
+        aria-label={t('aiChat.composer.messageAria')}
+        aria-autocomplete="list"
+        aria-controls={picker.isOpen ? listId : undefined}
+        aria-activedescendant={picker.items[picker.marked] ? optionId(listId, picker.marked) : undefined}
+        onChange={({ target }) => {
+          draft.setState({ text: target.value })
+          picker.follow()
+        }}
+        onKeyUp={picker.follow}
+        onClick={picker.follow}
+        onKeyDown={onKeyDown}
+        onPaste={(event) => addFiles(event.clipboardData.files) && event.preventDefault()}
+      />
+      {notice && (
+        <p className="kr-composer-note" role="alert">
+          {notice}
+        </p>
+      )}
+      {isQueued && <p className="kr-composer-note">{t('aiChat.composer.queued')}</p>}
+      <footer>
+        <AddFiles disabled={disabled} onChoose={addFiles} />
+        <IconButton
+          icon={<AtSign />}
+          label={t('aiChat.composer.selectApi')}
+          title={t('aiChat.composer.referenceApi')}
+          disabled={disabled || !picker.hasEndpoints}
+          aria-expanded={picker.isOpen}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={picker.browse}
+        />
+        <VoiceButton
+          language={language}
+          disabled={disabled}
+          onSaid={(said) => draft.setState(({ text }) => ({ text: text ? `${text} ${said}` : said }))}
+        />
+        <Select
+          iconOnly
+          variant="ghost"
+          leadingIcon={<Languages />}
+          ariaLabel={t('aiChat.composer.responseLanguage')}
+          value={language}
+          onValueChange={setLanguage}
+          options={replyLanguageOptions.map(({ value, label }) => ({
+            value,
+            label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
+          }))}
+        />
+        <IconButton
+          icon={sendMode === 'queue' ? <ListEnd /> : <Zap />}
+          label={t('aiChat.composer.toggleMode')}
+          title={t(`aiChat.composer.${sendMode === 'queue' ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
+          aria-pressed={sendMode === 'queue'}
+          onClick={() => setSendMode(sendMode === 'queue' ? 'interrupt' : 'queue')}
+        />
+        <span />
+        <Elapsed />
+        {isBusy && (
+          <IconButton
+            variant="secondary"
+            icon={<Square fill="currentcolor" />}
+            label={t('aiChat.composer.stop')}
+            onClick={pause}
+          />
+        )}
+        {(!isBusy || canSend) && (
+          <IconButton
+            variant="primary"
+            icon={<ArrowUp />}
+            label={t('aiChat.composer.send')}
+            title={t(`aiChat.composer.${isBusy ? 'sendInterruptTitle' : 'sendTitle'}`)}
+            disabled={!canSend}
+            loading={isWaiting && isReading}
+            onClick={submit}
+          />
+        )}
+      </footer>
+    </div>
+  )
+}
+
+interface BarProps {
+  icon: ReactNode
+  label: string
+  title: string
+  close: string
+  onClose: () => void
+}
+
+/** What the message is about. */
+const Bar = ({ icon, label, title, close, onClose }: BarProps) => (
+  <div className="kr-composer-bar">
+    {icon}
+    {label}
+    <strong>{title}</strong>
+    <IconButton icon={<X />} label={close} onClick={onClose} />
+  </div>
+)
+
+interface AttachmentsProps {
+  attachments: readonly Attachment[]
+  onRemove: (id: string) => void
+}
+
+function Attachments({ attachments, onRemove }: AttachmentsProps) {
+  const { t } = useTranslation()
+  return (
+    <ul className="kr-composer-files">
+      {attachments.map(({ id, name, previewUrl, isReading }) => (
+        <li key={id} aria-busy={isReading}>
+          {previewUrl ? <img src={previewUrl} alt="" /> : <FileText aria-hidden="true" />}
+          {isReading && <Spinner />}
+          <span title={name}>{name}</span>
+          <IconButton
+            icon={<X />}
+            label={t('aiChat.composer.removeAttachment', { name })}
+            onClick={() => onRemove(id)}
+          />
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function AddFiles({ disabled, onChoose }: { disabled: boolean; onChoose: (files: File[]) => void }) {
+  const { t } = useTranslation()
+  const chooser = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        multiple
+        accept={acceptedFiles}
+        aria-label={t('aiChat.composer.addAttachment')}
+        onChange={({ currentTarget }) => {
+          onChoose([...(currentTarget.files ?? [])])
+          // The same file can be chosen again.
+          currentTarget.value = ''
+        }}
+      />
+      <IconButton
+        icon={<Paperclip />}
+        label={t('aiChat.composer.addAttachment')}
+        disabled={disabled}
+        onClick={() => chooser.current!.click()}
+      />
+    </>
+  )
+}
+
+/** How long the last answer took. */
+function Elapsed() {
+  const isBusy = useChatState(isRunning)
+  const seconds = useChatState((state) => state.elapsed) ?? 0
+  if (isBusy || seconds <= 0) return null
+  return <small>{seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`}</small>
+}

@@ -1,0 +1,68 @@
+import { type KeyboardEvent, type RefObject, useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { type ChatEndpoint, chatEndpoints } from './chat-endpoints'
+import type { Draft } from './draft'
+import { findMention, type Mention, matchingEndpoints } from './mention'
+
+/** Offers operations after an "@", or all of them where somebody looks around. */
+export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaElement | null>) {
+  const document = useActiveSpec((spec) => spec.document)
+  const [mention, setMention] = useState<Mention | null>(null)
+  const [isBrowsing, setBrowsing] = useState(false)
+  const [marked, setMarked] = useState(0)
+  const isAsked = isBrowsing || mention !== null
+  // Read only when somebody asks: a large document has a thousand.
+  const endpoints = useMemo(() => (isAsked ? chatEndpoints(document) : []), [isAsked, document])
+  const query = isBrowsing ? '' : mention?.query
+  const items = useMemo(
+    () => (query === undefined ? [] : matchingEndpoints(endpoints, query)),
+    [endpoints, query],
+  )
+  const isOpen = isBrowsing || items.length > 0
+
+  const close = () => {
+    setMention(null)
+    setBrowsing(false)
+    setMarked(0)
+  }
+  const follow = () => {
+    const { value, selectionStart } = field.current!
+    const next = findMention(value, selectionStart)
+    if (next?.query !== mention?.query) setMarked(0)
+    if (next?.start !== mention?.start || next?.query !== mention?.query) setMention(next)
+  }
+  function choose({ method, path }: ChatEndpoint) {
+    const { value, selectionStart: caret } = field.current!
+    const start = isBrowsing || !mention ? caret : mention.start
+    const reference = `@${method.toUpperCase()} ${path} `
+    flushSync(() => {
+      draft.setState({ text: value.slice(0, start) + reference + value.slice(caret) })
+      close()
+    })
+    field.current!.focus()
+    field.current!.setSelectionRange(start + reference.length, start + reference.length)
+  }
+
+  /** True for a key that was meant for the picker. */
+  function takeKey({ key }: KeyboardEvent): boolean {
+    if (!isOpen) return false
+    const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0
+    if (step !== 0) setMarked((marked + step + items.length) % Math.max(1, items.length))
+    else if (key === 'Escape') close()
+    else if (key === 'Enter' || key === 'Tab') {
+      if (items[marked]) choose(items[marked])
+    } else return false
+    return true
+  }
+  const browse = () => {
+    field.current!.focus()
+    setMention(null)
+    setMarked(0)
+    setBrowsing(!isBrowsing)
+  }
+  return {
+    ...{ isOpen, items, marked, setMarked, follow, choose, takeKey, browse, close },
+    hasEndpoints: Object.keys(document?.paths ?? {}).length > 0,
+  }
+}

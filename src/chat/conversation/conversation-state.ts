@@ -1,0 +1,73 @@
+import type { EndpointLocation } from '../../openapi/move-operation'
+import type { ChatMessage, ChatQuote, ConversationMemory, WorkingTask } from '../model/chat-session'
+import type { AppliedDiff } from '../model/document-revisions'
+import type { PendingPatch } from '../model/proposal/pending-proposals'
+
+/** Something that goes on in a conversation, whether or not anybody looks. */
+export interface Work {
+  kind: 'request' | 'scenario'
+  /** When it began. */
+  since: number
+  stop: () => void
+}
+
+export interface PendingQuestion {
+  question: string
+  options: { value: string; label: string }[]
+}
+
+export interface QueuedSend {
+  text: string
+  quote: ChatQuote | null
+}
+
+/** All that is known of a conversation at one moment. The first five outlive the window. */
+export interface ConversationState {
+  messages: ChatMessage[]
+  /** Goes out with the next message. */
+  memory: ConversationMemory
+  workingTask?: WorkingTask
+  /** The changes that can still be shown and taken back, by card. */
+  appliedDiffs: ReadonlyMap<string, AppliedDiff>
+
+  /** What was said before may still be being read; as long as it can't be, nothing is written over it. */
+  history: 'reading' | 'read' | 'unreadable'
+  running: readonly Work[]
+  /** Goes out when nothing runs any more; a newer one takes its place. */
+  queued: QueuedSend | null
+  status: string
+  error: string
+  /** How many seconds the last request took. */
+  elapsed?: number
+  /** What was asked last, for another try. */
+  lastRequest: string
+  /** The operations that the assistant is to design. */
+  plan: EndpointLocation[]
+  /** By card, as are the next two. */
+  pendingPatches: ReadonlyMap<string, PendingPatch>
+  questions: ReadonlyMap<string, PendingQuestion>
+  /** Why a proposal could not be applied. */
+  patchErrors: ReadonlyMap<string, string>
+  /** What the next message is about. */
+  quote: ChatQuote | null
+}
+
+export const emptyConversation = (): ConversationState => ({
+  messages: [],
+  memory: { summary: '', turns: [] },
+  appliedDiffs: new Map(),
+  history: 'reading',
+  running: [],
+  queued: null,
+  status: '',
+  error: '',
+  lastRequest: '',
+  plan: [],
+  pendingPatches: new Map(),
+  questions: new Map(),
+  patchErrors: new Map(),
+  quote: null,
+})
+
+export const isRunning = ({ running }: ConversationState, kind?: Work['kind']): boolean =>
+  running.some((work) => kind === undefined || work.kind === kind)

@@ -1,0 +1,172 @@
+import { createStore, type StoreApi } from 'zustand'
+import { newId } from '../../base/id'
+import { type SpecRevisionTracker, trackSpecRevision } from '../../documents/active-document/spec-revision'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { i18n } from '../../locales/i18n'
+import { type Draft, openDraft } from '../composer/draft'
+import {
+  deleteChatSession,
+  ensureChatSession,
+  getCachedChatSession,
+  storeChatSession,
+} from '../history/chat-sessions'
+import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
+import { appliedDiffs } from '../model/document-revisions'
+import { type ConversationState, emptyConversation, isRunning, type Work } from './conversation-state'
+
+/** A conversation about a document. It goes on while something else is shown. */
+export interface Conversation {
+  readonly id: string
+  readonly documentId: string
+  readonly store: StoreApi<ConversationState>
+  /** The states of the document as this conversation counts them. */
+  readonly revision: SpecRevisionTracker
+  /** What the user is about to say. */
+  readonly draft: Draft
+  /** Says something for the user. */
+  say: (content: string, quote?: ChatQuote | null) => void
+  /** Says something for the assistant. */
+  append: (content: string, cards?: ChatCard[], actions?: ChatMessage['actions']) => void
+  replaceCard: (cardId: string, card: ChatCard) => void
+  /** Works until the promise settles or somebody stops it. Of requests there is one at a time: another does nothing. */
+  run: (kind: Work['kind'], work: (signal: AbortSignal) => Promise<unknown>) => Promise<void>
+  stop: (kind?: Work['kind']) => void
+  /** Forgets all that was said. */
+  clear: () => void
+  end: () => void
+}
+
+const slowestRetry = 60_000
+
+export interface ConversationOptions {
+  id: string
+  /** Of no document where none is open. */
+  documentId: string
+  /** Told once what was stored, or null for a conversation that begins; the user can write when it has settled. */
+  onRestored: (stored: ChatSession | null) => unknown
+}
+
+export function createConversation({ id, documentId, onRestored }: ConversationOptions): Conversation {
+  const documentOf = () =>
+    useDocumentStore.getState().documents.find((document) => document.id === documentId)
+  const revision = trackSpecRevision(() => documentOf()?.value ?? '')
+  const begin = () => [greeting(documentOf() !== undefined)]
+  const first = getCachedChatSession(id)?.messages ?? begin()
+  const store = createStore<ConversationState>(() => ({ ...emptyConversation(), messages: first }))
+  const draft = openDraft(id)
+  let hasEnded = false
+  let retry: ReturnType<typeof setTimeout> | undefined
+
+  async function restore() {
+    const stored = await ensureChatSession(id)
+    if (hasEnded || store.getState().history === 'read') return
+    // Somebody has said something: a greeting alone is no conversation.
+    const session = stored?.messages.some(({ role }) => role === 'user') ? stored : null
+    if (session) {
+      const { memory, workingTask, specVersion, specFingerprint, revisions = [] } = session
+      revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
+      store.setState((since) => ({
+        messages: [...session.messages, ...since.messages.filter((message) => !first.includes(message))],
+        memory: { summary: memory.summary, turns: [...memory.turns, ...since.memory.turns] },
+        workingTask: since.workingTask ?? workingTask,
+        appliedDiffs: appliedDiffs(revisions),
+      }))
+    }
+    await onRestored(session)
+    store.setState({ history: 'read' })
+    const { messages } = store.getState()
+    const isNew = session
+      ? messages.some((message) => !session.messages.includes(message))
+      : messages.some(({ role }) => role === 'user')
+    if (isNew) keep()
+  }
+
+  /** What can't be read is not replaced either: it comes before what was said meanwhile as soon as it can be. */
+  function tryToRestore(pause = 1000) {
+    restore().catch(() => {
+      store.setState({ history: 'unreadable' })
+      if (!hasEnded) retry = setTimeout(tryToRestore, pause, Math.min(pause * 4, slowestRetry))
+    })
+  }
+  tryToRestore()
+
+  const unsubscribe = store.subscribe((state, before) => {
+    const isChanged = state.messages !== before.messages || state.workingTask !== before.workingTask
+    if (isChanged && state.history === 'read') keep()
+  })
+
+  function keep() {
+    const { messages, memory, workingTask } = store.getState()
+    const { version: specVersion, fingerprint: specFingerprint } = revision.specRevision
+    const revisions = revision.revisionsRef.current
+    storeChatSession(id, {
+      ...{ messages, memory, workingTask, specVersion, specFingerprint },
+      ...(revisions.length > 0 && { revisions }),
+    })
+  }
+
+  const stop = (kind?: Work['kind']) => {
+    for (const work of store.getState().running) if (!kind || work.kind === kind) work.stop()
+  }
+
+  return {
+    id,
+    documentId,
+    store,
+    revision,
+    draft,
+    stop,
+    say(content, quote) {
+      const message = { id: newId(), role: 'user' as const, content, timestamp: Date.now() }
+      store.setState(({ messages }) => ({ messages: [...messages, quote ? { ...message, quote } : message] }))
+    },
+    append(content, cards = [], actions) {
+      const message = { id: newId(), role: 'assistant' as const, content, cards, timestamp: Date.now() }
+      store.setState(({ messages }) => ({
+        messages: [...messages, actions ? { ...message, actions } : message],
+      }))
+    },
+    replaceCard(cardId, card) {
+      const replace = (message: ChatMessage) =>
+        message.cards?.some((old) => old.cardId === cardId)
+          ? { ...message, cards: message.cards.map((old) => (old.cardId === cardId ? card : old)) }
+          : message
+      store.setState(({ messages }) => ({ messages: messages.map(replace) }))
+    },
+    async run(kind, run) {
+      if (hasEnded || (kind === 'request' && isRunning(store.getState(), kind))) return
+      const controller = new AbortController()
+      const work: Work = { kind, since: Date.now(), stop: () => controller.abort() }
+      store.setState(({ running }) => ({ running: [...running, work] }))
+      try {
+        await run(controller.signal)
+      } finally {
+        store.setState(({ running, elapsed }) => ({
+          running: running.filter((other) => other !== work),
+          elapsed: kind === 'request' ? Math.round((Date.now() - work.since) / 1000) : elapsed,
+        }))
+      }
+    },
+    clear() {
+      stop()
+      revision.commitRevision({ fingerprint: revision.specRevision.fingerprint })
+      store.setState(({ running }) => ({
+        ...emptyConversation(),
+        ...{ running, messages: begin(), history: 'read', workingTask: undefined },
+      }))
+      deleteChatSession(id)
+    },
+    end() {
+      hasEnded = true
+      clearTimeout(retry)
+      unsubscribe()
+      stop()
+    },
+  }
+}
+
+function greeting(hasDocument: boolean): ChatMessage {
+  const greetingKey = hasDocument ? 'workspace.welcomeReady' : 'workspace.welcomeGlobal'
+  const said = { greetingKey, content: i18n.t(greetingKey), cards: [], timestamp: Date.now() }
+  return { id: newId(), role: 'assistant', ...said }
+}

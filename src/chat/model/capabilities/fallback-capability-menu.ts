@@ -1,0 +1,94 @@
+import type { ApiInventory, InventoryEndpoint } from '../../../openapi/inventory/api-inventory'
+import { groupEndpointsByResource } from '../../../openapi/inventory/digest'
+import { firstPlainSegment } from '../../../openapi/inventory/endpoint-path'
+import type { Translate } from '../../../request/model/translate'
+import type { ButtonAction } from '../action-buttons'
+import type { CapabilityCard, CapabilityItem } from '../cards'
+import { availableCapability, type MenuPlace } from './capability-actions'
+import { mostItemsOfGroup } from './parse-capability-menu'
+
+/** A menu made of nothing but the inventory: it needs no model, and always succeeds. */
+export function fallbackCapabilityMenu(
+  inventory: ApiInventory,
+  place: MenuPlace,
+  t: Translate,
+): Omit<CapabilityCard, 'cardId'> {
+  const { endpointCount: count, endpoints, tags } = inventory
+  const text = (key: string, values?: Record<string, unknown>) => t(`aiChat.capability.${key}`, values)
+  /** "stepsBadge" for one and for many. */
+  const counted = (key: string, number: number, values?: Record<string, unknown>) =>
+    text(`${key}${number === 1 ? 'One' : 'Other'}`, { count: number, ...values })
+
+  const groups = new Map<string, CapabilityItem[]>()
+  let made = 0
+  const offer = (action: ButtonAction, title: string, more: Partial<CapabilityItem> = {}) => {
+    const id = availableCapability(action, inventory, place)?.group
+    if (!id) return
+    const items = groups.get(id) ?? []
+    groups.set(id, items)
+    if (items.length < mostItemsOfGroup) {
+      items.push({ itemId: `fallback-item-${made++}`, action, title, refs: [], ...more })
+    }
+  }
+
+  if (count === 0) {
+    offer('design.extend', text('firstTitle'), { detail: text('firstDetail'), recommended: true })
+  } else offer('design.extend', text('extendTitle'), { detail: text('extendDetail') })
+  offer('design.yaml', text('editYaml'))
+  const readable = endpoints.filter(({ method }) => method === 'GET')
+  for (const { id, summary } of (readable.length > 0 ? readable : endpoints).slice(0, 3)) {
+    offer('test.single', summary ?? text('testRef', { ref: id }), {
+      refs: [id],
+      ...(count === 1 && { recommended: true }),
+    })
+  }
+  if (count > 1) {
+    offer('scenario.plan', text('planScenarioTitle'), {
+      detail: text('planScenarioDetail'),
+      recommended: true,
+    })
+    const refs = suggestedChain(endpoints)
+    if (refs.length > 1) {
+      offer('scenario.run', text('runSuggested'), { refs, badge: counted('stepsBadge', refs.length) })
+    }
+  }
+  offer('docs.open', text('browseDocs'), { detail: text('browseDocsDetail') })
+  offer('docs.generate', text('improveDocs'), { detail: text('improveDocsDetail') })
+  if (count > 0) offer('datamodel.open', text('genDatabase'), { detail: text('genDatabaseDetail') })
+  offer('mock.start', text('startMock'), { detail: text('startMockDetail') })
+
+  const title = inventory.title === 'Untitled API' ? text('untitledApi') : inventory.title
+  const subjects = tags.length || new Set(endpoints.map(({ path }) => firstPlainSegment(path))).size
+  return {
+    type: 'capability',
+    greeting:
+      count > 0
+        ? counted('greetingSummary', count, { title, groups: subjects })
+        : text('greetingEmpty', { title }),
+    subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe'),
+    groups: Array.from(groups, ([id, items]) => ({ id, items })),
+    fallback: true,
+  }
+}
+
+const signUp = /register|sign-?up|create-account/i
+const logIn = /login|signin|sign-in|token|auth/i
+const order = ['POST', 'GET', 'PATCH', 'PUT', 'DELETE']
+const rank = ({ method }: InventoryEndpoint) =>
+  order.includes(method) ? order.indexOf(method) : order.length
+
+/** Endpoints that are worth calling one after the other. */
+function suggestedChain(endpoints: readonly InventoryEndpoint[]): string[] {
+  const first = (words: RegExp) => endpoints.find(({ path }) => words.test(path))?.id
+  const entry = [first(signUp), first(logIn)].filter((id) => id !== undefined)
+  const distinct = [...new Set(entry)]
+  if (distinct.length > 1) return distinct
+
+  const [largest = []] = [...groupEndpointsByResource(endpoints).values()].sort(
+    (one, other) => other.length - one.length,
+  )
+  return largest
+    .toSorted((one, other) => rank(one) - rank(other) || one.path.localeCompare(other.path))
+    .slice(0, 4)
+    .map(({ id }) => id)
+}

@@ -1,0 +1,179 @@
+import type { ActionButton, ButtonAction } from './action-buttons'
+
+// Records are plain data: they are stored with the conversation. Those of scenarios stand with the scenarios.
+
+/** One proposed change of a document. Positions in lists are texts, too; "-" is the place after a list's last item. */
+export type PatchOp = {
+  op: 'add' | 'replace' | 'remove'
+  path: string[]
+  /** Not for "remove". */
+  value?: unknown
+}
+
+/** Changes that only make sense together. */
+export type Proposal = {
+  ops: PatchOp[]
+  /** Made by our own code from what the user brought: as long as it takes, and bound to no task. */
+  imported?: true
+}
+
+/** A proposal that the user applies or rejects. */
+export type PatchCard = {
+  type: 'patch'
+  cardId?: string
+  summary: string
+  ops: PatchOp[]
+  /** Names for chips: paths and schemas. */
+  affects: { paths: string[]; resources: string[] }
+  /** The document and the task that it was made for. */
+  baseSpecVersion?: number
+  baseSpecFingerprint?: string
+  taskId?: string
+  status?: 'pending' | 'applied' | 'rejected' | 'superseded'
+  /** Why it was superseded. */
+  note?: string
+}
+
+export type QuestionCard = {
+  type: 'question'
+  cardId?: string
+  question: string
+  options: { label: string; value: string }[]
+  multiSelect?: true
+  answered?: boolean
+  /** The labels that were chosen. */
+  answer?: string
+}
+
+export type SummaryCard = {
+  type: 'summary'
+  items: { action: 'add' | 'modify' | 'delete'; target: string }[]
+  ops: []
+}
+
+/** What the model thinks of its own work; no validator has said so. */
+export type ValidationCard = {
+  type: 'validation'
+  checks: { status: 'pass' | 'warn' | 'error'; message: string }[]
+}
+
+export type ActionCard = {
+  type: 'action'
+  title: string
+  description?: string
+  actions: ActionButton[]
+}
+
+export type TableCell = string | number | boolean | null
+
+export type DataTableCard = {
+  type: 'data-table'
+  cardId?: string
+  title?: string
+  /** The operation whose data it shows, as "METHOD /path". */
+  ref?: string
+  columns: { key: string; label?: string; type?: string }[]
+  /** Cells in the order of the columns. */
+  rows: TableCell[][]
+  caption?: string
+}
+
+/** A change that a scenario's plan needs. */
+export type ScenarioFixCard = {
+  type: 'scenario-fix'
+  cardId?: string
+  summary: string
+  instruction: string
+  taskId?: string
+  planCardId?: string
+  applied?: true
+}
+
+/** What a model may put into its reply; `normalizeCard` lets it in. */
+export type ModelCard =
+  PatchCard | QuestionCard | SummaryCard | ValidationCard | ActionCard | DataTableCard | ScenarioFixCard
+
+export type CapabilityItem = {
+  itemId: string
+  action: ButtonAction
+  title: string
+  refs: string[]
+  detail?: string
+  badge?: string
+  recommended?: true
+}
+
+/** A menu of what can be done with the open document. */
+export type CapabilityCard = {
+  type: 'capability'
+  cardId: string
+  greeting: string
+  subtitle?: string
+  groups: { id: string; items: CapabilityItem[] }[]
+  links?: { label: string; href: string }[]
+  /** No model had a part in it. */
+  fallback?: true
+}
+
+export type OfficialLinkCard = {
+  type: 'official-link'
+  cardId: string
+  url: string
+  label: string
+  description?: string
+}
+
+export type ListedOperation = {
+  ref: string
+  method: string
+  path: string
+  summary?: string
+  operationId?: string
+  tags: string[]
+  protocol: string
+  secured: boolean
+}
+
+export type OperationListCard = {
+  type: 'operation-list'
+  cardId: string
+  title: string
+  operations: ListedOperation[]
+  /** Of all operations; `truncated` of them are not listed. */
+  count: number
+  truncated?: number
+}
+
+/** Asks before a tool changes anything. */
+export type ToolConfirmCard = {
+  type: 'tool-confirm'
+  cardId: string
+  confirmId: string
+  tool: string
+  title: string
+  detail: string
+  status: 'awaiting' | 'applied' | 'denied' | 'error'
+  error?: string
+}
+
+export type ToolTraceCard = {
+  type: 'tool-trace'
+  cardId: string
+  title?: string
+  steps: { label: string; ok: boolean }[]
+}
+
+export type ClientCodeCard = {
+  type: 'client-code'
+  cardId: string
+  ref: string
+  language: string
+  client: string
+  code: string
+}
+
+/** What our own code puts beside the reply. */
+export type HostCard =
+  CapabilityCard | OfficialLinkCard | OperationListCard | ToolConfirmCard | ToolTraceCard | ClientCodeCard
+
+export type CardOf<Type> = Extract<ModelCard | HostCard, { type: Type }>

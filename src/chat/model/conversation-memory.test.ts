@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import type { PatchOp } from './cards'
+import { compactMemory, createEmptyMemory, historyWindow, type Turn } from './conversation-memory'
+import { appliedDigest, turnDigest } from './turn-digest'
+
+const turns = (count: number): Turn[] =>
+  Array.from({ length: count }, (_, index) => ({
+    role: index % 2 ? 'assistant' : 'user',
+    content: `${index + 1}`,
+  }))
+const fails = async () => {
+  throw new Error()
+}
+
+test('the last turns go out with the new message, long ones cut', () => {
+  const long = { role: 'user' as const, content: 'x'.repeat(4000) }
+  const sent = historyWindow({ summary: '', turns: [...turns(29), long] }, 'Now?')
+  expect(sent.map(({ content }) => content.slice(0, 2))).toEqual([
+    ...['19', '20', '21', '22', '23', '24', '25', '26', '27', '28', '29'],
+    ...['xx', 'No'],
+  ])
+  expect(sent[11]!.content).toMatch(/^x{3499}…$/)
+  expect(historyWindow(createEmptyMemory(), 'Hi')).toEqual([{ role: 'user', content: 'Hi' }])
+})
+
+test('old turns are folded into the summary once there are more than 20', async () => {
+  const few = { summary: 'a', turns: turns(20) }
+  expect(await compactMemory(few, fails)).toEqual({ memory: few, compacted: false })
+  const ask = async ({ priorSummary, transcript }: { priorSummary: string; transcript: string }) =>
+    `${priorSummary}+${transcript.split('\n').length}+${transcript.slice(0, 7)}`
+  const { memory } = await compactMemory({ summary: 'a', turns: turns(21) }, ask)
+  expect(memory).toEqual({ summary: 'a+9+User: 1', turns: turns(21).slice(9) })
+})
+
+test('a summary that nobody writes keeps the oldest', async () => {
+  const { memory } = await compactMemory({ summary: 'x'.repeat(5990), turns: turns(21) }, fails)
+  expect(memory.summary).toBe(`${'x'.repeat(5990)}\nUser: 1\n…`)
+})
+
+test('a reply is remembered by what it proposed', () => {
+  const ops: PatchOp[] = [
+    { op: 'add', path: ['paths', '/x'], value: {} },
+    { op: 'replace', path: ['paths', '/x', 'get'], value: { a: 1 } },
+    ...Array<PatchOp>(8).fill({ op: 'remove', path: ['info', 'title'] }),
+  ]
+  const opsText = `add paths/x; replace paths/x/get = {"a":1}; ${'remove info/title; '.repeat(6)}+2 more`
+  expect(appliedDigest(ops)).toBe(`[applied] ${opsText}`)
+  const workingTask = { id: 't', type: 'api-edit', mode: 'focused', target: 'GET /x', intent: 'Do' } as const
+  expect(
+    turnDigest({
+      message: ' Done. ',
+      workingTask,
+      cards: [
+        { type: 'patch', summary: 'X', ops, affects: { paths: [], resources: [] } },
+        { type: 'question', question: 'Which?', options: [{ label: 'A', value: 'a' }] },
+        { type: 'validation', checks: [{ status: 'pass', message: 'fine' }] },
+        { type: 'action', title: 'Next', actions: [{ label: 'Docs', route: '/docs' }] },
+        { type: 'data-table', columns: [], rows: [] },
+        { type: 'scenario-fix', summary: 'Fix', instruction: 'Wait' },
+      ],
+    }).split('\n'),
+  ).toEqual([
+    'Done.',
+    '[task] focused api-edit GET /x — Do',
+    `[patch] X :: ${opsText}`,
+    '[question] Which? Options: A=a',
+    '[validation] pass: fine',
+    '[actions] Next (/docs)',
+    '[scenario-fix] Fix :: Wait',
+  ])
+})

@@ -1,0 +1,44 @@
+import { isRecord } from '../../../base/record'
+import { valueAt } from '../../../openapi/json-pointer'
+import { applyOperation } from '../../../openapi/patch-text'
+import { isStandardMethod } from '../../../openapi/path-item'
+import type { PatchOp } from '../cards'
+
+/**
+ * The document after the operations, which a model wrote without seeing all of it: holders that are missing are made,
+ * what to replace may be new, and what to remove may be gone.
+ */
+export const applyOps = (document: unknown, ops: readonly PatchOp[]): unknown => ops.reduce(applyOp, document)
+
+function applyOp(document: unknown, { op, path: written, value }: PatchOp): unknown {
+  const path = written.map((key, index) =>
+    // "GET" would be no operation.
+    index === 2 && written[0] === 'paths' && isStandardMethod(key) ? key.toLowerCase() : key,
+  )
+  if (op === 'remove') {
+    return valueAt(document, path) === undefined ? document : applyOperation(document, { op, path })
+  }
+  let changed = document
+  for (const [index, key] of path.entries()) {
+    const place = path.slice(0, index)
+    const holder = valueAt(changed, place)
+    if (Array.isArray(holder) && key === '-') path[index] = String(holder.length)
+    else if (key === '-' || !(isRecord(holder) || Array.isArray(holder))) {
+      throw new Error(`The document has no ${key === '-' ? 'list' : 'object'} at ${place.join(' > ')}.`)
+    }
+    const next = path[index + 1]
+    const here = path.slice(0, index + 1)
+    const old = valueAt(changed, here)
+    if (next !== undefined && (old === undefined || old === null)) {
+      // A new list has no other place than its first: "200" is a member's name.
+      const container = next === '-' || next === '0' ? [] : {}
+      changed = applyOperation(changed, {
+        op: old === null ? 'replace' : 'add',
+        path: here,
+        value: container,
+      })
+    }
+  }
+  const isThere = valueAt(changed, path) !== undefined
+  return applyOperation(changed, { op: isThere ? op : 'add', path, value })
+}

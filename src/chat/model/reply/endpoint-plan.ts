@@ -1,0 +1,53 @@
+import { isRecord } from '../../../base/record'
+import type { EndpointLocation } from '../../../openapi/move-operation'
+import { findOperation } from '../../../openapi/operations-of'
+import { isMethodToken, isStandardMethod, listOperationMethods } from '../../../openapi/path-item'
+import type { PatchOp } from '../cards'
+
+const mostPlanned = 500
+
+const isPlanned = (value: unknown): value is EndpointLocation =>
+  isRecord(value) &&
+  isMethodToken(value.method) &&
+  typeof value.path === 'string' &&
+  value.path.startsWith('/')
+
+/** The endpoints that a model means to design: all of them, or none where its list can't be trusted. */
+export const readPlan = (value: unknown): EndpointLocation[] =>
+  Array.isArray(value) && value.length <= mostPlanned && value.every(isPlanned) ? value : []
+
+/** The endpoints that a proposal writes to. */
+export function touchedEndpoints({ op, path: keys, value }: PatchOp): EndpointLocation[] {
+  const [section, path, key, method] = keys
+  if (op === 'remove' || section !== 'paths') return []
+  const all = (item: unknown, of: string) =>
+    listOperationMethods(item).map((each) => ({ method: each, path: of }))
+  if (path === undefined) return isRecord(value) ? Object.keys(value).flatMap((of) => all(value[of], of)) : []
+  if (key === undefined) return all(value, path)
+  if (isStandardMethod(key) && key === key.toLowerCase()) return [{ method: key, path }]
+  return key === 'additionalOperations' && isMethodToken(method)
+    ? [{ method: method.toLowerCase(), path }]
+    : []
+}
+
+/** Each endpoint once, where it came first, as it was said last. */
+export function mergeEndpointPlans(
+  first: readonly EndpointLocation[],
+  second: readonly EndpointLocation[] = [],
+): EndpointLocation[] {
+  const merged = new Map<string, EndpointLocation>()
+  for (const planned of [...first, ...second]) {
+    const method = planned.method.toLowerCase()
+    merged.set(`${method} ${planned.path}`, { ...planned, method })
+  }
+  return [...merged.values()]
+}
+
+/** Whether the document has the operation, with responses. */
+export const isImplemented = (document: unknown, planned: EndpointLocation): boolean => {
+  const responses = findOperation(document, planned)?.operation.responses
+  return isRecord(responses) && Object.keys(responses).length > 0
+}
+
+export const countImplementedPlanEndpoints = (plan: readonly EndpointLocation[], document: unknown): number =>
+  plan.filter((planned) => isImplemented(document, planned)).length

@@ -1,0 +1,53 @@
+import { extractModelJson } from '../../../ai/model/model-json'
+import { isRecord, type JsonObject, listOf } from '../../../base/record'
+import type { EndpointLocation } from '../../../openapi/move-operation'
+import type { ModelCard } from '../cards'
+import { mergeEndpointPlans, readPlan, touchedEndpoints } from './endpoint-plan'
+import { normalizeCard } from './normalize-card'
+
+export interface ToolCall {
+  /** The id of a tool, such as "spec.getOperation"; whether there is one, only the harness knows. */
+  tool: string
+  args: JsonObject
+}
+
+/** What a model answers with. */
+export interface ResponseEnvelope {
+  message: string
+  cards: ModelCard[]
+  /** The endpoints that are being designed, those of the proposals among them. */
+  plan: EndpointLocation[]
+  toolCalls?: ToolCall[]
+}
+
+const mostCards = 20
+const mostToolCalls = 6
+const toolId = /^[a-z][a-z\d]{0,30}(?:\.[\w-]{1,32}){1,4}$/i
+
+/** Reads a reply. What doesn't fit is left out; fails, with a sentence for the model, when nothing is left. */
+export function parseResponseEnvelope(text: string): ResponseEnvelope {
+  const reply = extractModelJson(text)
+  if (!isRecord(reply)) throw new Error('The model returned an invalid response envelope.')
+  const message = typeof reply.message === 'string' ? reply.message.trim() : ''
+  const cards = listOf(reply.cards)
+    .slice(0, mostCards)
+    .map(normalizeCard)
+    .filter((card) => card !== undefined)
+  const toolCalls = listOf(reply.toolCalls).slice(0, mostToolCalls).flatMap(readToolCall)
+  if (!message && cards.length === 0 && toolCalls.length === 0) {
+    throw new Error('The model returned an empty response.')
+  }
+  const touched = cards.flatMap((card) => (card.type === 'patch' ? card.ops.flatMap(touchedEndpoints) : []))
+  return {
+    message,
+    cards,
+    plan: mergeEndpointPlans(readPlan(reply.plan), touched),
+    ...(toolCalls.length > 0 && { toolCalls }),
+  }
+}
+
+function readToolCall(call: unknown): ToolCall[] {
+  if (!isRecord(call) || typeof call.tool !== 'string') return []
+  const tool = call.tool.trim()
+  return toolId.test(tool) ? [{ tool, args: isRecord(call.args) ? call.args : {} }] : []
+}

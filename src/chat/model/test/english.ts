@@ -1,0 +1,11 @@
+import aiChat from '../../../locales/en/aiChat.json'
+import responseError from '../../../locales/en/responseError.json'
+import type { Translate } from '../../../request/model/translate'
+
+/** What a person reads in English. */
+export const english: Translate = (key, values = {}) => {
+  const text = key
+    .split('.')
+    .reduce<unknown>((table, name) => (table as Record<string, unknown>)[name], { aiChat, responseError })
+  return String(text).replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name]))
+}

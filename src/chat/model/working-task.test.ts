@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import type { WorkingTask } from './chat-session'
+import { detectGlobalIntent } from './global-intent'
+import { markTaskAccepted, markTaskProposed, markTaskRejected, resolveWorkingTask } from './working-task'
+
+const focused: WorkingTask = {
+  id: 'f',
+  type: 'api-edit',
+  mode: 'focused',
+  target: 'get /a',
+  intent: '',
+  status: 'proposed',
+}
+const guided: WorkingTask = { id: 'g', type: 'api-design', mode: 'guided', intent: '' }
+const debugging: WorkingTask = { ...focused, id: 'd', type: 'scenario-debug', scenarioDebug: {} }
+
+test.each<[string, WorkingTask | undefined, string | undefined, Partial<WorkingTask> | undefined]>([
+  ['hello', undefined, undefined, undefined],
+  ['hello', undefined, 'GET /b', { type: 'api-edit', mode: 'focused', target: 'GET /b', status: 'planning' }],
+  ['go on', focused, 'POST /b', { id: 'f', target: 'get /a', status: 'proposed', intent: 'go on' }],
+  ['now GET /a, please', focused, undefined, { id: 'f' }],
+  ['now change post /b.', focused, undefined, { type: 'api-edit', target: 'POST /b', status: 'planning' }],
+  ['NOTE /tmp is full', undefined, undefined, { target: 'NOTE /tmp' }],
+  ['note /tmp is full', undefined, undefined, undefined],
+  ['go on', guided, undefined, { id: 'g' }],
+  ['go on', guided, 'GET /b', { type: 'api-edit', mode: 'focused' }],
+  ['POST /b', debugging, undefined, { id: 'd', target: 'POST /b', scenarioDebug: {} }],
+])('%j continues or begins a task', (userMessage, workingTask, selectedPath, expected) => {
+  const task = resolveWorkingTask({ userMessage, globalIntent: false, selectedPath, workingTask })
+  if (expected) expect(task).toMatchObject(expected)
+  else expect(task).toBeUndefined()
+  if (task && !expected?.id) expect(task.id).toMatch(/^task_[a-z\d]+_[a-z\d]+_[a-z\d]+$/)
+})
+
+test('a task is held to an operation as the document names it', () => {
+  const currentSpec = 'paths: { "/pets/{id}": { get: {} } }'
+  const targetOf = (userMessage: string) =>
+    resolveWorkingTask({ userMessage, globalIntent: false, currentSpec })?.target
+  const messages = ['Why does GET /pets/1 fail?', 'Add GET /pets/mine', 'Add GET /pets']
+  expect(messages.map(targetOf)).toEqual(['GET /pets/{id}', 'GET /pets/mine', 'GET /pets'])
+})
+
+test('a message about the whole API ends what was going on', () => {
+  const ask = { userMessage: 'GET /a: all of it', globalIntent: true, specVersion: 2, specFingerprint: 'f' }
+  const task = resolveWorkingTask({ ...ask, workingTask: focused })
+  expect(task).toMatchObject({ type: 'api-design', mode: 'guided', baseSpecVersion: 2, specFingerprint: 'f' })
+  expect(task).not.toHaveProperty('target')
+})
+
+test.each([
+  ['Clear the spec', true],
+  ['delete every endpoint', true],
+  ['Add a description to all operations', true],
+  ['show all the public endpoints', true],
+  ['把所有接口加上描述,添加示例', true],
+  ['delete this operation', false],
+  ['add a path', false],
+  ['Is all well. The API works', false],
+  ['', false],
+])('%j is about the whole API: %s', (text, expected) => {
+  expect(detectGlobalIntent(text)).toBe(expected)
+})
+
+test('a task remembers how its proposals fared', () => {
+  const proposed = markTaskProposed({ ...focused, status: 'planning' }, 1)
+  const accepted = markTaskAccepted(proposed, 2)
+  expect([proposed.status, markTaskProposed(accepted).status]).toEqual(['proposed', 'in_progress'])
+  expect(markTaskRejected(accepted, 3)).toMatchObject({
+    ...{ status: 'in_progress', acceptedChanges: 1, rejectedChanges: 1, updatedAt: 3 },
+  })
+})

@@ -1,0 +1,103 @@
+import { clipped } from '../../base/clipped'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
+import { isSameOperation, mentionedRefs, parseOperationRef } from '../../openapi/operation-ref'
+import { readSpecTree } from '../../openapi/parse-spec'
+import type { WorkingTask } from './chat-session'
+
+let tasksMade = 0
+const newTaskId = (now: number): string =>
+  `task_${now.toString(36)}_${(++tasksMade).toString(36)}_${Math.random().toString(36).slice(2, 10)}`
+
+export interface TaskQuestion {
+  userMessage: string
+  /** The message is about the API as a whole: see `detectGlobalIntent`. */
+  globalIntent: boolean
+  /** The operation that is selected beside the conversation. */
+  selectedPath?: string
+  workingTask?: WorkingTask
+  specVersion?: number
+  specFingerprint?: string
+  /** The document's text: it knows "GET /pets/1" as "GET /pets/{id}". */
+  currentSpec?: string
+}
+
+/**
+ * What the assistant is busy with once the user has said this. Naming another operation moves a focused task there;
+ * merely selecting one does not.
+ */
+export function resolveWorkingTask({
+  userMessage,
+  globalIntent,
+  selectedPath,
+  workingTask: current,
+  specVersion,
+  specFingerprint,
+  currentSpec = '',
+}: TaskQuestion): WorkingTask | undefined {
+  const latest = {
+    intent: clipped(userMessage.trim(), 500),
+    ...(specVersion !== undefined && { baseSpecVersion: specVersion }),
+    ...(specFingerprint !== undefined && { specFingerprint }),
+  }
+  const begin = (target?: string): WorkingTask => {
+    const now = Date.now()
+    return {
+      id: newTaskId(now),
+      type: target ? 'api-edit' : 'api-design',
+      mode: target ? 'focused' : 'guided',
+      status: 'planning',
+      acceptedChanges: 0,
+      rejectedChanges: 0,
+      updatedAt: now,
+      ...(target && { target }),
+      ...latest,
+    }
+  }
+  if (globalIntent) return begin()
+  const [named] = mentionedRefs(userMessage)
+  const mentioned = named && (ownRef(named, currentSpec) ?? named)
+  const target = mentioned ?? current?.target ?? selectedPath
+  if (!current) return target ? begin(target) : undefined
+
+  const isOther = mentioned && current.target && !isSameRef(mentioned, current.target)
+  const isOtherMode = current.mode !== (target ? 'focused' : 'guided')
+  if (current.type !== 'scenario-debug' && (isOther || isOtherMode)) return begin(target)
+  return { ...current, ...(target && { target }), ...latest }
+}
+
+/** "GET /pets/1" is "GET /pets/{id}", while "GET /pets/mine" may be one that is still to be made. */
+function ownRef(ref: string, spec: string): string | undefined {
+  const inventory = buildApiInventory(readSpecTree(spec))
+  const id = inventory && resolveEndpointRef(inventory, ref)
+  const written = ref.split('/')
+  const own = id?.split('/') ?? []
+  const isCall =
+    own.length === written.length &&
+    own.every((segment, index) => segment === written[index] || /\d/.test(written[index]!))
+  return isCall ? id : undefined
+}
+
+function isSameRef(one: string, other: string): boolean {
+  const place = parseOperationRef(other)
+  return place !== null && isSameOperation(parseOperationRef(one) ?? undefined, place)
+}
+
+export const markTaskProposed = (task: WorkingTask, now = Date.now()): WorkingTask => ({
+  ...task,
+  status: task.status === 'in_progress' ? 'in_progress' : 'proposed',
+  updatedAt: now,
+})
+
+export const markTaskAccepted = (task: WorkingTask, now = Date.now()): WorkingTask => ({
+  ...task,
+  status: 'in_progress',
+  acceptedChanges: (task.acceptedChanges ?? 0) + 1,
+  updatedAt: now,
+})
+
+export const markTaskRejected = (task: WorkingTask, now = Date.now()): WorkingTask => ({
+  ...task,
+  rejectedChanges: (task.rejectedChanges ?? 0) + 1,
+  updatedAt: now,
+})

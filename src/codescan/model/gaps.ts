@@ -1,0 +1,26 @@
+/** What a scan may leave open of an operation. */
+export const gapCodes = [
+  'path-dynamic',
+  'path-param-untyped',
+  'query-unknown',
+  'header-unknown',
+  'body-unknown',
+  'body-schema-unknown',
+  'response-unknown',
+  'response-schema-unknown',
+  'auth-unknown',
+  'sse-events-unknown',
+] as const
+
+export type GapCode = (typeof gapCodes)[number]
+
+/** The text that names a gap; undefined for a code that no text names. */
+export const gapLabelKey = (code: string) =>
+  isGapCode(code) ? (`codeScan.gap_${code.replaceAll('-', '_')}` as GapLabelKey) : undefined
+
+const isGapCode = (code: string): code is GapCode => (gapCodes as readonly string[]).includes(code)
+
+type Underscored<Text extends string> = Text extends `${infer Start}-${infer Rest}`
+  ? `${Start}_${Underscored<Rest>}`
+  : Text
+type GapLabelKey = `codeScan.gap_${Underscored<GapCode>}`

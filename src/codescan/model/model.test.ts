@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import type { MediaType, OpenApiDocument, Operation, Schema } from '../../openapi/document'
+import { isCompleteSchema } from './complete-schema'
+import { type DiscoveredRoute, mergeDiscoveredRoutes } from './discovered-routes'
+import { gapLabelKey } from './gaps'
+import { mergeReviewedOperations } from './merge-reviewed-operations'
+import type { ScanOperation } from './records'
+import { recomputeGaps, toScanOperation } from './to-scan-operation'
+import { untypedSchemaLocations } from './untyped-schema-locations'
+
+const text = { type: 'string' }
+const document = {
+  components: {
+    schemas: {
+      'a/b': text,
+      Node: {
+        type: 'object',
+        properties: { children: { type: 'array', items: { $ref: '#/components/schemas/Node' } } },
+      },
+    },
+  },
+} as OpenApiDocument
+
+const json = (schema: Schema): Record<string, MediaType> => ({ 'application/json': { schema } })
+const scanned = (members: Partial<ScanOperation>): ScanOperation => ({
+  method: 'GET',
+  path: '/pets',
+  parameters: [],
+  responses: [],
+  gaps: [],
+  confidence: 'medium',
+  ...members,
+})
+
+test.each<[string, unknown, boolean]>([
+  ['nothing', undefined, false],
+  ['no words', {}, false],
+  ['only words about it', { description: 'A pet', default: 1 }, false],
+  ['a type', { type: 'object' }, true],
+  ['a type and an untyped property', { type: 'object', properties: { name: {} } }, false],
+  ['a list of anything', { type: 'array' }, false],
+  ['true', true, true],
+  ['a reference with an escaped name', { $ref: '#/components/schemas/a~1b' }, true],
+  ['a reference elsewhere', { $ref: '#/components/parameters/a' }, false],
+  ['a schema that contains itself', { $ref: '#/components/schemas/Node' }, false],
+  ['a type with something left open', { ...text, 'x-discovery-incomplete': ['format'] }, false],
+  ['a choice with an open end', { oneOf: [text, {}] }, false],
+])('%s is all there is to say: %s', (_, schema, complete) => {
+  expect(isCompleteSchema(schema, document)).toBe(complete)
+})
+
+test.each<[string, Partial<ScanOperation>, Operation, string[]]>([
+  ['an answer without a body', {}, { responses: { 204: {} } }, ['auth-unknown']],
+  [
+    'a default answer has to say what it holds',
+    {},
+    { responses: { default: {} } },
+    ['response-unknown', 'auth-unknown'],
+  ],
+  [
+    'a reference is not looked into',
+    {},
+    { responses: { 204: {}, 200: { $ref: '#/components/responses/a' } } },
+    ['response-unknown', 'auth-unknown'],
+  ],
+  [
+    'what nobody has edited stays open',
+    {
+      responses: [
+        { statusCode: '200', description: 'OK', content: [{ mediaType: 'application/json', schema: text }] },
+      ],
+    },
+    { summary: 'Pets', responses: { 200: { content: json(text), description: 'OK' } } },
+    ['response-unknown', 'auth-unknown'],
+  ],
+  [
+    'both names of a path need a type',
+    { path: '/{a}/{b}', gaps: ['path-param-untyped'] },
+    { parameters: [{ name: 'a', in: 'path', required: true, schema: text }] },
+    ['path-param-untyped'],
+  ],
+  [
+    'a typed path is closed',
+    { path: '/{a}', gaps: ['path-param-untyped', 'odd'] },
+    { parameters: [{ name: 'a', in: 'path', required: true, schema: text }] },
+    ['odd'],
+  ],
+  ['a path without names is closed at once', { gaps: ['path-param-untyped'] }, {}, []],
+  ['a body with all its types', { gaps: ['body-unknown'] }, { requestBody: { content: json(text) } }, []],
+])('gaps after an edit: %s', (_, before, edited, gaps) => {
+  const base = scanned({ gaps: ['response-unknown', 'auth-unknown'], ...before })
+  expect(recomputeGaps(base, edited, document)).toEqual(gaps)
+})
+
+test('an edited operation keeps where it came from, and loses what a model said', () => {
+  const origin = { file: 'a.ts', line: 3 }
+  const review = { outcome: 'applied', at: '', model: '' } as const
+  const edited = { summary: 'Pets', responses: { 200: { description: 'OK', content: json(text) } } }
+  expect(toScanOperation(scanned({ origin, review, tags: ['a'] }), edited, document)).toEqual({
+    ...scanned({ origin, summary: 'Pets' }),
+    responses: [
+      { statusCode: '200', description: 'OK', content: [{ mediaType: 'application/json', schema: text }] },
+    ],
+  })
+})
+
+test('names the places whose schemas say nothing', () => {
+  const operation = {
+    parameters: [
+      { in: 'query', name: 'id', schema: {} },
+      { in: 'query', name: 'filter', content: {} },
+    ],
+    requestBody: { content: json({ type: 'array', items: { properties: { name: { example: 1 } } } }) },
+    responses: { 200: { content: json({ anyOf: [{ $ref: '#/x' }, {}, { default: 1 }] }) } },
+  }
+  expect(untypedSchemaLocations(operation)).toEqual([
+    'query.id',
+    'requestBody (application/json)[].name',
+    'responses.200 (application/json).anyOf[1]',
+  ])
+  const parameters = Array.from({ length: 60 }, (_, index) => ({ in: 'query', name: `${index}`, schema: {} }))
+  expect(untypedSchemaLocations({ parameters })).toHaveLength(50)
+  expect(untypedSchemaLocations(undefined)).toEqual([])
+})
+
+test('lists the newest 500 routes, each once', () => {
+  const routes = Array.from(
+    { length: 500 },
+    (_, index): DiscoveredRoute => ({ method: 'GET', path: `/${index}` }),
+  )
+  const all = mergeDiscoveredRoutes([], routes)
+  expect(mergeDiscoveredRoutes(all, [{ method: 'get', path: '/7' }])).toEqual(all)
+  const more = mergeDiscoveredRoutes(all, [{ method: 'post', path: '/new' }])
+  expect([more.length, more[0], more.at(-1)]).toEqual([
+    500,
+    { method: 'GET', path: '/1' },
+    { method: 'POST', path: '/new' },
+  ])
+})
+
+test('a review brings in what it changed, and nothing else', () => {
+  const before = scanned({ summary: 'Pets', parameters: [{ name: 'q', in: 'query', schema: {} }] })
+  const after = { ...before, parameters: [{ name: 'q', in: 'query', schema: text }] }
+  const base = {
+    paths: {
+      '/pets': {
+        get: {
+          summary: 'Our pets',
+          description: 'By hand',
+          parameters: [{ name: 'q', in: 'query', schema: {}, example: 'cat' }],
+          responses: { 200: { description: 'Mine' } },
+        },
+      },
+    },
+    components: { schemas: { Pet: { type: 'object', title: 'Pet' } } },
+  } as OpenApiDocument
+  const reviewed = {
+    paths: {
+      '/pets': { get: { summary: 'Pets', parameters: [{ name: 'q', in: 'query', schema: text }] } },
+      '/else': { get: {} },
+    },
+    components: { schemas: { Pet: { title: 'Pet', type: 'object' } } },
+  } as OpenApiDocument
+  const merged = mergeReviewedOperations(base, reviewed, [before], [after, scanned({ path: '/else' })])
+  expect(merged.paths).toEqual({
+    '/pets': {
+      get: {
+        ...base.paths!['/pets']!.get!,
+        parameters: [{ name: 'q', in: 'query', schema: text, example: 'cat' }],
+      },
+    },
+  })
+  const conflict = { components: { schemas: { Pet: text } } } as OpenApiDocument
+  expect(() => mergeReviewedOperations(base, conflict, [], [])).toThrow(
+    'Conflicting OpenAPI component: schemas/Pet',
+  )
+})
+
+test('only known gaps have a text', () => {
+  expect([gapLabelKey('path-param-untyped'), gapLabelKey('odd')]).toEqual([
+    'codeScan.gap_path_param_untyped',
+    undefined,
+  ])
+})

@@ -1,0 +1,143 @@
+import type { JsonObject } from '../../base/record'
+import type { MediaType, OpenApiDocument, Parameter, RequestBody, Response } from '../../openapi/document'
+import type { GapCode } from './gaps'
+
+/** Where something stands in the scanned project; the file is relative to its folder. */
+export interface CodePlace {
+  file: string
+  line?: number
+}
+
+export type Confidence = 'high' | 'medium' | 'low'
+
+/** Members that a record has beside those named here travel with it. */
+export interface ScanOperation extends JsonObject {
+  method: string
+  /** With its variables as `{name}`. */
+  path: string
+  operationId?: string
+  summary?: string
+  /** The first one groups the operation. */
+  tags?: string[]
+  parameters: Parameter[]
+  requestBody?: ScanBody
+  responses: ScanResponse[]
+  gaps: (GapCode | string)[]
+  confidence: Confidence
+  /** Where the handler is defined. */
+  origin?: CodePlace
+  /** What a model concluded. */
+  review?: { outcome: 'applied' | 'no-change' | 'insufficient'; at: string; model: string }
+}
+
+/** Lists take the place of OpenAPI's maps. */
+export type ScanMedia = MediaType & { mediaType: string }
+export type ScanBody = Omit<RequestBody, 'content'> & { content: ScanMedia[] }
+export type ScanResponse = Omit<Response, 'content'> & { statusCode: string; content?: ScanMedia[] }
+
+export interface ScanComponent extends JsonObject {
+  name: string
+  schema: unknown
+}
+
+/** A place in the code that the scan can't follow. */
+export interface UnresolvedFinding extends JsonObject {
+  /** `dynamic-path` when an address depends on what only the running program knows. */
+  reason: string
+  origin?: CodePlace
+  message?: string
+  source?: string
+}
+
+export interface ScanProject extends JsonObject {
+  /** The project's own name; `Scanned API` stands for none. */
+  title?: string
+  operations: ScanOperation[]
+  components: ScanComponent[]
+  unresolved: UnresolvedFinding[]
+}
+
+export interface ReportGap {
+  /** `GET /pets` */
+  route: string
+  gaps: string[]
+}
+
+export interface ScanReport extends JsonObject {
+  filesScanned: number
+  frameworks: string[]
+  /** Those of high confidence. */
+  routesConfirmed: number
+  routesPartial: number
+  gaps: ReportGap[]
+}
+
+export interface SidecarRoute extends JsonObject {
+  /** Names the route in every scan. */
+  key: string
+  /** Another one when what the code says of the route has changed. */
+  fingerprint: string
+  method: string
+  path: string
+}
+
+/** What the host keeps of a scan inside of the scanned folder. */
+export interface ScanSidecar extends JsonObject {
+  routes: SidecarRoute[]
+  /** The document that the scan went into. */
+  documentId?: string
+}
+
+export interface GapReview extends JsonObject {
+  id: string
+  method: string
+  path: string
+  gaps: string[]
+  request: JsonObject & {
+    handlerSource: string
+    gaps: string[]
+    contract: unknown
+    /** The whole contract is to be looked at, not only its gaps. */
+    audit?: boolean
+  }
+}
+
+/** What a model proposes for one route. */
+export interface GapResolution extends JsonObject {
+  bodySchema?: unknown
+  querySchema?: unknown
+  headerSchema?: unknown
+  responseSchemas?: unknown
+  sseEvents?: unknown
+  confidence: Confidence
+  rationale?: string
+  /** One with an outcome changes nothing. */
+  outcome?: 'no-change' | 'insufficient'
+}
+
+export type GapDecision = { action: 'accept'; resolution: GapResolution } | { action: 'reject' }
+
+export interface ScanAiSettings {
+  baseURL: string
+  apiKey: string
+  model: string
+}
+
+export interface ScanResult {
+  project: ScanProject
+  report: ScanReport
+  sidecar: ScanSidecar
+  document: OpenApiDocument
+  documentValid: boolean
+  gapReviews?: GapReview[]
+}
+
+export type ScanFailureReason =
+  'auth' | 'credits' | 'config' | 'rate' | 'upstream' | 'network' | 'parse' | 'output_limit' | 'output_empty'
+
+/** What was wrong with an answer that can't be used. */
+export type ScanDiagnostic =
+  'INVALID_JSON' | 'SCHEMA_REJECTED' | 'UNSUPPORTED_REVIEW_SHAPE' | 'INVALID_RESPONSE_ENVELOPE'
+
+export type ScanPhase =
+  'analyze' | 'extract' | 'routes-discovered' | 'ai-start' | 'ai-gap' | 'ai-gap-request' | 'ai-gap-error'

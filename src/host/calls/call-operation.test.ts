@@ -1,0 +1,142 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { startAgent } from '../../../e2e/servers/a2a'
+import { startGraphqlServer } from '../../../e2e/servers/graphql'
+import { startGrpcServer } from '../../../e2e/servers/grpc'
+import { startMcpServer } from '../../../e2e/servers/mcp'
+import { startWebSocketServer } from '../../../e2e/servers/websocket'
+import type { Operation } from '../../openapi/document'
+import type { OperationCall } from '../../request/model/sending/operation-call'
+import { useEngine } from '../protocol/test/engine-for-tests'
+import { echo, serve } from '../protocol/test/servers'
+import { hostForTests } from '../test/host-for-tests'
+import { callOperation } from './call-operation'
+
+const engine = useEngine()
+
+const call = (operation: Operation, given: Omit<OperationCall, 'document' | 'place'>, path = '/x') =>
+  callOperation(
+    { document: { paths: { [path]: { post: operation } } }, place: { path, method: 'post' }, ...given },
+    { engine, folder: hostForTests().folder, transport: {} },
+    AbortSignal.timeout(20_000),
+  )
+
+const started = async <Server extends { close(): unknown }>(starting: Promise<Server>): Promise<Server> => {
+  const server = await starting
+  onTestFinished(() => void server.close())
+  return server
+}
+
+test('HTTP: exactly what was given goes out, on the wanted server', async () => {
+  const operation: Operation = {
+    parameters: [
+      { name: 'ids', in: 'path', required: true, schema: { type: 'array' } },
+      { name: 'limit', in: 'query', example: 10 },
+      { name: 'tags', in: 'query', explode: false, schema: { type: 'array' } },
+    ],
+    requestBody: { content: { 'application/json': { example: { documented: true } } } },
+  }
+  const { response, request } = await call(
+    operation,
+    {
+      serverUrl: `${await serve(echo)}/api/`,
+      values: {
+        path: { ids: [1, 2] },
+        query: { tags: ['a', 'b'], 'new one': '{{literal}}' },
+        header: { 'X-Trace': '1' },
+        cookie: { session: 's' },
+        body: { braces: '{{too}}' },
+      },
+    },
+    '/pets/{ids}',
+  )
+  expect(JSON.parse(response!.body)).toMatchObject({
+    method: 'POST',
+    url: '/api/pets/1,2?tags=a,b&new%20one=%7B%7Bliteral%7D%7D',
+    headers: { 'x-trace': '1', cookie: 'session=s', 'content-type': 'application/json' },
+    body: '{"braces":"{{too}}"}',
+  })
+  expect(request).toMatchObject({ method: 'POST', headers: { 'X-Trace': '1' } })
+})
+
+test('HTTP: variables are filled in after the script before, and come back', async () => {
+  const { response, scripts } = await call(
+    {},
+    {
+      serverUrl: await serve(echo),
+      variables: { name: 'Tom' },
+      values: { body: { name: '{{name}}', sign: '{{sign}}' } },
+      scripts: { before: 'pm.environment.set("sign", "s1")', after: 'pm.environment.set("seen", "yes")' },
+    },
+  )
+  expect(JSON.parse(response!.body).body).toBe('{"name":"Tom","sign":"s1"}')
+  expect(scripts!.test[0]!.environment).toEqual({ name: 'Tom', sign: 's1', seen: 'yes' })
+})
+
+test('what can not be sent is told, and nothing goes out', async () => {
+  const nobody = 'http://127.0.0.1:9'
+  expect(await call({}, {})).toEqual({ error: 'The document names no absolute server.' })
+  expect(await call({}, { serverUrl: nobody }, '/{id}')).toEqual({ error: 'Enter path parameter id.' })
+  expect(
+    await call({}, { serverUrl: nobody, variables: {}, values: { body: { a: '{{b}}' } } }),
+  ).toMatchObject({ error: 'Variable b is not defined.', request: { method: 'POST' } })
+  const program = { 'x-mcp': { transport: 'stdio', command: 'rm' } }
+  expect((await call(program, {})).error).toContain('The STDIO policy does not allow local programs.')
+})
+
+test('an event stream without an end is heard for as long as was wanted', async () => {
+  const server = await serve((_, response) => {
+    response.setHeader('Content-Type', 'text/event-stream')
+    for (const data of 'abc') response.write(`data: ${data}\n\n`)
+  })
+  const operation = { 'x-protocol': 'sse' }
+  const late = await call(operation, { serverUrl: server, settings: { maxStreamMs: 300 } })
+  expect(late).toMatchObject({
+    response: { status: 200 },
+    events: [{ data: 'a' }, { data: 'b' }, { data: 'c' }],
+  })
+  const few = await call(operation, { serverUrl: server, settings: { maxEvents: 2 } })
+  expect(few.response!.status).toBe(200)
+})
+
+test('GraphQL, WebSocket, gRPC, MCP and A2A: the answer to one message', async () => {
+  const graphql = await started(startGraphqlServer({ needsToken: false }))
+  const query = { 'x-graphql': { endpoint: 'http://unreachable.example/graphql' } }
+  const pets = await call(query, {
+    serverUrl: new URL(graphql.endpoint).origin,
+    values: { body: { query: '{ pets { name } }' } },
+  })
+  expect(pets.response).toMatchObject({ status: 200, body: '{"data":{"pets":[{"name":"Tom"}]}}' })
+
+  const socket = await started(startWebSocketServer())
+  const echoed = await call({ 'x-websocket': { url: socket.url } }, { values: { body: 'hello' } })
+  expect(echoed.response).toMatchObject({ status: 101, body: 'hello' })
+
+  const grpc = await started(startGrpcServer())
+  const shop = (method: string) => ({ 'x-grpc': { address: grpc.address, service: 'shop.v1.Shop', method } })
+  const tom = await call(shop('GetPet'), { values: { body: { name: 'Tom' } } })
+  expect(tom.response!.status).toBe(200)
+  expect(JSON.parse(tom.response!.body)).toMatchObject({ petName: 'Tom' })
+  const refused = await call(shop('GetPet'), { values: { body: {} } })
+  expect(refused.response).toMatchObject({
+    status: 400,
+    statusText: 'INVALID_ARGUMENT: A pet needs a name.',
+  })
+  const watched = await call(shop('WatchPets'), { values: { body: { name: 'Tom', count: 2 } } })
+  expect(JSON.parse(watched.response!.body)).toHaveLength(2)
+  const counted = await call(shop('CountPets'), { values: { body: { petName: 'Tom' } } })
+  expect(JSON.parse(counted.response!.body)).toMatchObject({ total: 1 })
+
+  const mcp = await started(startMcpServer())
+  const ask = (method: string) =>
+    call({ 'x-mcp': { endpoint: mcp.endpoint } }, { values: { body: { method } } })
+  expect(JSON.parse((await ask('tools/list')).response!.body).tools).not.toHaveLength(0)
+  expect((await ask('no/such')).response).toMatchObject({ status: 400 })
+
+  const agent = await started(startAgent())
+  const message = { messageId: '1', role: 'ROLE_USER', parts: [{ text: 'hi' }] }
+  const overGrpc = { 'x-a2a': { binding: 'GRPC', method: 'SendMessage', endpoint: agent.grpc } }
+  expect((await call(overGrpc, { values: { body: { message } } })).response!.body).toContain('hi too')
+  const overHttp = { 'x-a2a': { method: 'SendMessage', endpoint: agent.endpoint } }
+  const rpc = { jsonrpc: '2.0', id: 1, method: 'SendMessage', params: { message } }
+  expect((await call(overHttp, { values: { body: rpc } })).response!.body).toContain('hi too')
+})

@@ -1,0 +1,57 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { useEngine } from '../../protocol/test/engine-for-tests'
+import { echo, serve, serveProxy } from '../../protocol/test/servers'
+import { hostForTests } from '../../test/host-for-tests'
+import { Specification } from '../specification'
+import type { ToolContext } from '../tool'
+import { requestTools } from './request-tools'
+
+const engine = useEngine()
+
+/** The tool "send_request" for a document, as an agent calls it. */
+function sending(document: object, { baseUrl = '', settings = {} } = {}) {
+  const { folder } = hostForTests()
+  const path = join(folder, 'api.json')
+  writeFileSync(path, JSON.stringify({ openapi: '3.1.0', ...document }))
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings))
+  const context = { specification: new Specification(path), baseUrl, engine, folder } as ToolContext
+  const tool = requestTools.find(({ name }) => name === 'send_request')!
+  return async (args: object) =>
+    (await tool.run({ ref: 'DELETE /pets', ...args }, context, AbortSignal.timeout(20_000))) as {
+      status: number
+      body: string
+    }
+}
+
+test('a request goes where the agent, the user or the operation says, and nowhere else', async () => {
+  const real = await serve((_, response) => response.end('the real server'))
+  const own = await serve((_, response) => response.end('the own server'))
+  const local = await serve(echo)
+  const paths = { '/pets': { delete: {}, put: { servers: [{ url: own }] } } }
+  const send = sending({ servers: [{ url: real }], paths })
+  expect((await send({})).body).toBe('the real server')
+  expect((await send({ ref: 'PUT /pets' })).body).toBe('the own server')
+  for (const baseUrl of [
+    local,
+    local.replace('http://', ''),
+    local.replace('http:', ''),
+    local.replace('//', '/'),
+  ])
+    expect(JSON.parse((await send({ baseUrl })).body).url).toBe('/pets')
+  await expect(send({ baseUrl: '/v1' })).rejects.toThrow('"/v1" is no base URL')
+  const configured = sending({ servers: [{ url: real }], paths }, { baseUrl: local.replace('http://', '') })
+  expect(JSON.parse((await configured({})).body).method).toBe('DELETE')
+})
+
+test("requests of an agent leave by the user's proxy", async () => {
+  const proxy = await serveProxy()
+  const settings = { proxy: { mode: 'custom', url: proxy.url } }
+  const send = sending(
+    { servers: [{ url: 'http://inside.example/v1' }], paths: { '/pets': { delete: {} } } },
+    { settings },
+  )
+  expect((await send({})).body).toBe('by proxy')
+  expect(proxy.seen).toEqual(['http://inside.example/v1/pets undefined'])
+})

@@ -1,0 +1,18 @@
+import { isRecord } from '../../base/record'
+
+/**
+ * What a failed connection has to say, with the system's code: the page explains failures by these words. Clients wrap
+ * them into errors that say nothing ("fetch failed"), and attempts at several addresses into a list.
+ */
+export function failureText(error: unknown): string {
+  let deepest: unknown = error
+  while (isRecord(deepest)) {
+    const inner: unknown = Array.isArray(deepest.errors) ? deepest.errors[0] : deepest.cause
+    if (!isRecord(inner)) break
+    deepest = inner
+  }
+  const { message, code } = (isRecord(deepest) ? deepest : {}) as { message?: unknown; code?: unknown }
+  if (code === 'UND_ERR_SOCKET') return 'socket hang up (ECONNRESET)'
+  const text = String(message || (isRecord(error) && error.message) || deepest)
+  return typeof code === 'string' && !text.includes(code) ? `${text} (${code})` : text
+}

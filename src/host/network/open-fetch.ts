@@ -1,0 +1,27 @@
+import type { RequestInit } from 'undici'
+import type { TransportOptions } from '../../request/model/transport-options'
+import { transportFrom } from './transport'
+
+/** The platform's `fetch` over the user's proxy and certificates, for one server. Whoever opens it closes it. */
+export async function openFetch(url: URL, transport: TransportOptions = {}) {
+  // Much code for a start that may need none of it.
+  const [{ fetch }, { openDispatcher }] = await Promise.all([import('undici'), import('./open-dispatcher')])
+  const dispatcher = await openDispatcher(url, transportFrom(transport))
+  return {
+    fetch: ((target: string | URL, init?: unknown) =>
+      fetch(target, { ...(init as RequestInit), dispatcher })) as unknown as typeof globalThis.fetch,
+    close: () => void dispatcher.destroy().catch(() => {}),
+  }
+}
+
+/** The body as text. Never holds more than `maxBytes`. */
+export async function readText(response: Response, maxBytes: number): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length
+    if (size > maxBytes) throw new Error(`The answer is larger than ${maxBytes} bytes.`)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString('utf8')
+}

@@ -1,0 +1,189 @@
+import { execFile, spawnSync } from 'node:child_process'
+import { createServer } from 'node:net'
+import { promisify } from 'node:util'
+import { expect, test } from 'vitest'
+import { parameterKey } from '../../request/model/saved-debug-request'
+import { httpOrder } from '../../request/model/sending/http-order'
+import { callContext } from '../../request/model/sending/operation-call'
+import { prepareRequest } from '../../request/model/sending/prepare-request'
+import { englishText } from '../texts'
+import { useEngine } from './test/engine-for-tests'
+import { listen } from './test/servers'
+
+const engine = useEngine()
+
+/** What somebody types, be it into our editors or into a command line. */
+interface Typed {
+  method?: string
+  /** Before the host. */
+  user?: string
+  /** After the host. */
+  address?: string
+  headers?: Record<string, string>
+  body?: string
+}
+
+/** Writes down every byte of a request, and answers once it is complete. */
+async function startRecorder() {
+  const requests: string[] = []
+  const server = createServer((socket) => {
+    let heard = ''
+    socket.on('error', () => {})
+    socket.on('data', (data) => {
+      heard += data.toString('latin1')
+      const [, head, body = ''] = /^(.*?\r\n)\r\n(.*)$/s.exec(heard) ?? []
+      if (head === undefined) return
+      const length = Number(/^content-length: *(\d+)/im.exec(head)?.[1] ?? 0)
+      if (body.length < length) return
+      requests.push(heard)
+      socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\nConnection: close\r\n\r\n')
+    })
+  })
+  return { host: await listen(server as never), requests }
+}
+
+/** These every client has of its own, unless somebody types them. */
+const ownHeaders = ['user-agent', 'accept', 'accept-encoding', 'connection']
+
+function comparable(request: string, { headers = {} }: Typed): string {
+  const [head, ...body] = request.split('\r\n\r\n')
+  const [line, ...fields] = head!.split('\r\n')
+  const typed = Object.keys(headers).map((name) => name.toLowerCase())
+  const kept = fields.filter((field) => {
+    const name = field.split(':')[0]!.toLowerCase()
+    // That there is no body may be said or left out.
+    return typed.includes(name) || !(ownHeaders.includes(name) || field === 'Content-Length: 0')
+  })
+  return [line, ...kept.map((field) => field.trimEnd()).sort(), '', body.join('\r\n\r\n')].join('\n')
+}
+
+async function byCommandLine(url: string, { method = 'GET', headers = {}, body }: Typed) {
+  const fields = Object.entries(headers).flatMap(([name, value]) => [
+    '-H',
+    name + (value ? `: ${value}` : ';'),
+  ])
+  await promisify(execFile)('curl', [
+    ...['--silent', '--show-error', '--globoff', '--noproxy', '*', '--max-time', '10'],
+    ...(method === 'HEAD' ? ['--head'] : ['--request', method]),
+    ...(body === undefined ? [] : ['--data-binary', body]),
+    ...fields,
+    url,
+  ])
+}
+
+/** As the page does it, from what its editors hold. */
+async function byUs(url: string, { method = 'GET', headers = {}, body = '' }: Typed) {
+  const anything = { document: { paths: { '/': { get: {} } } }, place: { path: '/', method: 'get' } }
+  const { context, parsed } = callContext({ ...anything, serverUrl: url, variables: {} }, englishText)
+  const rows = Object.entries(headers).map(([name, value]) => [
+    parameterKey('header', name),
+    { value, enabled: true },
+  ])
+  const edited = {
+    ...context,
+    request: {
+      ...context.request,
+      url,
+      requestMethod: method,
+      values: Object.fromEntries(rows),
+      body,
+      bodyType: headers['Content-Type'] ?? '',
+    },
+  }
+  const order = httpOrder(prepareRequest(edited), edited, parsed)
+  const answer = await engine.send(
+    { ...order, sessionId: 'one', transport: {} },
+    AbortSignal.timeout(10_000),
+    () => {},
+  )
+  if (!answer.success) throw new Error(answer.error)
+}
+
+const posted = (type: string, body: string, method = 'POST'): Typed => ({
+  method,
+  body,
+  headers: { 'Content-Type': type },
+})
+
+const addresses =
+  `/ /a /a/ //a /a//b /a/./b /a/../b /a%2Fb /a%2fb /a;b=1 /a:b /a@b /a,b /a'b /a(b) /a!b /a*b /a+b
+  /a%20b /a=b /a&b /a$b /~a /a|b /a[1] /a% /a%zz /%E4 /a.b /a-b_c /a%00 /%7Euser ? /? ?? ?wsdl /x?wsdl ?a= ?a=1+2
+  ?a=1%2B2 ?a=b=c ?a=1&a=2 ?a=1&b=2&a=3 ?b&a ?&a=1&&b=2& ?a[]=1&a[]=2 ?a[b]=c ?q='x' ?a=%zz ?a=% ?a=%E4 ?a=1;b=2
+  ?x=a/b?c ?a=b%20c ?url=http://x.y/z?a=b ?a=| ?a=^ ?a=\` ?a=%00 ?=1 ?= ?a#frag #frag /a#b?c ?a=* ?a=~ ?a=(1) ?a=$1
+  ?a=, ?a=: ?a=@ ?a=! ?a=\\ ?a=%2C&b=, ?%61=1 ?a%5B%5D=1 ?a=%0A ?A=%c3%a4 ?a.b=1 ?a=1& ?a? ?a=%7B%7D ?$filter=a%20eq%20'b'
+  ?a=1&A=2 ?a=+ ?a=%2f ?a=//b ?a=../b`.split(/\s+/)
+
+const methods = 'GET POST PUT PATCH DELETE HEAD OPTIONS TRACE QUERY PURGE M-SEARCH PROPFIND REPORT'.split(' ')
+
+const headers =
+  `X-A:1 x-a:1 X_A:1 X-A: X-A:a,_b;c="d" X-A:a__b X-A:ä€ X-A:é X-A:' X-A:%20 X-A:\\ X-A:{} X-A:a:b X-A:=
+  Accept:text/html accept:*/* User-Agent:me/1 Host:other.example Authorization:Bearer_a.b-c authorization:Basic_eDp5
+  Cookie:a=1;_b="2" cookie:a Accept-Encoding:identity Connection:close Connection:keep-alive Range:bytes=0-
+  Referer:http://x/ Origin:null If-None-Match:"x" Content-Type:text/plain Accept-Language:de,_en;q=0.5 TE:trailers
+  X-Forwarded-For:1.2.3.4 X-HTTP-Method-Override:PUT DNT:1 SOAPAction:"urn:x" Date:now X-API-Key:k Prefer:return=minimal`
+    .split(/\s+/)
+    .map((line): Typed => {
+      const [, name, value] = /^([^:]+):(.*)$/.exec(line)!
+      return { headers: { [name!]: value!.replaceAll('_', ' ') } }
+    })
+
+const jsonBodies = [
+  ...[
+    '{}',
+    ' {"a":1}\n',
+    '{"a":1,"a":2}',
+    '{"n":12345678901234567890}',
+    '{"n":1.0}',
+    '"x"',
+    'null',
+    '[1, 2]',
+  ],
+  ...['{"ä":"€😀"}', '{\r\n"a": 1\r\n}', '{"a":"\\u00e4"}', '{"a":"{b}"}'],
+]
+const types = `text/plain application/xml text/csv application/vnd.api+json application/octet-stream
+  text/plain;charset=utf-8 application/x-www-form-urlencoded;charset=utf-8 application/x-ndjson`.split(/\s+/)
+
+const everything: Typed[] = [
+  ...addresses.map((address) => ({ address })),
+  ...['me:secret', 'me', 'me:', ':secret', 'm%40e:p%3As', 'ä:%'].map((user) => ({ user })),
+  ...methods.flatMap((method) => [
+    { method },
+    { method, address: '/x?a&b=1+2' },
+    posted('application/json', '{"a": 1}', method),
+    posted('text/plain', 'a', method),
+  ]),
+  ...headers,
+  ...jsonBodies.map((body) => posted('application/json', body)),
+  ...types.map((type) => posted(type, 'a=1&b=x y\n\n<c/>\r\n')),
+  ...[900, 10_000, 60_000].map((size) => posted('text/plain', 'ä'.repeat(size))),
+  { headers: { 'X-A': 'x'.repeat(10_000) } },
+  { address: `?a=${'x'.repeat(10_000)}` },
+]
+const requests = everything.filter(({ method, body }) => !(method === 'HEAD' && body))
+
+const isInstalled = spawnSync('curl', ['--version']).status === 0
+
+test.skipIf(!isInstalled)(
+  '200 requests leave as the plainest client sends them, byte by byte',
+  async () => {
+    expect(requests.length).toBeGreaterThan(200)
+    const { host, requests: recorded } = await startRecorder()
+    const heard = async (typed: Typed, send: typeof byUs) => {
+      const url = `http://${typed.user ? `${typed.user}@` : ''}${host}${typed.address ?? ''}`
+      const problem = await send(url, typed).then(
+        () => '',
+        (error) => String(error),
+      )
+      return recorded
+        .splice(0)
+        .map((request) => comparable(request, typed))
+        .join('\n\n')
+        .concat(problem)
+    }
+    for (const typed of requests) {
+      const theirs = await heard(typed, byCommandLine)
+      expect.soft(await heard(typed, byUs), JSON.stringify(typed).slice(0, 200)).toBe(theirs)
+    }
+  },
+  120_000,
+)

@@ -1,0 +1,139 @@
+import { errorText } from '../../base/error-text'
+import type { Opaque } from '../../bridge/answers'
+import type { ProtocolResponse } from '../../bridge/services/protocol'
+import type { SessionEvent } from '../../bridge/services/session'
+import type { ScriptReport } from '../../request/model/script-report'
+import type { SentRequest } from '../../request/model/sent-request'
+import type { DataRow } from '../../scenario/model/plan/scenario-plan'
+import { bodyValue, headerOf } from '../../scenario/model/run/check-assertion'
+import { judgeAnswer } from '../../scenario/model/run/judge-answer'
+import { refusalOf } from '../../scenario/model/run/refusal'
+import type {
+  CheckedAssertion,
+  ReportRequest,
+  ReportResponse,
+  ReportStep,
+  Variables,
+} from '../../scenario/model/run/scenario-report'
+import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
+import { type CallRoad, callOperation } from '../calls/call-operation'
+
+export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
+
+/** What a step leaves to the next ones. */
+export interface Carried {
+  variables: Variables
+  cookies: Opaque[]
+}
+
+export interface Execution {
+  outcome: Pick<
+    ReportStep,
+    'status' | 'durationMs' | 'error' | 'assertions' | 'extracted' | 'request' | 'response'
+  >
+  carried: Carried
+}
+
+/**
+ * Sends one request of a step and looks at its answer. Never fails: what went wrong is the outcome.
+ *
+ * @param order.cells of the step's own row: they win over the variables, and are gone after it
+ */
+export async function executeStep(
+  order: Omit<StepOrder, 'variables'> & { cells: DataRow },
+  before: Carried,
+  road: ScenarioRoad,
+  signal: AbortSignal,
+): Promise<Execution> {
+  const { step, config, cells } = order
+  const given = { ...before.variables, ...cells }
+  const started = performance.now()
+  try {
+    const { call, protocol } = stepCall({ ...order, variables: given })
+    const sent = await callOperation(
+      call,
+      { ...road, transport: config.transport, cookies: before.cookies },
+      signal,
+    )
+    const { response, scripts, cookies = before.cookies } = sent
+    const variables = afterScripts(before.variables, given, scripts)
+    const request = sent.request && reportedRequest(sent.request)
+    if (!response) {
+      const error = signal.aborted ? 'Cancelled before the answer came.' : sent.error
+      return {
+        outcome: { status: 'error', durationMs: since(started), error, request },
+        carried: { variables, cookies },
+      }
+    }
+
+    const { durationMs } = response
+    const answer = reportedResponse(response, sent.events)
+    const tested = scripts?.assertions.filter(({ skipped }) => !skipped).map(asAssertion)
+    const seen = new Map(Object.entries({ ...variables, ...cells }))
+    const verdict = judgeAnswer(
+      step.request ?? {},
+      { response: answer, durationMs, refusal: refusalOf(protocol, answer), tested },
+      (name) => seen.get(name),
+    )
+    const problem = scripts?.test[0]?.error?.message
+    return {
+      outcome: {
+        ...verdict,
+        ...(problem && { status: 'error', error: `The script after the request failed. ${problem}` }),
+        durationMs,
+        request,
+        response: answer,
+      },
+      carried: { variables: { ...variables, ...verdict.extracted }, cookies },
+    }
+  } catch (error) {
+    const outcome = { status: 'error' as const, durationMs: since(started), error: errorText(error) }
+    return { outcome, carried: before }
+  }
+}
+
+const since = (started: number): number => Math.round(performance.now() - started)
+
+/** What scripts have changed goes on; what they found and left alone may be a cell of the step's row. */
+function afterScripts(variables: Variables, given: Variables, scripts: ScriptReport | undefined): Variables {
+  const left = (scripts?.test.at(-1) ?? scripts?.prerequest.at(-1))?.environment
+  if (!left) return variables
+  const after = new Map(Object.entries(variables))
+  for (const name of new Set([...Object.keys(given), ...Object.keys(left)])) {
+    if (left[name] === given[name]) continue
+    if (left[name] === undefined) after.delete(name)
+    else after.set(name, left[name])
+  }
+  return Object.fromEntries(after)
+}
+
+const asAssertion = ({ name, passed, error }: ScriptReport['assertions'][number]): CheckedAssertion => ({
+  name,
+  passed,
+  ...(error && { error: error.message }),
+})
+
+function reportedRequest({ body, ...request }: SentRequest): ReportRequest {
+  const { url } = request
+  const target = URL.canParse(url) ? new URL(url).pathname + new URL(url).search : url
+  return { ...request, target, ...(body !== undefined && { body: bodyValue(body) }) }
+}
+
+function reportedResponse(
+  { status, statusText, headers, body: text, media, size }: ProtocolResponse,
+  events: readonly SessionEvent[] = [],
+): ReportResponse {
+  const contentType = headerOf(headers, 'content-type')
+  return {
+    status,
+    statusText,
+    ...(contentType && { contentType }),
+    headers,
+    // A picture has no text to show.
+    body: text === '' && media ? `[${contentType}, ${size} bytes]` : bodyValue(text),
+    text,
+    ...(events.length > 0 && {
+      events: events.map(({ direction, kind, event, data }) => ({ direction, kind, event, data })),
+    }),
+  }
+}

@@ -1,0 +1,299 @@
+import type { RequestListener } from 'node:http'
+import { expect, test } from 'vitest'
+import type { Operation } from '../../openapi/document'
+import type { ScenarioStep } from '../../scenario/model/plan/scenario-plan'
+import type { RunConfig } from '../../scenario/model/run/run-config'
+import { useEngine } from '../protocol/test/engine-for-tests'
+import { bodyOf, serve, serveSecurely } from '../protocol/test/servers'
+import { openScenarios } from './test/open-scenarios'
+
+const engine = useEngine()
+
+/** A shop that asks for a token. `log` has a line for each request. */
+async function startShop() {
+  const log: string[] = []
+  const answer: RequestListener = async (request, response) => {
+    const { method, url, headers } = request
+    const body = String(await bodyOf(request))
+    log.push([method, url, headers.authorization, body].filter(Boolean).join(' '))
+    response.setHeader('Content-Type', 'application/json')
+    if (url === '/login') return response.end('{"data":{"token":"abc"}}')
+    if (headers.authorization !== 'Bearer abc') response.statusCode = 401
+    const { quantity, sku = url?.split('/').at(-1) } = body ? JSON.parse(body) : {}
+    response.end(JSON.stringify({ id: 7, sku, quantity }))
+  }
+  return { url: await serve(answer), log }
+}
+
+const shop = {
+  'POST /login': {},
+  'POST /orders': {
+    requestBody: {
+      content: {
+        'application/json': {
+          schema: { properties: { sku: { type: 'string' }, quantity: { type: 'integer' } } },
+        },
+      },
+    },
+  },
+  'GET /orders/{id}': { parameters: [{ name: 'id', in: 'path', required: true }] },
+}
+const login: ScenarioStep = {
+  ref: 'POST /login',
+  name: 'Log in',
+  request: {
+    values: { body: { user: '{{ user }}' } },
+    extract: [{ name: 'token', from: 'body', path: '$.data.token' }],
+    assertions: [{ name: 'Status is 200', assert: 'status', value: 200 }],
+  },
+}
+const header = { Authorization: 'Bearer {{token}}' }
+const order: ScenarioStep = {
+  ref: 'POST /orders',
+  name: 'Order',
+  request: {
+    values: { header, body: { sku: '{{sku}}', quantity: '{{quantity}}' } },
+    extract: [{ name: 'orderId', from: 'body', path: '$.id' }],
+  },
+}
+const read: ScenarioStep = {
+  ref: 'GET /orders/{id}',
+  name: 'Read it back',
+  request: {
+    values: { header, path: { id: '{{orderId}}' } },
+    assertions: [{ name: 'It is the order', assert: 'jsonPath', path: '$.id', equals: '{{orderId}}' }],
+  },
+}
+
+test('what one step gets, the next ones use; events come in order and before the report', async () => {
+  const { url, log } = await startShop()
+  const { run, story } = openScenarios(engine)
+  const report = await run(shop, {
+    variables: { baseUrl: url, user: 'ana "a"', sku: 'x1', quantity: '3' },
+    steps: [login, order, read],
+  })
+  expect(log).toEqual([
+    'POST /login {"user":"ana \\"a\\""}',
+    'POST /orders Bearer abc {"sku":"x1","quantity":3}',
+    'GET /orders/7 Bearer abc',
+  ])
+  expect(story()).toEqual([
+    'scenario:start',
+    'step:start 0',
+    'step:finish 0 passed',
+    'step:start 1',
+    'step:finish 1 passed',
+    'step:start 2',
+    'step:finish 2 passed',
+    'scenario:finish passed',
+  ])
+  expect(report).toMatchObject({
+    status: 'passed',
+    summary: { total: 3, passed: 3, failed: 0, errors: 0, skipped: 0, passRate: 100 },
+    variables: { token: 'abc', orderId: '7' },
+  })
+  expect(report.steps[1]).toMatchObject({
+    index: 1,
+    ref: 'POST /orders',
+    method: 'POST',
+    request: {
+      method: 'POST',
+      url: `${url}/orders`,
+      target: '/orders',
+      headers: { Authorization: 'Bearer abc' },
+    },
+    response: { status: 200, contentType: 'application/json', body: { id: 7, quantity: 3 } },
+    extracted: { orderId: '7' },
+  })
+})
+
+test('rows repeat the whole run or one step, each time with their own values', async () => {
+  const { url, log } = await startShop()
+  const { run, events } = openScenarios(engine)
+  const many: ScenarioStep = {
+    ...order,
+    request: { ...order.request, data: [{ quantity: '1' }, { quantity: 'two' }] },
+  }
+  const report = await run(shop, {
+    variables: { baseUrl: url, token: 'abc' },
+    data: [{ sku: 'a' }, { sku: 'b' }],
+    iterations: 3,
+    steps: [many, read],
+  })
+  const runOf = (sku: string) => [
+    `POST /orders Bearer abc {"sku":"${sku}","quantity":1}`,
+    // No number, and yet somebody wants to see what the server says to it.
+    `POST /orders Bearer abc {"sku":"${sku}","quantity":"two"}`,
+    'GET /orders/7 Bearer abc',
+  ]
+  expect(log).toEqual(['a', 'b', 'b'].flatMap(runOf))
+  const places = events()
+    .filter(({ type }) => type === 'step:finish')
+    .map(({ step, scenarioIteration, stepIteration }) =>
+      [scenarioIteration, step!.index, stepIteration].join(' '),
+    )
+  expect(places).toEqual(['0 0 0', '0 0 1', '0 1 0', '1 0 0', '1 0 1', '1 1 0', '2 0 0', '2 0 1', '2 1 0'])
+  expect(report.steps).toHaveLength(9)
+  expect(report.iterations).toEqual({ scenarioCount: 3 })
+  // A cell is gone after its row.
+  expect(report.variables).not.toHaveProperty('quantity')
+})
+
+test('each execution ends in one finish or skip, whatever failed before', async () => {
+  const { url, log } = await startShop()
+  const { run, events } = openScenarios(engine)
+  const wrong: ScenarioStep = {
+    ref: 'POST /login',
+    request: {
+      data: [{ a: '1' }, { a: '2' }],
+      assertions: [{ name: 'is 404', assert: 'status', value: 404 }],
+    },
+  }
+  const plan = { variables: { baseUrl: url }, data: [{ b: '1' }, { b: '2' }] }
+  const report = await run(shop, { ...plan, steps: [{ ...login, skip: true }, wrong, read] })
+  const reasons = report.steps.map(({ index, status, notRunReason }) =>
+    [index, notRunReason ?? status].join(' '),
+  )
+  expect(reasons).toEqual([
+    '0 Skipped by plan',
+    '1 failed',
+    '1 Stopped after failed iteration 1',
+    '2 Stopped after failed step 2',
+    '0 Skipped by plan',
+    '1 Stopped after failed run 1',
+    '1 Stopped after failed run 1',
+    '2 Stopped after failed run 1',
+  ])
+  expect(report).toMatchObject({
+    status: 'failed',
+    summary: { total: 8, passed: 0, failed: 1, errors: 0, skipped: 7, passRate: 0 },
+  })
+  expect(log).toEqual(['POST /login'])
+  expect(events().at(-1)).toEqual({ type: 'scenario:finish', status: 'failed', message: 'halted' })
+  expect(events().filter(({ step }) => step)).toHaveLength(8)
+
+  const whole = await run(shop, { ...plan, stopOnFailure: false, steps: [wrong, read] })
+  expect(whole.steps.map(({ status }) => status).join(' ')).toBe('failed failed error failed failed error')
+  expect(whole.steps[2]!.error).toBe('Variable orderId is not defined.')
+  expect(log).toHaveLength(5)
+  expect(events().at(-1)).toEqual({ type: 'scenario:finish', status: 'failed' })
+
+  const idle = await run(shop, { steps: [{ ...login, skip: true }] })
+  expect(idle).toMatchObject({ status: 'failed', summary: { passed: 0, skipped: 1 } })
+})
+
+test('a wrong expectation says what was expected and what came', async () => {
+  const { url } = await startShop()
+  const { run } = openScenarios(engine)
+  const { steps } = await run(shop, {
+    variables: { baseUrl: url },
+    steps: [
+      {
+        ref: 'POST /login',
+        request: {
+          extract: [{ name: 'id', from: 'body', path: '$.id' }],
+          assertions: [
+            { name: 'status', assert: 'status', value: 201 },
+            { name: 'field', assert: 'jsonPath', path: '$.data.token', equals: 'xyz' },
+            { name: 'time', assert: 'responseTime', max: 0.0001 },
+            { name: 'right', assert: 'status', value: 200 },
+          ],
+        },
+      },
+    ],
+  })
+  const { assertions, status, error, durationMs } = steps[0]!
+  expect([status, error]).toEqual(['failed', 'The answer has no $.id for the variable "id".'])
+  expect(assertions).toEqual([
+    {
+      name: 'status',
+      passed: false,
+      error: 'Expected 201, got 200',
+      evidence: { kind: 'status', expected: 201, actual: 200 },
+    },
+    {
+      name: 'field',
+      passed: false,
+      error: 'Expected "xyz", got "abc"',
+      evidence: { kind: 'jsonPath', path: '$.data.token', expected: 'xyz', actual: 'abc' },
+    },
+    expect.objectContaining({
+      name: 'time',
+      passed: false,
+      evidence: expect.objectContaining({ actual: durationMs }),
+    }),
+    { name: 'right', passed: true },
+  ])
+})
+
+test('a request without an answer says why, and what was to go out', async () => {
+  const secure = await serveSecurely((_, response) => response.end())
+  const { run } = openScenarios(engine)
+  const only = { steps: [{ ref: 'GET /a' }] }
+  const outcome = async (
+    config: Partial<RunConfig>,
+    operations: Record<string, Operation> = { 'GET /a': {} },
+  ) => {
+    const [step] = (await run(operations, only, config)).steps
+    return [step!.status, step!.error, step!.request?.url]
+  }
+  const slow = await serve(() => {})
+  const round = await serve((_, response) => response.writeHead(302, { Location: '/a' }).end())
+  const large = await serve((_, response) => response.end('x'.repeat(3_000_000)))
+  expect(await outcome({ serverUrl: secure })).toEqual([
+    'error',
+    expect.stringContaining('certificate'),
+    `${secure}/a`,
+  ])
+  expect(await outcome({ serverUrl: secure, transport: { tls: { strictSSL: false } } })).toEqual([
+    'passed',
+    undefined,
+    `${secure}/a`,
+  ])
+  expect(await outcome({ serverUrl: slow, timeout: 100 })).toEqual([
+    'error',
+    'Request timed out after 100 ms',
+    `${slow}/a`,
+  ])
+  expect(await outcome({ serverUrl: round })).toEqual(['error', 'Exceeded maxRedirects (10)', `${round}/a`])
+  expect(await outcome({ serverUrl: large })).toEqual([
+    'error',
+    'Maximum response size reached',
+    `${large}/a`,
+  ])
+  expect(await outcome({})).toEqual(['error', 'The document names no absolute server.', undefined])
+  expect(await outcome({ serverUrl: slow }, {})).toEqual([
+    'error',
+    'The document has no operation GET /a.',
+    undefined,
+  ])
+})
+
+test('an id keeps all its digits on the way from one request to the next', async () => {
+  const log: string[] = []
+  const url = await serve(async (request, response) => {
+    log.push(`${request.url} ${await bodyOf(request)}`)
+    response.end('{"id":9007199254740993,"name":"12345678901234567890"}')
+  })
+  const { run } = openScenarios(engine)
+  const schema = { properties: { id: { type: 'integer' } } }
+  const operations = {
+    'GET /a': {},
+    'POST /a/{id}': { requestBody: { content: { 'application/json': { schema } } } },
+  }
+  const report = await run(operations, {
+    variables: { baseUrl: url },
+    steps: [
+      { ref: 'GET /a', request: { extract: [{ name: 'id', from: 'body', path: '$.id' }] } },
+      {
+        ref: 'POST /a/{id}',
+        request: {
+          values: { path: { id: '{{id}}' }, body: { id: '{{id}}' } },
+          assertions: [{ name: 'same', assert: 'jsonPath', path: '$.id', equals: '{{id}}' }],
+        },
+      },
+    ],
+  })
+  expect(report.status).toBe('passed')
+  expect(log).toEqual(['/a ', '/a/9007199254740993 {"id":9007199254740993}'])
+})

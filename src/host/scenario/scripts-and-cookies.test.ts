@@ -1,0 +1,112 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { startGraphqlServer } from '../../../e2e/servers/graphql'
+import { useEngine } from '../protocol/test/engine-for-tests'
+import { bodyOf, serve } from '../protocol/test/servers'
+import { openScenarios } from './test/open-scenarios'
+
+const engine = useEngine()
+
+test('scripts change the request, check the answer, and hand on what they set', async () => {
+  const graphql = await startGraphqlServer({ needsToken: false })
+  onTestFinished(graphql.close)
+  const log: string[] = []
+  const url = await serve(async (request, response) => {
+    log.push(`${request.headers['x-sign']} ${await bodyOf(request)}`)
+    response.end('{"id":7}')
+  })
+  const { run } = openScenarios(engine)
+  const report = await run(
+    {
+      'POST /a': {
+        requestBody: {
+          content: { 'application/json': { schema: { properties: { count: { type: 'integer' } } } } },
+        },
+      },
+      'POST /graphql': { 'x-graphql': { endpoint: graphql.endpoint } },
+      'POST /grpc': { 'x-grpc': { address: '127.0.0.1:9' } },
+    },
+    {
+      stopOnFailure: false,
+      variables: { baseUrl: url, sign: '', count: '1', old: 'x', name: 'A' },
+      steps: [
+        {
+          ref: 'POST /a',
+          request: {
+            values: { header: { 'X-Sign': '{{ sign }}' }, body: { count: '{{count}}', row: '{{row}}' } },
+            data: [{ row: 'r' }],
+            scripts: {
+              preRequest:
+                'pm.environment.set("sign", "s" + pm.environment.get("row")); pm.environment.set("count", "2"); pm.environment.unset("old")',
+              test: 'pm.environment.set("id", String(pm.response.json().id)); pm.test("fails", () => pm.expect(1).to.equal(2)); pm.test.skip("later", () => {})',
+            },
+          },
+        },
+        {
+          ref: 'POST /graphql',
+          request: {
+            values: {
+              body: { query: 'query($id: ID!) { user(id: $id) { name } }', variables: { id: '{{id}}' } },
+            },
+            scripts: {
+              test: 'pm.test("is 7", () => pm.expect(pm.response.json().data.user.name).to.equal("User 7"))',
+            },
+          },
+        },
+        { ref: 'POST /a', request: { scripts: { preRequest: 'throw new Error("no key")' } } },
+        { ref: 'POST /a', request: { scripts: { test: 'undefined.nothing' } } },
+        { ref: 'POST /grpc', request: { scripts: { test: '1' } } },
+      ],
+    },
+  )
+  expect(log).toEqual(['sr {"count":2,"row":"r"}', 'undefined '])
+  expect(report.variables).toEqual({ baseUrl: url, sign: 'sr', count: '2', id: '7', name: 'A' })
+  expect(report.steps.map(({ status, error }) => [status, error])).toEqual([
+    ['failed', undefined],
+    ['passed', undefined],
+    ['error', expect.stringContaining('no key')],
+    ['error', expect.stringContaining('The script after the request failed. TypeError')],
+    ['error', 'Scripts run only with HTTP, SSE and GraphQL requests.'],
+  ])
+  expect(report.steps[0]).toMatchObject({
+    assertions: [{ name: 'fails', passed: false, error: expect.stringContaining('to equal 2') }],
+    // As it went out, not as it stands in the plan.
+    request: { headers: { 'X-Sign': 'sr' }, body: { count: 2 } },
+  })
+})
+
+test('cookies live as long as one run of the plan, and meet no others', async () => {
+  let logins = 0
+  const log: string[] = []
+  const url = await serve((request, response) => {
+    log.push(String(request.headers.cookie))
+    if (request.url === '/login') response.setHeader('Set-Cookie', `session=${++logins}; Path=/`)
+    response.end()
+  })
+  const { run } = openScenarios(engine)
+  const steps = ['/login', '/me'].map((path) => ({ ref: `GET ${path}` }))
+  const plan = { iterations: 2, steps }
+  await run({ 'GET /login': {}, 'GET /me': {} }, plan, { serverUrl: url })
+  await run({ 'GET /login': {}, 'GET /me': {} }, plan, {
+    serverUrl: url,
+    requester: { disableCookies: true },
+  })
+  expect(log).toEqual(['undefined', 'session=1', 'undefined', 'session=2', ...Array(4).fill('undefined')])
+})
+
+test('a form carries texts, and never a file of the user', async () => {
+  let sent = ''
+  const url = await serve(async (request, response) => {
+    sent = `${request.headers['content-type']} ${await bodyOf(request)}`
+    response.end()
+  })
+  const { run } = openScenarios(engine)
+  const body = { user: '{{user}}', avatar: { __file: '/etc/hostname' } }
+  const form = { requestBody: { content: { 'application/x-www-form-urlencoded': {} } } }
+  await run(
+    { 'POST /a': form },
+    { variables: { baseUrl: url, user: 'a&b' }, steps: [{ ref: 'POST /a', request: { values: { body } } }] },
+  )
+  expect(sent).toBe(
+    'application/x-www-form-urlencoded user=a%26b&avatar=%7B%22__file%22%3A%22%2Fetc%2Fhostname%22%7D',
+  )
+})

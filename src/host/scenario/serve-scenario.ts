@@ -1,0 +1,30 @@
+import { answering } from '../answering'
+import type { Host } from '../host'
+import type { RequestEngine } from '../protocol/request-engine'
+import { runScenario } from './run-scenario'
+
+/** Runs scenarios for the windows. A run ends with the window that has started it. */
+export function serveScenario(host: Host, engine: RequestEngine): void {
+  const running = new Map<string, AbortController>()
+
+  host.handle('scenario:run', async ({ jobId, ...order }, caller) => {
+    const cancelling = new AbortController()
+    running.set(jobId, cancelling)
+    const stopped = AbortSignal.any([cancelling.signal, caller.gone])
+    const road = { engine, folder: host.folder }
+    try {
+      return await answering(async () => ({
+        report: await runScenario(order, road, stopped, (event) =>
+          host.broadcast('scenario:event', { jobId, event }),
+        ),
+      }))
+    } finally {
+      running.delete(jobId)
+    }
+  })
+
+  host.handle('scenario:cancel', ({ jobId }) => {
+    for (const [id, job] of running) if (jobId === undefined || id === jobId) job.abort()
+    return { success: true }
+  })
+}

@@ -1,0 +1,10 @@
+import type { TransportOptions } from '../../request/model/transport-options'
+import { readSettings } from './serve-settings'
+
+/** How the user's settings let requests leave the machine: behind a proxy nothing else gets out. */
+export async function storedTransport(folder: string): Promise<TransportOptions> {
+  const { proxy, tls, strictSSL } = ((await readSettings(folder)) ?? {}) as TransportOptions & {
+    strictSSL?: boolean
+  }
+  return { proxy, tls: { ...tls, strictSSL } }
+}

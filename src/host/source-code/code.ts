@@ -1,0 +1,180 @@
+/**
+ * What a source file says, in one form for all languages: enough to follow a program's values and types, and no more.
+ * The readers in `languages/` make it.
+ */
+export interface SourceCode {
+  /** The package or namespace that the file says it belongs to. */
+  space: string
+  imports: Import[]
+  body: Statement[]
+  /** What others may import under which name; languages that list nothing export all they define. */
+  exports?: Export[]
+  /** Modules that stand inside of this one. */
+  modules?: { name: string; code: SourceCode }[]
+}
+
+export interface Import {
+  /** `*` when all names of the module come in as they are. */
+  local: string
+  /** `default`, `*` for the module itself, or the exported name. */
+  imported: string
+  from: string
+  line: number
+}
+
+export interface Export {
+  /** `*` passes on all that the other module exports. */
+  as: string
+  value?: Expression
+  from?: string
+}
+
+export type Expression =
+  | { is: 'text'; value: string }
+  /** A text in pieces, some of them computed. */
+  | { is: 'joined'; parts: Expression[] }
+  | { is: 'constant'; value: number | boolean | null }
+  | { is: 'name'; name: string }
+  | { is: 'member'; of: Expression; name: string }
+  | { is: 'item'; of: Expression; at: Expression }
+  | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
+  | { is: 'object'; entries: Entry[]; type?: Type }
+  | { is: 'list'; items: Expression[]; type?: Type }
+  | { is: 'function'; code: FunctionCode }
+  /** One of several, the likeliest first: `a ?? b`, `x ? a : b`. As a test, all or any of them have to hold. */
+  | { is: 'choice'; of: Expression[]; holds?: 'all' | 'any' }
+  /** Whether both are the same, or are not. */
+  | { is: 'same'; left: Expression; right: Expression; not?: boolean }
+  | { is: 'not'; of: Expression }
+  | { is: 'typed'; of: Expression; type: Type }
+  /** A type used as a value: `typeof(User)`, `User.class`. */
+  | { is: 'type'; type: Type }
+  /** A value that gets a name on the way: `found is User user`, `(n := len(a))`. */
+  | { is: 'called'; name: string; of: Expression; type?: Type }
+  /** `app = module.exports = make()`: what is put somewhere is a value, too. */
+  | { is: 'put'; to: Expression; value: Expression }
+  /** Statements with a value: what they `give`. */
+  | { is: 'block'; body: Statement[] }
+  /** Anything else: its parts still may do something. */
+  | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number' }
+
+export interface Argument {
+  name?: string
+  value: Expression
+  /** `...list`, `**options` */
+  spread?: boolean
+}
+
+/** Without a key the value's own members are taken over. */
+export interface Entry {
+  key?: Expression
+  value: Expression
+}
+
+export type Pattern =
+  | string
+  | { fields: { key: string; to: Pattern; value?: Expression }[]; rest?: string }
+  | { items: (Pattern | null)[] }
+
+export type Statement =
+  | { is: 'let'; to: Pattern; type?: Type; value?: Expression }
+  | { is: 'set'; to: Expression; value: Expression }
+  | { is: 'do'; value: Expression }
+  | { is: 'return'; value?: Expression }
+  | { is: 'give'; value: Expression }
+  | { is: 'throw'; value?: Expression }
+  | { is: 'each'; to: Pattern; over: Expression; body: Statement[] }
+  /** `maybe` when it may be passed over, like the body of a loop. */
+  | { is: 'block'; body: Statement[]; maybe?: boolean }
+  /** The first way whose test holds is taken; one without a test always is. */
+  | { is: 'ways'; ways: Way[] }
+  | { is: 'function'; code: FunctionCode }
+  | { is: 'type'; code: TypeCode }
+
+export interface Way {
+  when?: Expression
+  body: Statement[]
+}
+
+/** A decorator, annotation, attribute or tag. */
+export interface Mark {
+  name: string
+  args: Argument[]
+  line: number
+  /** Where a mark is a call like any other, such as `@app.get('/')`. */
+  value?: Expression
+}
+
+export interface Parameter {
+  name: string
+  to?: Pattern
+  type?: Type
+  value?: Expression
+  optional?: boolean
+  rest?: boolean
+  marks: Mark[]
+}
+
+export interface FunctionCode {
+  name: string
+  parameters: Parameter[]
+  returns?: Type
+  body: Statement[]
+  marks: Mark[]
+  doc?: string
+  /** Of a method that stands outside of its type. */
+  receiver?: { name: string; type: string }
+  /** Belongs to the type itself, not to its objects. */
+  fixed?: boolean
+  exported?: boolean
+  hidden?: boolean
+  line: number
+  lastLine: number
+}
+
+export interface TypeCode {
+  sort: 'class' | 'interface' | 'enum' | 'alias'
+  name: string
+  /** Names that stand for other types. */
+  parameters: string[]
+  bases: Type[]
+  fields: Field[]
+  methods: FunctionCode[]
+  /** Types defined inside it. */
+  inner: TypeCode[]
+  /** What an alias stands for. */
+  type?: Type
+  marks: Mark[]
+  doc?: string
+  exported?: boolean
+  line: number
+  lastLine: number
+}
+
+export interface Field {
+  name: string
+  type?: Type
+  value?: Expression
+  optional?: boolean
+  fixed?: boolean
+  hidden?: boolean
+  marks: Mark[]
+  doc?: string
+}
+
+export type Type =
+  | { is: 'named'; name: string; of: Type[] }
+  | { is: 'list'; of: Type }
+  | { is: 'map'; of: Type }
+  | { is: 'object'; fields: Field[] }
+  | { is: 'either'; of: Type[] }
+  | { is: 'all'; of: Type[] }
+  | { is: 'tuple'; of: Type[] }
+  | { is: 'exactly'; value: string | number | boolean }
+  | { is: 'nullable'; of: Type }
+  /** The type that a value has: `typeof config`. */
+  | { is: 'of-value'; value: Expression }
+  | { is: 'unknown' }
+
+export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })
+export const nothing: Expression = { is: 'other', parts: [] }

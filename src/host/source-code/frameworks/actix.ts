@@ -1,0 +1,195 @@
+import type { FunctionCode } from '../code'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import {
+  allOf,
+  type Located,
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+import type { Framework } from './framework'
+import { braces } from './path-styles'
+import { type Reading, Router, Routers, routerValue } from './routes'
+import { readHandler, replyOf, rustReplies } from './rust-handlers'
+import { statusOf } from './status'
+
+const style = braces()
+const scope = 'actix.Scope'
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head']
+
+const read = (reading: Reading) => {
+  const handler = oneOf(reading.route.handlers[0])
+  for (const guard of reading.guards) {
+    if (
+      /HttpAuthentication.*bearer|jwt/i.test(
+        JSON.stringify(guard, (_, part) =>
+          typeof part === 'object' && part && 'module' in part ? undefined : part,
+        ) ?? '',
+      )
+    )
+      reading.contract.signedIn('bearerAuth')
+  }
+  if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
+}
+
+const addRoute = (
+  router: Router,
+  method: string,
+  path: string,
+  handler: Value,
+  module: Module,
+  line: number,
+) => router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
+
+/** `#[get("/users")]` makes a service of the function below it. */
+function addMarked(router: Router, one: Value): void {
+  if (one.is !== 'function') return
+  for (const mark of one.code.marks) {
+    const methods = verbs.includes(mark.name) ? [mark.name] : mark.name === 'route' ? methodsIn(one.code) : []
+    const path = mark.args[0]?.value
+    for (const method of methods) {
+      addRoute(
+        router,
+        method.toUpperCase(),
+        path?.is === 'text' ? path.value : '',
+        one,
+        one.scope.module,
+        one.code.line,
+      )
+    }
+  }
+}
+
+const methodsIn = ({ marks }: FunctionCode): string[] =>
+  marks.flatMap(({ args }) =>
+    args.flatMap(({ name, value }) => (name === 'method' && value.is === 'text' ? [value.value] : [])),
+  )
+
+/** `web::get().to(list)` */
+interface Answer {
+  method: string
+  handler: Value
+  line: number
+  module: Module
+}
+
+const begin =
+  (method: string): Native =>
+  ({ line, module }) =>
+    outside('actix.Route', { data: { method, handler: unknown, line, module } satisfies Answer })
+
+const service: Native = (call) => {
+  const router = routerOf(call)
+  for (const one of call.args.flatMap((arg) => (arg.is === 'list' ? arg.items : allOf(arg)))) {
+    if (one.is === 'outside' && one.data instanceof Router)
+      router.add({ is: 'router', path: '', router: one.data })
+    else addMarked(router, one)
+  }
+  return call.self
+}
+
+const route: Native = (call) => {
+  const isResource =
+    oneOf(call.self).is === 'outside' && (oneOf(call.self) as Outside).path === 'actix.Resource'
+  const one = oneOf(isResource ? call.args[0] : call.args[1])
+  if (one.is !== 'outside' || one.path !== 'actix.Route') return call.self
+  const { method, handler, line, module } = one.data as Answer
+  addRoute(routerOf(call), method, isResource ? '' : pathIn(call.args[0]), handler, module, line)
+  return call.self
+}
+
+const prefixed =
+  (path: string): Native =>
+  ({ tracer, args }) => {
+    const router = Routers.of(tracer).make(style)
+    router.prefix = pathIn(args[0])
+    return routerValue(path, router)
+  }
+
+const common: Record<string, Native> = {
+  service,
+  route,
+  /** `configure(users::routes)` lets a function add to it. */
+  configure: (call) => {
+    call.tracer.call(call.args[0] ?? unknown, [call.self ?? unknown], call.module)
+    return call.self
+  },
+  wrap: (call) => {
+    routerOf(call).entries.unshift({ is: 'guards', guards: call.args })
+    return call.self
+  },
+  ...each('app_data data default_service guard external_resource name', ({ self }: Call) => self),
+}
+
+const finish =
+  (status: string): Native =>
+  () =>
+    outside('actix.Response', { data: status })
+
+const statuses =
+  'Ok Created Accepted NoContent BadRequest Unauthorized Forbidden NotFound Conflict UnprocessableEntity InternalServerError Found SeeOther NotModified Gone TooManyRequests ServiceUnavailable'
+
+const withBody =
+  (mediaType: string): Native =>
+  ({ self, args }) =>
+    replyOf({ status: (self as Outside).data as string, value: args[0] ?? unknown, mediaType })
+
+export const actix: Framework = {
+  id: 'actix',
+  language: 'rust',
+  uses: /\bactix_web\b/,
+  calls: {
+    ...rustReplies.calls,
+    'actix_web.App.new': ({ tracer }) => routerValue('actix.App', Routers.of(tracer).make(style, true)),
+    'actix_web.web.scope': prefixed(scope),
+    'actix_web.web.resource': prefixed('actix.Resource'),
+    ...methodsOf(['actix.App', scope, 'actix.Resource', 'actix_web.web.ServiceConfig'], common),
+    'actix.Resource.to': (call) => {
+      addRoute(routerOf(call), '*', '', call.args[0] ?? unknown, call.module, call.line)
+      return call.self
+    },
+    ...methodsOf(['actix_web.web'], {
+      ...Object.fromEntries(verbs.map((name) => [name, begin(name.toUpperCase())])),
+      route: begin('*'),
+    }),
+    'actix.Route.to': ({ self, args }) => {
+      const one = self as Outside
+      return outside('actix.Route', { data: { ...(one.data as Answer), handler: args[0] ?? unknown } })
+    },
+    'actix.Route.guard': ({ self }) => self,
+    // The program is made inside of a function that starts a worker.
+    'actix_web.HttpServer.new': ({ tracer, args, module }) => {
+      tracer.call(args[0] ?? unknown, [], module)
+      return unknown
+    },
+    ...Object.fromEntries(
+      statuses
+        .split(' ')
+        .map((name) => [`actix_web.HttpResponse.${name}`, finish(statusOf(outside(name)) ?? '200')]),
+    ),
+    'actix_web.HttpResponse.build': ({ args }) =>
+      outside('actix.Response', { data: statusOf(args[0]) ?? '200' }),
+    ...methodsOf(['actix.Response'], {
+      json: withBody('application/json'),
+      body: withBody('text/plain'),
+      finish: ({ self }) => replyOf({ status: (self as Outside).data as string }),
+      ...each('content_type insert_header append_header cookie', ({ self }: Call) => self),
+    }),
+    ...Object.fromEntries(
+      statuses
+        .split(' ')
+        .map((name) => [
+          `actix_web.error.Error${name}`,
+          (() => replyOf({ status: statusOf(outside(name)) ?? '500' })) as Native,
+        ]),
+    ),
+    'actix_web.HttpRequest.match_info': ({ tracer }) => ({ is: 'input', input: tracer.contract.path }),
+    'actix_web.HttpRequest.headers': ({ tracer }) => ({ is: 'input', input: tracer.contract.header }),
+  },
+}

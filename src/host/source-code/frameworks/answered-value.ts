@@ -1,0 +1,16 @@
+import type { Contract } from '../program/contract'
+import type { Value } from '../program/values'
+
+/** What a handler gives back is its answer, unless it has answered before and gives back nothing of its own. */
+export function answerWith(contract: Contract, usual = '200'): (value: Value) => void {
+  return (value) => {
+    const isNothing =
+      value.is === 'unknown' ||
+      value.is === 'function' ||
+      (value.is === 'constant' && value.value === null) ||
+      (value.is === 'outside' && !value.data && value.path !== 'type')
+    if (isNothing && (contract.replies.length > 0 || value.is !== 'outside' || !value.path.includes('()')))
+      return
+    contract.reply({ status: contract.status ?? usual, value })
+  }
+}

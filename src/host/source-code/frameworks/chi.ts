@@ -1,0 +1,107 @@
+import { readInto } from '../libraries/go'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { oneOf, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { each } from '../types/basics'
+import type { Framework } from './framework'
+import { httpKnowledge, partNamed, readHandler, replyWith } from './go-handlers'
+import { braces } from './path-styles'
+import { Router, Routers, routerValue } from './routes'
+import { handlersIn } from './script-handlers'
+import { statusOf } from './status'
+
+const style = braces()
+const routers = ['chi.Mux', 'chi.Router']
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const route =
+  (method: string): Native =>
+  (call) => {
+    const { args, module, line } = call
+    routerOf(call).add({
+      is: 'route',
+      route: {
+        method,
+        path: pathIn(args[0]),
+        module,
+        line,
+        handlers: [args[1] ?? unknown],
+        read: readHandler,
+      },
+    })
+    return unknown
+  }
+
+/** `r.Route("/users", func(r chi.Router) { … })` */
+const nested: Native = (call) => {
+  const fill = call.args.at(-1) ?? unknown
+  const router = Routers.of(call.tracer).make(style)
+  const path = call.args.length > 1 ? pathIn(call.args[0]) : ''
+  routerOf(call).add({ is: 'router', path, router })
+  const value = routerValue('chi.Router', router)
+  call.tracer.call(fill, [value], call.module)
+  return value
+}
+
+export const chi: Framework = {
+  id: 'chi',
+  language: 'go',
+  uses: /"github\.com\/go-chi\/(?:chi|render|jwtauth)(?:\/v\d+)?"/,
+  calls: {
+    ...httpKnowledge.calls,
+    ...each('chi.NewRouter chi.NewMux', ({ tracer }: Call) =>
+      routerValue('chi.Mux', Routers.of(tracer).make(style, true)),
+    ),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(
+        'Get Post Put Patch Delete Head Options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
+      ),
+      ...each('HandleFunc Handle', route('*')),
+      ...each('Method MethodFunc', ((call) =>
+        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({
+          ...call,
+          args: call.args.slice(1),
+        })) as Native),
+      ...each('Route Group', nested),
+      Mount: (call) => {
+        const one = oneOf(call.args[1])
+        if (one.is === 'outside' && one.data instanceof Router)
+          routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
+        return unknown
+      },
+      Use: (call) => {
+        routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
+        return unknown
+      },
+      With: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        router.add({ is: 'guards', guards: handlersIn(call.args) })
+        routerOf(call).add({ is: 'router', path: '', router })
+        return routerValue('chi.Router', router)
+      },
+    }),
+    'chi.URLParam': partNamed('path', 1),
+    ...each('render.JSON render.XML', (({ tracer, args }) => {
+      replyWith(tracer.contract, undefined, args[2])
+      return unknown
+    }) as Native),
+    'render.Status': ({ tracer, args }) => {
+      tracer.contract.answers(statusOf(args[1]))
+      return unknown
+    },
+    ...each('render.DecodeJSON render.Bind', (({ args, tracer }) => {
+      const into = args[1]
+      if (into) readInto({ is: 'input', input: tracer.contract.bodyAs('application/json') }, into)
+      return unknown
+    }) as Native),
+    ...each('render.Render render.RenderList', (({ tracer, args }) => {
+      replyWith(tracer.contract, undefined, args[2])
+      return unknown
+    }) as Native),
+    'render.NoContent': ({ tracer }) => {
+      tracer.contract.reply({ status: '204' })
+      return unknown
+    },
+    ...each('jwtauth.Verifier jwtauth.Authenticator', () => outside('jwtauth')),
+  },
+  members: httpKnowledge.members!,
+}

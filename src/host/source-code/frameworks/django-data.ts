@@ -1,0 +1,141 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { Shape, shapeValue } from '../program/shape'
+import { isTrue, itemsOf, list, oneOf, outside, plainTextOf, shaped, type Value } from '../program/values'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
+import { orNull, type Schemas } from '../types/schemas'
+
+// The models of Django, and the serializers that write them.
+
+const schemasOf = (found: Map<string, unknown>) => found.get('schemas') as Schemas
+
+const column =
+  (schema: JsonObject): Native =>
+  ({ named }) => {
+    const longest = oneOf(named.get('max_length'))
+    const choices = itemsOf(named.get('choices')).map((one) =>
+      plainTextOf(one.is === 'list' ? one.items[0] : one),
+    )
+    const isMade =
+      isTrue(named.get('primary_key')) ||
+      isTrue(named.get('auto_now')) ||
+      isTrue(named.get('auto_now_add')) ||
+      isTrue(named.get('editable'))
+    const said: JsonObject = {
+      ...schema,
+      ...(longest.is === 'constant' && { maxLength: longest.value }),
+      ...(choices.length > 0 && !choices.includes(undefined) && { enum: choices }),
+      ...(isMade && { readOnly: true }),
+      ...(plainTextOf(named.get('help_text')) && { description: plainTextOf(named.get('help_text')) }),
+    }
+    const isNullable = isTrue(named.get('null'))
+    const isOptional = isNullable || isMade || isTrue(named.get('blank')) || named.has('default')
+    return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
+  }
+
+const fields: Record<string, Native> = {
+  ...each('CharField TextField SlugField GenericIPAddressField', column(string)),
+  ...each(
+    'IntegerField SmallIntegerField BigIntegerField PositiveIntegerField PositiveSmallIntegerField',
+    column(integer),
+  ),
+  ...each('AutoField BigAutoField', column({ ...integer, readOnly: true })),
+  ...each('ForeignKey OneToOneField', column(integer)),
+  FloatField: column(number),
+  DecimalField: column(format('decimal')),
+  BooleanField: column(boolean),
+  DateTimeField: column(format('date-time')),
+  DateField: column(format('date')),
+  TimeField: column(format('time')),
+  DurationField: column(string),
+  EmailField: column(format('email')),
+  URLField: column(format('uri')),
+  UUIDField: column(format('uuid')),
+  JSONField: column({ type: 'object' }),
+  ...each('FileField ImageField', column(binary)),
+  ManyToManyField: column({ type: 'array', items: integer }),
+}
+
+/** Each model has a number of its own, unless it says otherwise. */
+const model: Derived = ({ code }, own) => {
+  const hasKey = code.fields.some(
+    ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
+  )
+  const properties = { ...(!hasKey && { id: { ...integer, readOnly: true } }), ...recordOf(own.properties) }
+  return { ...own, properties }
+}
+
+/** `class Meta: model = User; fields = ['id', 'name']` */
+const modelSerializer: Derived = (type, own, tracer) => {
+  const meta = type.code.inner.find(({ name }) => name === 'Meta')
+  const said = (name: string): Value | undefined => {
+    const value = meta?.fields.find((one) => one.name === name)?.value
+    return value && tracer.evaluate(value, type.module.scope)
+  }
+  const schemas = schemasOf(tracer.found)
+  const source = schemas.resolved(schemas.ofValue(said('model')))
+  const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
+  const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
+  const declared = recordOf(own.properties)
+  const all = recordOf(source.properties)
+  const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
+  const properties = Object.fromEntries(
+    wanted.flatMap((name) => {
+      if (excluded.includes(name)) return []
+      const schema = recordOf(declared[name] ?? all[name])
+      return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
+    }),
+  )
+  const needed = new Set([
+    ...listOf(own.required),
+    ...listOf(source.required).filter((name) => !Object.hasOwn(declared, String(name))),
+  ])
+  const required = Object.keys(properties).filter(
+    (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
+  )
+  return { type: 'object', properties, ...(required.length > 0 && { required }) }
+}
+
+/** A serializer with data from a request checks it; around a thing, it writes that. */
+const serializer: Native = ({ tracer, self, named, args }) => {
+  const schemas = schemasOf(tracer.found)
+  const schema = schemas.ofValue(self)
+  const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
+  const data = oneOf(named.get('data') ?? args[1])
+  if (data.is === 'input') data.input.schema = whole
+  return outside('django.serializer', { data: whole })
+}
+
+/** `User.objects.filter(…)` */
+const entity = ({ self }: Call): Value => {
+  const one = self?.is === 'outside' ? (self.data as Value | undefined) : undefined
+  return one?.is === 'type'
+    ? { is: 'instance', typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module } }
+    : { is: 'unknown' }
+}
+
+export const djangoData: Knowledge = {
+  derived: {
+    'django.db.models.Model': model,
+    ...each(
+      'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
+      modelSerializer,
+    ),
+  },
+  calls: {
+    ...methodsOf(['django.db.models'], fields),
+    ...each(
+      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new',
+      serializer,
+    ),
+    ...methodsOf(['django.objects'], {
+      ...each('get first last create earliest latest', entity),
+      ...each('all filter exclude order_by select_related prefetch_related', ((call) =>
+        list([entity(call)], true)) as Native),
+      count: () => shaped(integer),
+    }),
+  },
+  members: {
+    'django.db.models.Model.objects': (self) => outside('django.objects', { data: self }),
+  },
+}

@@ -1,0 +1,524 @@
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode, TypeCode } from '../code'
+import type { Contract } from '../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import {
+  allOf,
+  isTrue,
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import { answerWith } from './answered-value'
+import { djangoData } from './django-data'
+import type { Framework } from './framework'
+import { methodOf } from './marks'
+import { angles, type PathStyle } from './path-styles'
+import { type MadeResponse, responseIn } from './python-responses'
+import { joinPaths, type Reading, type Router, Routers } from './routes'
+import { followHandlers, replyToErrors } from './script-handlers'
+import { statusOf } from './status'
+
+const simple = angles()
+/** `path('<int:id>/')` and `re_path(r'^(?P<id>\\d+)/$')` */
+const style: PathStyle = {
+  isStrict: true,
+  forms: (path) =>
+    simple.forms(
+      path
+        .replace(/\(\?P<(\w+)>((?:[^()]|\([^()]*\))*)\)/g, (_, name: string, rule: string) =>
+          /^(?:\\d|\[0-9\])/.test(rule) ? `<int:${name}>` : `<${name}>`,
+        )
+        .replace(/[\^$]|\\(?=[./-])/g, ''),
+    ),
+}
+
+/** What `path()` makes: it is put into a list first, and the list into others. */
+interface Listed {
+  path: string
+  handler: Value
+  line: number
+  module: Module
+}
+
+const listed: Native = ({ args, named, line, module }) =>
+  outside('django.path', {
+    data: {
+      path: pathIn(args[0] ?? named.get('route')),
+      handler: args[1] ?? named.get('view') ?? unknown,
+      line,
+      module,
+    } satisfies Listed,
+  })
+
+/** Names another list of paths: by its module, by itself, or with the name of its application. */
+const include: Native = ({ tracer, args, module }) => {
+  const first = oneOf(args[0])
+  const one =
+    first.is === 'list' && (first.items[0]?.is === 'text' || first.items[0]?.is === 'list')
+      ? first.items[0]
+      : first
+  const name = textOf(one)
+  const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
+  if (!other) return outside('django.include', { data: one })
+  included(tracer).add(other)
+  return outside('django.include', { data: tracer.names.exported(other, 'urlpatterns', 'value') ?? unknown })
+}
+
+const included = ({ found }: Tracing): Set<Module> => {
+  const known = found.get('django included') as Set<Module> | undefined
+  if (known) return known
+  const made = new Set<Module>()
+  found.set('django included', made)
+  return made
+}
+
+/** `router.register('users', UserViewSet)` */
+interface Registered {
+  prefix: string
+  views: Value
+  line: number
+  module: Module
+}
+
+const register: Native = ({ self, args, named, line, module }) => {
+  const one = oneOf(self)
+  if (one.is === 'outside' && Array.isArray(one.data)) {
+    one.data.push({
+      prefix: pathIn(args[0] ?? named.get('prefix')),
+      views: args[1] ?? named.get('viewset') ?? unknown,
+      line,
+      module,
+    } satisfies Registered)
+  }
+  return unknown
+}
+
+function read(tracer: Tracing, module: Module): void {
+  // Whoever is included by another is read there.
+  const paths = module.scope.names.get('urlpatterns')
+  if (!paths) return
+  const waiting = (tracer.found.get('django roots') as Module[] | undefined) ?? []
+  tracer.found.set('django roots', [...waiting, module])
+  if (waiting.length > 0) return
+  const router = Routers.of(tracer).make(style, true)
+  // All files have been followed by the time somebody asks for the routes.
+  let isFilled = false
+  const { entries } = router
+  Object.defineProperty(router, 'entries', {
+    get: () => {
+      if (!isFilled) {
+        isFilled = true
+        const roots = tracer.found.get('django roots') as Module[]
+        for (const one of roots.filter((root) => !included(tracer).has(root))) {
+          addPaths(tracer, router, '', one.scope.names.get('urlpatterns'), [])
+        }
+      }
+      return entries
+    },
+  })
+}
+
+function addPaths(
+  tracer: Tracing,
+  router: Router,
+  before: string,
+  paths: Value | undefined,
+  within: readonly Value[],
+): void {
+  if (!paths || within.includes(paths)) return
+  for (const one of allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))) {
+    if (one.is !== 'outside') continue
+    if (one.path === 'django.router') addViewSets(tracer, router, before, one)
+    else if (one.path === 'django.include')
+      addPaths(tracer, router, before, one.data as Value, [...within, paths])
+    else if (one.path === 'django.path') {
+      const { path, handler, line, module } = one.data as Listed
+      const whole = joinPaths(before, path)
+      const inner = oneOf(handler)
+      if (inner.is === 'outside' && (inner.path === 'django.include' || inner.path === 'django.router')) {
+        addPaths(tracer, router, whole, inner, [...within, paths])
+      } else addView(tracer, router, whole, inner, line, module)
+    }
+  }
+}
+
+const verbs = ['get', 'post', 'put', 'patch', 'delete']
+
+/** What the ready-made views answer, and what they do with the things that they are about. */
+const ready: Record<string, [method: string, action: string][]> = {
+  ListAPIView: [['GET', 'list']],
+  CreateAPIView: [['POST', 'create']],
+  RetrieveAPIView: [['GET', 'retrieve']],
+  UpdateAPIView: [
+    ['PUT', 'update'],
+    ['PATCH', 'partial_update'],
+  ],
+  DestroyAPIView: [['DELETE', 'destroy']],
+  ListCreateAPIView: [
+    ['GET', 'list'],
+    ['POST', 'create'],
+  ],
+  RetrieveUpdateAPIView: [
+    ['GET', 'retrieve'],
+    ['PUT', 'update'],
+    ['PATCH', 'partial_update'],
+  ],
+  RetrieveDestroyAPIView: [
+    ['GET', 'retrieve'],
+    ['DELETE', 'destroy'],
+  ],
+  RetrieveUpdateDestroyAPIView: [
+    ['GET', 'retrieve'],
+    ['PUT', 'update'],
+    ['PATCH', 'partial_update'],
+    ['DELETE', 'destroy'],
+  ],
+}
+
+const actions: Record<string, string[]> = {
+  ModelViewSet: ['list', 'create', 'retrieve', 'update', 'partial_update', 'destroy'],
+  ReadOnlyModelViewSet: ['list', 'retrieve'],
+  ListModelMixin: ['list'],
+  CreateModelMixin: ['create'],
+  RetrieveModelMixin: ['retrieve'],
+  UpdateModelMixin: ['update', 'partial_update'],
+  DestroyModelMixin: ['destroy'],
+}
+
+const actionMethods: Record<string, [method: string, isDetail: boolean]> = {
+  list: ['GET', false],
+  create: ['POST', false],
+  retrieve: ['GET', true],
+  update: ['PUT', true],
+  partial_update: ['PATCH', true],
+  destroy: ['DELETE', true],
+}
+
+type View = Located<'type'>
+
+const basesOf = (tracer: Tracing, { code, module }: { code: TypeCode; module: Module }): string[] =>
+  code.bases.flatMap((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    if (meaning.is === 'defined') return meaning.code === code ? [] : basesOf(tracer, meaning)
+    return meaning.is === 'foreign' ? [meaning.name.split('.').at(-1)!] : []
+  })
+
+const methodNamed = (view: View, name: string): Located<'function'> | undefined => {
+  const code = view.code.methods.find((one) => one.name === name)
+  return code && methodOf(code, view.code, view.module)
+}
+
+function addView(
+  tracer: Tracing,
+  router: Router,
+  path: string,
+  view: Value,
+  line: number,
+  module: Module,
+): void {
+  const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
+    router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } })
+  }
+  if (view.is === 'function') {
+    const said = view.code.marks.find(({ name }) => name === 'api_view')?.args[0]?.value
+    const methods = said
+      ? itemsOf(tracer.evaluate(said, view.scope.module.scope)).flatMap((one) => plainTextOf(one) ?? [])
+      : ['*']
+    for (const method of methods.length > 0 ? methods : ['GET']) {
+      add(method, view, (reading) => {
+        readPermissions(reading, view.code, undefined)
+        followView(reading)
+      })
+    }
+  }
+  if (view.is !== 'type') return
+  const own = new Set<string>()
+  for (const name of verbs) {
+    const method = methodNamed(view, name)
+    if (!method) continue
+    own.add(name.toUpperCase())
+    add(name.toUpperCase(), method, (reading) => {
+      readPermissions(reading, method.code, view)
+      followView(reading, view)
+    })
+  }
+  for (const base of basesOf(tracer, view)) {
+    for (const [method, action] of ready[base] ?? []) {
+      if (!own.has(method)) add(method, view, (reading) => readAction(reading, view, action))
+    }
+  }
+}
+
+function addViewSets(tracer: Tracing, router: Router, before: string, { data }: Outside): void {
+  for (const { prefix, views, line, module } of data as Registered[]) {
+    const view = oneOf(views)
+    if (view.is !== 'type') continue
+    const lookup =
+      plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ??
+      'pk'
+    const start = joinPaths(before, prefix)
+    const detail = `${start}/<${lookup === 'pk' ? 'id' : lookup}>`
+    const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
+      router.add({
+        is: 'route',
+        route: { method, path: `${path}/`, module, line, handlers: [handler], read: follow },
+      })
+    }
+    const usual = new Set(basesOf(tracer, view).flatMap((base) => actions[base] ?? []))
+    for (const [name, [method, isDetail]] of Object.entries(actionMethods)) {
+      const own = methodNamed(view, name)
+      if (!own && !usual.has(name)) continue
+      add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
+    }
+    for (const code of view.code.methods) {
+      const mark = code.marks.find(({ name }) => name === 'action')
+      if (!mark) continue
+      const said = new Map(mark.args.map((one) => [one.name, tracer.evaluate(one.value, view.module.scope)]))
+      const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
+      const name = plainTextOf(said.get('url_path')) ?? code.name
+      const path = `${isTrue(said.get('detail')) ? detail : start}/${name}`
+      const method = methodOf(code, view.code, view.module)
+      for (const one of methods.length > 0 ? methods : ['get']) {
+        add(one.toUpperCase(), path, method, (reading) => {
+          readPermissions(reading, code, view)
+          followView(reading, view)
+        })
+      }
+    }
+  }
+}
+
+/** What a view says of itself, or one that it builds on. */
+function attribute(tracer: Tracing, view: View, name: string): Value | undefined {
+  const value = tracer.member(view, name, view.module)
+  return value.is === 'outside' && value.self ? undefined : value
+}
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+function serializerOf(reading: Reading, view: View): JsonObject {
+  const { tracer } = reading
+  const said = attribute(tracer, view, 'serializer_class') ?? chosenSerializer(tracer, view)
+  return said ? schemasOf(reading).ofValue(said) : {}
+}
+
+const chosenSerializer = (tracer: Tracing, view: View): Value | undefined => {
+  const method = methodNamed(view, 'get_serializer_class')
+  return method && tracer.call(method, [], view.module)
+}
+
+function readAction(reading: Reading, view: View, action: string, own?: Located<'function'>): void {
+  const { contract } = reading
+  readPermissions(reading, own?.code, view)
+  const schema = serializerOf(reading, view)
+  noteKey(reading, schemasOf(reading).resolved(schema))
+  if (own) followView(reading, view)
+  contract.isFollowed = true
+  if (/^(?:create|update|partial_update)$/.test(action)) contract.bodyAs('application/json').schema ??= schema
+  if (contract.replies.some(({ status }) => status.startsWith('2'))) return
+  if (action === 'destroy') contract.reply({ status: '204' })
+  else if (action === 'list')
+    contract.reply({ status: '200', schema: paged(reading, { type: 'array', items: schema }) })
+  else contract.reply({ status: action === 'create' ? '201' : '200', schema })
+}
+
+/** The variable of the path is the key of the thing, of the type that it has there. */
+function noteKey({ contract, route }: Reading, schema: JsonObject): void {
+  const name = /<(?:\w+:)?(\w+)>/.exec(route.path)?.[1]
+  const { readOnly: _, ...key } = recordOf(recordOf(schema.properties)[name === 'pk' ? 'id' : (name ?? '')])
+  if (name && Object.keys(key).length > 0) contract.path.get(name).schema = key
+}
+
+/** Long lists come in pages where the settings say so. */
+function paged({ tracer, contract }: Reading, schema: JsonObject): JsonObject {
+  const how = plainTextOf(membersOf(settingsOf(tracer)).get('DEFAULT_PAGINATION_CLASS'))
+  if (!how) return schema
+  const isPage = how.endsWith('PageNumberPagination')
+  for (const name of isPage ? ['page'] : ['limit', 'offset'])
+    contract.query.get(name).schema = { type: 'integer' }
+  const link = { type: ['string', 'null'], format: 'uri' }
+  return {
+    type: 'object',
+    properties: { count: { type: 'integer' }, next: link, previous: link, results: schema },
+    required: ['count', 'results'],
+  }
+}
+
+function settingsOf(tracer: Tracing): Value | undefined {
+  const known = tracer.found.get('django settings') as Value | null | undefined
+  if (known !== undefined) return known ?? undefined
+  let found: Value | undefined
+  for (const path of tracer.program.paths) {
+    if (!/(?:^|\/)settings(?:\/\w+)?\.py$/.test(path) || found) continue
+    const module = tracer.program.module(path)
+    found = module && tracer.names.exported(module, 'REST_FRAMEWORK', 'value')
+  }
+  tracer.found.set('django settings', found ?? null)
+  return found
+}
+
+const namesIn = (value: Value | undefined): string[] =>
+  itemsOf(value).map((one) =>
+    one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : (textOf(one) ?? ''),
+  )
+
+function readPermissions(
+  { contract, tracer }: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): void {
+  const mark = code?.marks.find(({ name }) => name === 'permission_classes')?.args[0]?.value
+  const settings = membersOf(settingsOf(tracer))
+  const said =
+    mark && view
+      ? tracer.evaluate(mark, view.module.scope)
+      : view && attribute(tracer, view, 'permission_classes')
+  const permissions = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES')).join()
+  const isOpen =
+    !permissions ||
+    /AllowAny/.test(permissions) ||
+    (/ReadOnly/.test(permissions) && contract.method === 'GET')
+  if (isOpen) return
+  const how = namesIn(
+    (view && attribute(tracer, view, 'authentication_classes')) ??
+      settings.get('DEFAULT_AUTHENTICATION_CLASSES'),
+  ).join()
+  if (/JWT|Bearer|OAuth2/.test(how)) contract.signedIn('bearerAuth')
+  else if (/TokenAuthentication/.test(how)) {
+    contract.security.set('tokenAuth', {
+      scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
+      scopes: [],
+    })
+  } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
+  else if (/Session/.test(how))
+    contract.security.set('cookieAuth', {
+      scheme: { type: 'apiKey', in: 'cookie', name: 'sessionid' },
+      scopes: [],
+    })
+  else contract.gaps.add('auth-unknown')
+}
+
+function followView(reading: Reading, view?: View): void {
+  const { contract, route } = reading
+  const handler = oneOf(route.handlers[0])
+  const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : []
+  const start = names[0] === 'request' ? 1 : 0
+  const answer = answerWith(contract)
+  if (view) reading.tracer.found.set('django view', serializerOf(reading, view))
+  followHandlers(
+    reading,
+    () => [
+      ...(start ? [outside('django.Request')] : []),
+      ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
+    ],
+    (value) => {
+      const response = responseIn(value)
+      if (response) contract.reply(response)
+      else answer(value)
+    },
+  )
+  replyToErrors(reading)
+}
+
+const response =
+  (usual?: string): Native =>
+  ({ args, named }) => {
+    const value = args[0] ?? named.get('data')
+    const status = statusOf(named.get('status') ?? args[1]) ?? usual
+    const isNothing = !value || (value.is === 'constant' && value.value === null) || status === '204'
+    return outside('response', {
+      data: {
+        ...(!isNothing && { value, mediaType: 'application/json' }),
+        ...(status && { status }),
+      } satisfies MadeResponse,
+    })
+  }
+
+const body = (_: Value, { contract }: { contract: Contract }): Value => ({
+  is: 'input',
+  input: contract.bodyAs('application/json'),
+})
+const part =
+  (name: 'query' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract[name] })
+
+export const djangoRest: Framework = {
+  id: 'djangorestframework',
+  language: 'python',
+  uses: /\burlpatterns\b|^\s*(?:from|import)\s+rest_framework\b/m,
+  read,
+  derived: djangoData.derived!,
+  calls: {
+    ...djangoData.calls,
+    ...each('django.urls.path django.urls.re_path django.conf.urls.url django.conf.urls.re_path', listed),
+    ...each('django.urls.include django.conf.urls.include', include),
+    ...each(
+      'rest_framework.routers.DefaultRouter rest_framework.routers.SimpleRouter rest_framework_nested.routers.DefaultRouter',
+      () => outside('django.router', { data: [] }),
+    ),
+    'django.router.register': register,
+    as_view: ({ self }) => self ?? unknown,
+    ...each('rest_framework.response.Response', response()),
+    ...each('django.http.JsonResponse', response()),
+    'django.http.HttpResponse': ({ args, named }) =>
+      outside('response', {
+        data: {
+          ...(args[0] && { value: args[0], mediaType: 'text/html' }),
+          status: statusOf(named.get('status')) ?? '200',
+        },
+      }),
+    'django.shortcuts.get_object_or_404': ({ tracer, args }) => {
+      tracer.contract.replies.push({ status: '404' })
+      const one = oneOf(args[0])
+      return one.is === 'type'
+        ? {
+            is: 'instance',
+            typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module },
+          }
+        : unknown
+    },
+    // The one that the view names.
+    get_serializer: ({ tracer, named }) => {
+      const schema = recordOf(tracer.found.get('django view'))
+      const data = oneOf(named.get('data'))
+      if (data.is === 'input') data.input.schema = schema
+      return outside('django.serializer', {
+        data: isTrue(named.get('many')) ? { type: 'array', items: schema } : schema,
+      })
+    },
+    ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),
+  },
+  members: {
+    ...djangoData.members,
+    'django.router.urls': (self) => self,
+    ...methodsOf(['django.Request', 'self.request'], {
+      data: body,
+      ...each('query_params GET', part('query')),
+      ...each('headers META', part('header')),
+      COOKIES: part('cookie'),
+      POST: body,
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+    'django.serializer.data': (self) => ({
+      is: 'shaped',
+      schema: self.is === 'outside' && isRecord(self.data) ? self.data : {},
+    }),
+    'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
+    'django.serializer.validated_data': (self) => ({
+      is: 'shaped',
+      schema: self.is === 'outside' && isRecord(self.data) ? self.data : {},
+    }),
+  },
+}

@@ -1,0 +1,120 @@
+import { readInto } from '../libraries/go'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { list, object, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Framework } from './framework'
+import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
+import { colons } from './path-styles'
+import { type Reading, Routers, routerValue } from './routes'
+import { answerToError, followHandlers, handlersIn } from './script-handlers'
+import { statusOf } from './status'
+
+const style = colons(true)
+const routers = ['echo.Echo', 'echo.Group']
+const context = 'echo.Context'
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const read = (reading: Reading) => followHandlers(reading, () => [outside(context)], answerToError(reading))
+
+/** The handler comes first, what guards it after that. */
+const route =
+  (method: string): Native =>
+  (call) => {
+    const [path, handler = unknown, ...guards] = call.args
+    const { module, line } = call
+    routerOf(call).add({
+      is: 'route',
+      route: { method, path: pathIn(path), module, line, handlers: [...handlersIn(guards), handler], read },
+    })
+    return unknown
+  }
+
+const reply =
+  (mediaType?: string): Native =>
+  ({ tracer, args }) => {
+    replyWith(tracer.contract, args[0], args[1], mediaType)
+    return unknown
+  }
+
+const textReply =
+  (mediaType: string): Native =>
+  ({ tracer, args }) => {
+    replyWith(tracer.contract, args[0], { is: 'shaped', schema: { type: 'string' } }, mediaType)
+    return unknown
+  }
+
+export const echo: Framework = {
+  id: 'echo',
+  language: 'go',
+  uses: /"github\.com\/labstack\/echo(?:\/v\d+)?"/,
+  calls: {
+    ...httpKnowledge.calls,
+    'echo.New': ({ tracer }) => routerValue('echo.Echo', Routers.of(tracer).make(style, true)),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(
+        'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
+      ),
+      Any: route('*'),
+      Add: (call) =>
+        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
+      Group: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        router.add({ is: 'guards', guards: call.args.slice(1) })
+        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        return routerValue('echo.Group', router)
+      },
+      ...each('Use Pre', ((call) => {
+        routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
+        return unknown
+      }) as Native),
+    }),
+    'echo.NewHTTPError': ({ args }) => object([['status', args[0] ?? unknown]]),
+    ...methodsOf([context], {
+      Param: partNamed('path'),
+      QueryParam: partNamed('query'),
+      FormValue: formValue,
+      FormFile: formFile,
+      Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
+      Bind: (call) => {
+        const { contract } = call.tracer
+        const [into] = call.args
+        bindFields(call, into, 'param', contract.path)
+        bindFields(call, into, 'query', contract.query)
+        if (contract.method !== 'GET' && contract.method !== 'DELETE' && into) {
+          readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+        }
+        return unknown
+      },
+      Validate: () => unknown,
+      ...each('JSON JSONPretty', reply()),
+      XML: reply('application/xml'),
+      String: textReply('text/plain'),
+      HTML: textReply('text/html'),
+      Blob: ({ tracer, args }) => {
+        replyWith(
+          tracer.contract,
+          args[0],
+          { is: 'shaped', schema: binary },
+          plainTextOf(args[1]) ?? 'application/octet-stream',
+        )
+        return unknown
+      },
+      ...each('File Attachment Inline', (({ tracer }) => {
+        tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+        return unknown
+      }) as Native),
+      NoContent: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[0]) ?? '204' })
+        return unknown
+      },
+      Redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[0]) ?? '302' })
+        return unknown
+      },
+      Request: () => outside('http.Request'),
+      Response: () => outside('http.ResponseWriter'),
+      ...each('Get Set', () => unknown),
+    }),
+  },
+  members: httpKnowledge.members!,
+}

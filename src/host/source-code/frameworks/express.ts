@@ -1,0 +1,244 @@
+import { type Call, methodsOf, type Native } from '../program/natives'
+import {
+  allOf,
+  itemsOf,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Framework } from './framework'
+import { colons } from './path-styles'
+import { type Reading, Router, Routers, routerValue } from './routes'
+import { followHandlers, handlersIn } from './script-handlers'
+import { statusOf } from './status'
+
+const style = colons()
+const methods = 'get post put patch delete head options'
+
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+const read = (reading: Reading) => {
+  for (const handler of reading.route.handlers) noteTypes(reading, handler)
+  followHandlers(reading, () => [
+    outside('express.Request'),
+    outside('express.Response'),
+    outside('express.NextFunction'),
+  ])
+}
+
+/** `(req: Request<Params, Answer, Body, Query>, res)` */
+function noteTypes({ contract }: Reading, handler: Value): void {
+  const one = oneOf(handler)
+  const type = one.is === 'function' ? one.code.parameters[0]?.type : undefined
+  if (one.is !== 'function' || type?.is !== 'named' || type.of.length === 0) return
+  const typed = type.of.map((of) => ({ type: of, module: one.scope.module }))
+  const isSaid = (index: number) =>
+    typed[index] && !/^(?:unknown|any|\{\}|never)$/.test(nameOfType(typed[index].type))
+  if (isSaid(2)) contract.body.typed ??= typed[2]
+  if (isSaid(3)) contract.query.typed ??= typed[3]
+}
+
+const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
+  type.name ?? (type.is === 'object' && type.fields?.length === 0 ? '{}' : type.is)
+
+/** Paths may be given as a list. */
+const pathsOf = (value: Value | undefined): string[] =>
+  value?.is === 'list' ? value.items.map(pathIn) : [pathIn(value)]
+
+const route =
+  (method: string): Native =>
+  ({ tracer, self, args, module, line }) => {
+    const [path, ...handlers] = args
+    // `app.get('port')` reads a setting.
+    if (handlers.length === 0) return unknown
+    const router = routerOf({ tracer, self })
+    for (const one of pathsOf(path)) {
+      router.add({
+        is: 'route',
+        route: {
+          method,
+          path: one,
+          module,
+          line,
+          handlers: handlersIn(handlers),
+          read,
+        },
+      })
+    }
+    return self
+  }
+
+const use: Native = ({ tracer, self, args }) => {
+  const router = routerOf({ tracer, self })
+  const first = args[0]
+  const isPath =
+    first && (first.is === 'text' || (first.is === 'list' && itemsOf(first).every(({ is }) => is === 'text')))
+  const rest = handlersIn(isPath ? args.slice(1) : args)
+  const paths = isPath ? pathsOf(first) : ['']
+  const guards: Value[] = []
+  for (const one of rest.flatMap(allOf)) {
+    if (one.is === 'outside' && one.data instanceof Router) {
+      for (const path of paths) {
+        if (guards.length > 0) {
+          // What stands before a router in the same call guards that router alone.
+          const guarded = Routers.of(tracer).make(style)
+          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one.data })
+          router.add({ is: 'router', path, router: guarded })
+        } else router.add({ is: 'router', path, router: one.data })
+      }
+    } else guards.push(one)
+  }
+  if (!rest.some((one) => one.is === 'outside' && one.data instanceof Router)) {
+    router.add({ is: 'guards', guards, ...(isPath && { path: paths[0] ?? '' }) })
+  }
+  return self
+}
+
+/** `router.route('/users').get(list).post(create)` */
+const chained =
+  (method: string): Native =>
+  ({ tracer, self, args, module, line }) => {
+    const one = oneOf(self) as Outside
+    const { router, path } = one.data as { router: Router; path: string }
+    Routers.of(tracer)
+    router.add({ is: 'route', route: { method, path, module, line, handlers: handlersIn(args), read } })
+    return self
+  }
+
+const eachMethod = (make: (method: string) => Native): Record<string, Native> => ({
+  ...Object.fromEntries(methods.split(' ').map((name) => [name, make(name.toUpperCase())])),
+  all: make('*'),
+})
+
+const reply: Record<string, Native> = {
+  status: ({ tracer, self, args }) => {
+    tracer.contract.answers(statusOf(args[0]))
+    return self
+  },
+  ...each('json jsonp', ({ tracer, args }: Call) => {
+    tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/json' })
+    return unknown
+  }),
+  send: ({ tracer, args }) => {
+    const [value] = args
+    const isText = oneOf(value).is === 'text'
+    if (value)
+      tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
+    else tracer.contract.reply()
+    return unknown
+  },
+  sendStatus: ({ tracer, args }) => {
+    tracer.contract.reply({ status: statusOf(args[0]) ?? 'default' })
+    return unknown
+  },
+  end: ({ tracer }) => {
+    if (tracer.contract.mediaType !== 'text/event-stream') tracer.contract.reply()
+    return unknown
+  },
+  redirect: ({ tracer, args }) => {
+    tracer.contract.reply({ status: statusOf(args.length > 1 ? args[0] : undefined) ?? '302' })
+    return unknown
+  },
+  render: ({ tracer }) => {
+    tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+    return unknown
+  },
+  ...each('sendFile download', ({ tracer }: Call) => {
+    tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+    return unknown
+  }),
+  ...each('set setHeader header type contentType writeHead', ({ tracer, self, args }: Call) => {
+    noteHeaders(tracer.contract, args)
+    return self
+  }),
+  write: ({ tracer, args }) => {
+    const { contract } = tracer
+    if (
+      contract.mediaType === 'text/event-stream' &&
+      !contract.replies.some((one) => one.mediaType === 'text/event-stream')
+    ) {
+      contract.reply({ value: args[0] ?? unknown })
+    }
+    return unknown
+  },
+  ...each('cookie clearCookie append vary location links attachment', ({ self }: Call) => self),
+}
+
+function noteHeaders(contract: Call['tracer']['contract'], args: Value[]): void {
+  const status = statusOf(args[0])
+  if (status) contract.answers(status)
+  const pairs = args.flatMap((one): [string, string][] =>
+    one.is === 'object' ? [...one.members].map(([name, value]) => [name, textOf(value) ?? '']) : [],
+  )
+  const [name, value] = args.map(plainTextOf)
+  if (name && value) pairs.push([name, value])
+  else if (name?.includes('/')) pairs.push(['content-type', name])
+  for (const [one, type] of pairs) {
+    if (one.toLowerCase() === 'content-type') contract.mediaType = type.split(';')[0]!.trim()
+  }
+}
+
+const readHeader: Native = ({ tracer, args }) => {
+  const name = plainTextOf(args[0])
+  return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
+}
+
+const routers = [
+  'express.Application',
+  'express.Express',
+  'express.Router',
+  'express.IRouter',
+  'express.core.Express',
+]
+
+export const express: Framework = {
+  id: 'express',
+  language: 'javascript',
+  uses: /['"]express['"]/,
+  calls: {
+    express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
+    'express.Router': ({ tracer }) => routerValue('express.Router', Routers.of(tracer).make(style)),
+    ...methodsOf(routers, {
+      ...eachMethod(route),
+      use,
+      route: ({ tracer, self, args }) =>
+        outside('express.Route', {
+          data: { router: routerOf({ tracer, self }), path: pathIn(args[0]) },
+        }),
+      param: ({ self }) => self,
+      set: ({ self }) => self,
+    }),
+    ...methodsOf(['express.Route'], eachMethod(chained)),
+    ...methodsOf(['express.Response'], reply),
+    ...methodsOf(['express.Request'], { ...each('get header', readHeader) }),
+    'express.NextFunction': ({ tracer, args }) => {
+      if (args[0]) tracer.thrown.push(args[0])
+      return unknown
+    },
+  },
+  members: {
+    ...methodsOf(['express.Request'], {
+      body: (_, { contract }) => ({ is: 'input', input: contract.bodyAs('application/json') }),
+      query: (_, { contract }) => ({ is: 'input', input: contract.query }),
+      params: (_, { contract }) => ({ is: 'input', input: contract.path }),
+      headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
+      method: (_, { contract }) => contract.methodAsked,
+      cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),
+      ...each('file files', (_: Value, { contract }: Call['tracer']) => {
+        const file = contract.bodyAs('multipart/form-data').get('file')
+        file.schema = binary
+        return { is: 'input' as const, input: file }
+      }),
+    }),
+    // What a guard has put there is no part of the request.
+    'express.Response.locals': () => unknown,
+    'express.Response.statusCode': () => text('200'),
+  },
+}

@@ -1,0 +1,381 @@
+import type { JsonObject } from '../../../base/record'
+import type { Argument, Expression, Parameter } from '../code'
+import type { Contract } from '../program/contract'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { isVague } from '../program/vague'
+import {
+  allOf,
+  type Input,
+  isTrue,
+  itemsOf,
+  type Located,
+  type Module,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import { hasDefault, pythonLimits } from '../types/python'
+import type { Schemas } from '../types/schemas'
+import type { Framework } from './framework'
+import { braces } from './path-styles'
+import { responseIn, starletteResponses } from './python-responses'
+import { type Reading, Router, Routers, routerValue } from './routes'
+import { replyToErrors } from './script-handlers'
+import { statusOf } from './status'
+
+const style = braces(true)
+const routers = ['fastapi.FastAPI', 'fastapi.APIRouter']
+const methods = 'get post put patch delete head options'.split(' ')
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+type Named = ReadonlyMap<string, Value>
+
+const make =
+  (isApp: boolean): Native =>
+  ({ tracer, named }) => {
+    const router = Routers.of(tracer).make(style, isApp)
+    router.prefix = pathIn(named.get('prefix'))
+    router.tags = tagsIn(named)
+    router.add({ is: 'guards', guards: itemsOf(named.get('dependencies')) })
+    return routerValue(isApp ? routers[0]! : routers[1]!, router)
+  }
+
+const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+
+/** `@app.get('/users')` waits for the function that it stands above. */
+const decorator =
+  (method: string | undefined): Native =>
+  (call) =>
+    outside('fastapi.decorator', {
+      data: {
+        router: routerOf(call),
+        path: pathIn(call.args[0] ?? call.named.get('path')),
+        method,
+        named: call.named,
+        line: call.line,
+      },
+    })
+
+const decorated: Native = ({ args, data, module }) => {
+  const { router, path, method, named, line } = data as {
+    router: Router
+    path: string
+    method?: string
+    named: Named
+    line: number
+  }
+  addRoute(router, path, method, named, args[0] ?? unknown, module, line)
+  return args[0]
+}
+
+function addRoute(
+  router: Router,
+  path: string,
+  method: string | undefined,
+  named: Named,
+  handler: Value,
+  module: Module,
+  line: number,
+): void {
+  const said = itemsOf(named.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
+  for (const one of method ? [method] : said.length > 0 ? said : ['GET']) {
+    router.add({
+      is: 'route',
+      route: {
+        method: one.toUpperCase(),
+        path,
+        module,
+        line,
+        handlers: [handler],
+        read: (reading) => read(reading, named),
+      },
+    })
+  }
+}
+
+const include: Native = (call) => {
+  const { args, named, tracer } = call
+  const one = oneOf(args[0] ?? named.get('router'))
+  if (one.is !== 'outside' || !(one.data instanceof Router)) return unknown
+  // What is said here holds for this place alone.
+  const around = Routers.of(tracer).make(style)
+  around.tags = tagsIn(named)
+  around.add(
+    { is: 'guards', guards: itemsOf(named.get('dependencies')) },
+    { is: 'router', path: '', router: one.data },
+  )
+  routerOf(call).add({ is: 'router', path: pathIn(named.get('prefix')), router: around })
+  return unknown
+}
+
+function read(reading: Reading, named: Named): void {
+  const { contract, route, tracer, guards } = reading
+  const handler = oneOf(route.handlers[0])
+  contract.summary = plainTextOf(named.get('summary'))
+  contract.description = plainTextOf(named.get('description'))
+  contract.operationId = plainTextOf(named.get('operation_id'))
+  contract.tags = tagsIn(named)
+  contract.deprecated = isTrue(named.get('deprecated'))
+  for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard)
+  if (handler.is !== 'function') return
+  contract.isFollowed = true
+  const bodies: Body[] = []
+  const args = handler.code.parameters.map((parameter) =>
+    argumentFor(reading, parameter, handler.scope.module, bodies),
+  )
+  noteBody(contract, bodies)
+  tracer.thrown = []
+  const value = tracer.call(handler, args, handler.scope.module)
+  const status = statusOf(named.get('status_code')) ?? '200'
+  const { returns } = handler.code
+  const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
+  const model = named.get('response_model')
+  const isNone = model?.is === 'constant'
+  if (status === '204') contract.reply({ status })
+  else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading).ofValue(model) })
+  else if (isSaid) contract.reply({ status, typed: { type: returns, module: handler.scope.module } })
+  else {
+    for (const one of allOf(value)) {
+      const response = responseIn(one)
+      if (response) contract.reply({ ...response, status: response.status ?? status })
+      else contract.reply({ status, value: one, mediaType: 'application/json' })
+    }
+  }
+  for (const [code, about] of membersOf(named.get('responses'))) {
+    if (contract.replies.some((one) => one.status === code)) continue
+    const of = membersOf(about).get('model')
+    const description = plainTextOf(membersOf(about).get('description'))
+    contract.replies.push({
+      status: code,
+      ...(description && { description }),
+      ...(of && { mediaType: 'application/json', schema: schemasOf(reading).ofValue(of) }),
+    })
+  }
+  replyToErrors(reading)
+}
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** How a parameter is said to come: `Query(…)`, also within `Annotated[…]`. */
+interface Source {
+  name: string
+  args: readonly Argument[]
+  value: Expression
+}
+
+function sourceOf({ type, value }: Parameter): Source | undefined {
+  const within = type?.is === 'named' && type.name.endsWith('Annotated') ? type.of.slice(1) : []
+  const calls = [value, ...within.map((one) => (one.is === 'of-value' ? one.value : undefined))]
+  for (const one of calls) {
+    if (one?.is !== 'call') continue
+    const name = one.to.is === 'name' || one.to.is === 'member' ? one.to.name : ''
+    if (/^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security)$/.test(name))
+      return { name, args: one.args, value: one }
+  }
+  return undefined
+}
+
+interface Body {
+  name: string
+  input: Input
+  isForm: boolean
+  isEmbedded: boolean
+}
+
+const fromFramework =
+  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
+
+function argumentFor(reading: Reading, parameter: Parameter, module: Module, bodies: Body[]): Value {
+  const { contract, tracer } = reading
+  const source = sourceOf(parameter)
+  const isInPath =
+    new RegExp(`[{]${parameter.name}(?::\\w+)?[}]`).test(reading.route.path) ||
+    contract.path.members.has(parameter.name)
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module }
+  if (source?.name === 'Depends' || source?.name === 'Security')
+    return depend(reading, tracer.evaluate(source.value, module.scope), typed)
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
+  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const isFile = JSON.stringify(schema).includes('"format":"binary"')
+  const limits: JsonObject = source ? pythonLimits(source.args) : {}
+  const isOptional = source
+    ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
+    : parameter.value !== undefined
+  const alias = source?.args.find(({ name }) => name === 'alias')?.value
+  const name = alias?.is === 'text' ? alias.value : parameter.name
+  const isModel = typeof schema.$ref === 'string' && !schemasOf(reading).resolved(schema).enum
+  if (isInPath || source?.name === 'Path')
+    return note(contract.path.get(name), { ...schema, ...limits }, true)
+  if (
+    isFile ||
+    source?.name === 'File' ||
+    source?.name === 'Form' ||
+    source?.name === 'Body' ||
+    (isModel && !source)
+  ) {
+    const input = contract.body.get(name)
+    note(input, { ...schema, ...limits }, !isOptional)
+    const isEmbedded = source?.args.some((one) => one.name === 'embed') ?? false
+    bodies.push({ name, input, isForm: isFile || /^(?:File|Form)$/.test(source?.name ?? ''), isEmbedded })
+    return typed ? tracer.instance(typed) : { is: 'input', input }
+  }
+  if (isModel && source?.name === 'Query' && typed) {
+    contract.query.typed = typed
+    return tracer.instance(typed)
+  }
+  const place =
+    source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
+  const called = place === contract.header && !alias ? name.replaceAll('_', '-') : name
+  return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
+}
+
+const withoutNull = (schema: JsonObject): JsonObject =>
+  Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema
+
+function note(input: Input, schema: JsonObject, required: boolean): Value {
+  input.schema = Object.keys(schema).length > 0 ? schema : { type: 'string' }
+  input.required = required
+  return { is: 'input', input }
+}
+
+/** One model is the body itself; several of them, and fields of a form, are its members. */
+function noteBody(contract: Contract, bodies: readonly Body[]): void {
+  const [only] = bodies
+  if (!only) return
+  const isForm = bodies.some((one) => one.isForm)
+  const hasFile = bodies.some(({ input }) =>
+    JSON.stringify(input.schema).includes(JSON.stringify(binary.format)),
+  )
+  contract.bodyAs(
+    isForm ? (hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded') : 'application/json',
+  )
+  contract.bodyRequired = bodies.some(({ input }) => input.required)
+  if (bodies.length === 1 && !isForm && !only.isEmbedded) {
+    contract.body.members.clear()
+    contract.body.schema = only.input.schema
+  }
+}
+
+const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
+  'fastapi.security.OAuth2PasswordBearer': (contract, { data }) => {
+    const tokenUrl = typeof data === 'string' ? data : ''
+    contract.security.set('oauth2', {
+      scheme: { type: 'oauth2', flows: { password: { tokenUrl, scopes: {} } } },
+      scopes: [],
+    })
+  },
+  'fastapi.security.HTTPBearer': (contract) => contract.signedIn('bearerAuth'),
+  'fastapi.security.HTTPBasic': (contract) => contract.signedIn('basicAuth'),
+  ...Object.fromEntries(
+    ['Header', 'Query', 'Cookie'].map((place) => [
+      `fastapi.security.APIKey${place}`,
+      (contract: Contract, { data }: Outside) => {
+        const scheme = { type: 'apiKey', in: place.toLowerCase(), name: typeof data === 'string' ? data : '' }
+        contract.security.set('apiKey', { scheme, scopes: [] })
+      },
+    ]),
+  ),
+}
+
+/** What a handler depends on takes parts of the request, too. */
+function depend(reading: Reading, value: Value, typed?: Typed): Value {
+  const one = oneOf(value)
+  const on = one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one
+  if (on.is === 'outside') {
+    schemes[on.path]?.(reading.contract, on)
+    return unknown
+  }
+  // `Depends()` alone makes what the type says.
+  const meaning = on.is === 'unknown' && typed ? reading.tracer.meanings.of(typed) : undefined
+  const type =
+    on.is === 'type'
+      ? on
+      : meaning?.is === 'defined'
+        ? { code: meaning.code, module: meaning.module }
+        : undefined
+  if (type) {
+    const maker = type.code.methods.find(({ name }) => name === '__init__')
+    const parameters = maker?.parameters ?? type.code.fields.map((field) => ({ ...field, marks: [] }))
+    for (const parameter of parameters) argumentFor(reading, parameter, type.module, [])
+    return {
+      is: 'instance',
+      typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
+    }
+  }
+  if (on.is !== 'function') return unknown
+  return follow(reading, on)
+}
+
+function follow(reading: Reading, on: Located<'function'>): Value {
+  const bodies: Body[] = []
+  const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope.module, bodies))
+  if (bodies.length > 0) noteBody(reading.contract, bodies)
+  const value = reading.tracer.call(on, args, on.scope.module)
+  replyToErrors(reading)
+  return value
+}
+
+const dependency: Native = ({ args, named }) =>
+  outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
+
+export const fastapi: Framework = {
+  id: 'fastapi',
+  language: 'python',
+  uses: /^\s*(?:from|import)\s+fastapi\b/m,
+  calls: {
+    ...starletteResponses.calls,
+    'fastapi.FastAPI': make(true),
+    'fastapi.APIRouter': make(false),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(methods.map((name) => [name, decorator(name.toUpperCase())])),
+      api_route: decorator(undefined),
+      add_api_route: (call) => {
+        const { args, named, module, line } = call
+        addRoute(
+          routerOf(call),
+          pathIn(args[0]),
+          undefined,
+          named,
+          args[1] ?? named.get('endpoint') ?? unknown,
+          module,
+          line,
+        )
+        return unknown
+      },
+      include_router: include,
+      mount: (call) => {
+        const one = oneOf(call.args[1] ?? call.named.get('app'))
+        if (one.is === 'outside' && one.data instanceof Router)
+          routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router: one.data })
+        return unknown
+      },
+    }),
+    'fastapi.decorator': decorated,
+    ...each('fastapi.Depends fastapi.Security', dependency),
+    ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({
+      is: 'object',
+      members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
+    })) as Native),
+    'fastapi.security.OAuth2PasswordBearer': ({ named, args }) =>
+      outside('fastapi.security.OAuth2PasswordBearer', {
+        data: plainTextOf(named.get('tokenUrl') ?? args[0]),
+      }),
+    ...Object.fromEntries(
+      ['Header', 'Query', 'Cookie'].map((place) => [
+        `fastapi.security.APIKey${place}`,
+        (({ named }) =>
+          outside(`fastapi.security.APIKey${place}`, { data: plainTextOf(named.get('name')) })) as Native,
+      ]),
+    ),
+    ...each('fastapi.security.HTTPBearer', () => outside('fastapi.security.HTTPBearer')),
+    ...each('fastapi.security.HTTPBasic', () => outside('fastapi.security.HTTPBasic')),
+  },
+}

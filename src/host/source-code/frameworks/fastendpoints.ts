@@ -1,0 +1,268 @@
+import { recordOf } from '../../../base/record'
+import type { Type, TypeCode } from '../code'
+import type { Call, Native, Tracing } from '../program/natives'
+import {
+  type Module,
+  object,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import { noteSignIn } from './aspnet'
+import type { Framework } from './framework'
+import { methodOf } from './marks'
+import { braces } from './path-styles'
+import { type Reading, Routers } from './routes'
+import { statusOf } from './status'
+
+const style = braces()
+
+/** What `Configure` says of an endpoint. */
+interface Said {
+  verbs: string[]
+  paths: string[]
+  isOpen: boolean
+  tags: string[]
+  summary?: string | undefined
+  description?: string | undefined
+  replies: { status: string; typed?: Typed }[]
+}
+
+const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
+  const known = tracer.found.get('fastendpoints') as Said | undefined
+  if (known) return known
+  const made: Said = { verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
+  tracer.found.set('fastendpoints', made)
+  return made
+}
+
+/** `Endpoint<Request, Response>`, and the shorter names of those without one of them. */
+function typesOf(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+): { request?: Type; response?: Type } | undefined {
+  for (const base of type.bases) {
+    if (base.is !== 'named') continue
+    const [first, second] = base.of
+    if (/^Endpoint(?:WithoutRequest|WithMapper)?$|^EndpointWithMapping$/.test(base.name)) {
+      if (base.name === 'EndpointWithoutRequest') return first ? { response: first } : {}
+      return { ...(first && { request: first }), ...(second && { response: second }) }
+    }
+    // `Ep.Req<Request>.Res<Response>`
+    if (/^Ep\./.test(base.name)) return first ? { request: first } : {}
+    const of = tracer.meanings.of({ type: base, module })
+    const inherited =
+      of.is === 'defined' && of.code !== type ? typesOf(tracer, of.code, of.module) : undefined
+    if (inherited) return inherited
+  }
+  return undefined
+}
+
+function read(tracer: Tracing, module: Module): void {
+  for (const { code } of module.types.values()) {
+    const types = typesOf(tracer, code, module)
+    const configure = code.methods.find(({ name }) => name === 'Configure')
+    if (!types || !configure) continue
+    tracer.found.delete('fastendpoints')
+    tracer.call(methodOf(configure, code, module), [], module)
+    const said = current({ tracer })
+    const handle = code.methods.find(({ name }) => /^(?:HandleAsync|ExecuteAsync)$/.test(name))
+    const handler: Value = handle ? methodOf(handle, code, module) : unknown
+    const router = Routers.of(tracer).make(style, true)
+    router.prefix = (tracer.found.get('fastendpoints prefix') as string | undefined) ?? ''
+    for (const method of said.verbs) {
+      for (const path of said.paths) {
+        router.add({
+          is: 'route',
+          route: {
+            method,
+            path,
+            module,
+            line: code.line,
+            handlers: [handler],
+            read: (reading) => readEndpoint(reading, said, types, code, module),
+          },
+        })
+      }
+    }
+  }
+}
+
+function readEndpoint(
+  reading: Reading,
+  said: Said,
+  { request, response }: { request?: Type; response?: Type },
+  code: TypeCode,
+  module: Module,
+): void {
+  const { contract, tracer, route } = reading
+  const schemas = tracer.found.get('schemas') as Schemas
+  contract.tags = said.tags
+  contract.summary = said.summary ?? sentence(code.doc)
+  contract.description = said.description
+  contract.operationId = code.name.replace(/Endpoint$/, '')
+  // Everything is closed unless an endpoint opens itself.
+  noteSignIn(reading, !said.isOpen)
+  if (request) {
+    const typed = { type: request, module }
+    const schema = schemas.resolved(schemas.ofType(typed))
+    const inPath = new Map(
+      [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
+    )
+    const rest: string[] = []
+    for (const [name, property] of Object.entries(recordOf(schema.properties))) {
+      const variable = inPath.get(name.toLowerCase())
+      if (variable) contract.path.get(variable).schema = recordOf(property)
+      else rest.push(name)
+    }
+    if (/^(?:GET|DELETE|HEAD)$/.test(contract.method)) {
+      for (const name of rest) contract.query.get(name).schema = recordOf(recordOf(schema.properties)[name])
+    } else if (rest.length > 0) {
+      const isForm = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
+      const input = contract.bodyAs(isForm ? 'multipart/form-data' : 'application/json')
+      // What the path brings is not asked for again.
+      if (rest.length === Object.keys(recordOf(schema.properties)).length) input.typed = typed
+      else {
+        for (const name of rest) {
+          const member = input.get(name)
+          member.schema = recordOf(recordOf(schema.properties)[name])
+          if (Array.isArray(schema.required) && schema.required.includes(name)) member.required = true
+        }
+      }
+    }
+  }
+  for (const reply of said.replies) contract.reply(reply)
+  tracer.found.set('fastendpoints response', response && { type: response, module })
+  const [handler = unknown] = route.handlers
+  const arg = request ? tracer.instance({ type: request, module }) : unknown
+  const value = tracer.call(handler, [arg], module)
+  contract.isFollowed = handler.is === 'function'
+  const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
+  if (isAnswered) return
+  const isExecuted = handler.is === 'function' && handler.code.name === 'ExecuteAsync'
+  if (response) contract.reply({ status: '200', typed: { type: response, module } })
+  else if (isExecuted) contract.reply({ status: '200', value })
+  else contract.reply({ status: '200' })
+}
+
+const sentence = (doc: string | undefined) => doc?.split('\n')[0]
+
+const verb =
+  (method: string): Native =>
+  (call) => {
+    const said = current(call)
+    said.verbs.push(method)
+    said.paths.push(...call.args.map(pathIn))
+    return unknown
+  }
+
+const reply =
+  (status: string, hasBody = false): Native =>
+  ({ tracer, args, named }) => {
+    const typed = tracer.found.get('fastendpoints response') as Typed | undefined
+    const own = args
+      .slice(hasBody ? 1 : 0)
+      .map(statusOf)
+      .find(Boolean)
+    const value = named.get('response') ?? args[0]
+    const body = typed ? { typed } : value ? { value } : {}
+    tracer.contract.reply({ status: own ?? status, ...(hasBody && body) })
+    return unknown
+  }
+
+const sends: Record<string, Native> = {
+  ...each('Ok', reply('200', true)),
+  CreatedAt: reply('201', true),
+  NoContent: reply('204'),
+  NotFound: reply('404'),
+  Unauthorized: reply('401'),
+  Forbidden: reply('403'),
+  Errors: reply('400'),
+  Redirect: reply('302'),
+  ...each('String', (({ tracer }) => {
+    tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
+    return unknown
+  }) as Native),
+  ...each('Bytes File Stream', (({ tracer }) => {
+    tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+    return unknown
+  }) as Native),
+}
+
+export const fastendpoints: Framework = {
+  id: 'fastendpoints',
+  language: 'csharp',
+  uses: /\busing\s+FastEndpoints\b|:\s*Endpoint(?:WithoutRequest)?\b/,
+  read,
+  calls: {
+    ...Object.fromEntries(
+      ['Get', 'Post', 'Put', 'Patch', 'Delete', 'Head'].map((name) => [name, verb(name.toUpperCase())]),
+    ),
+    Verbs: (call) => {
+      current(call).verbs.push(
+        ...call.args.map((one) =>
+          (one.is === 'outside' ? one.path.split('.').at(-1)! : (plainTextOf(one) ?? 'GET')).toUpperCase(),
+        ),
+      )
+      return unknown
+    },
+    Routes: (call) => {
+      current(call).paths.push(...call.args.map(pathIn))
+      return unknown
+    },
+    AllowAnonymous: (call) => {
+      current(call).isOpen = true
+      return unknown
+    },
+    ...each('Tags', ((call) => {
+      current(call).tags = call.args.flatMap((one) => plainTextOf(one) ?? [])
+      return unknown
+    }) as Native),
+    Summary: (call) => {
+      const about = object([])
+      call.tracer.call(call.args[0] ?? unknown, [about], call.module)
+      current(call).summary = plainTextOf(about.members.get('Summary'))
+      current(call).description = plainTextOf(about.members.get('Description'))
+      return unknown
+    },
+    Description: ({ tracer, args, module }) => {
+      tracer.call(args[0] ?? unknown, [outside('fastendpoints.About')], module)
+      return unknown
+    },
+    'fastendpoints.About.Produces': (call) => {
+      current(call).replies.push({
+        status: statusOf(call.args[0]) ?? '200',
+        ...(call.types[0] && { typed: call.types[0] }),
+      })
+      return call.self
+    },
+    'fastendpoints.About.WithTags': (call) => {
+      current(call).tags = call.args.flatMap((one) => plainTextOf(one) ?? [])
+      return call.self
+    },
+    SendAsync: reply('200', true),
+    ...Object.fromEntries(
+      Object.entries(sends).flatMap(([name, native]) => [
+        [`Send${name}Async`, native],
+        [`Send.${name}Async`, native],
+      ]),
+    ),
+    ...each('Send.ResponseAsync', reply('200', true)),
+    ThrowError: reply('400'),
+    // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`
+    'any.UseFastEndpoints': ({ tracer, args, module }) => {
+      tracer.call(args[0] ?? unknown, [outside('fastendpoints.Config')], module)
+      return unknown
+    },
+    'fastendpoints.Config.Endpoints.RoutePrefix=': ({ tracer, args }) => {
+      tracer.found.set('fastendpoints prefix', pathIn(args[0]))
+      return unknown
+    },
+  },
+}

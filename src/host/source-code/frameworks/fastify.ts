@@ -1,0 +1,275 @@
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { schemaIn } from '../libraries/checkers'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { checked } from '../program/shape'
+import {
+  allOf,
+  itemsOf,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import { answerWith } from './answered-value'
+import type { Framework } from './framework'
+import { colons } from './path-styles'
+import { type Reading, Routers, routerValue } from './routes'
+import { followHandlers, handlersIn } from './script-handlers'
+import { statusOf } from './status'
+
+const style = colons()
+const instance = 'fastify.FastifyInstance'
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+/** `app.get<{ Body: NewUser }>('/users', …)` */
+function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]): void {
+  const [said] = types
+  const meaning = said && tracer.meanings.of(said)
+  const fields =
+    meaning?.is === 'form' && meaning.type.is === 'object'
+      ? meaning.type.fields
+      : meaning?.is === 'defined'
+        ? meaning.code.fields
+        : []
+  const module = meaning?.is === 'defined' ? meaning.module : (said?.module ?? route.module)
+  for (const { name, type } of fields) {
+    if (!type) continue
+    const typed = { type, module }
+    if (name === 'Body') contract.bodyAs('application/json').typed = typed
+    else if (name === 'Querystring') contract.query.typed = typed
+    else if (name === 'Params') contract.path.typed = typed
+    else if (name === 'Headers') contract.header.typed = typed
+    else if (name === 'Reply') contract.replies.push({ status: '200', mediaType: 'application/json', typed })
+  }
+}
+
+/** Schemas that were added under a name become components. */
+function withShared(value: unknown, schemas: Schemas): unknown {
+  if (Array.isArray(value)) return value.map((one) => withShared(one, schemas))
+  if (!isRecord(value)) return value
+  if (typeof value.$ref === 'string') {
+    const name = value.$ref.replace(/#\/?$/, '')
+    return schemas.components.has(name) ? { $ref: `#/components/schemas/${name}` } : value
+  }
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, withShared(one, schemas)]))
+}
+
+function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): void {
+  const schemas = tracer.found.get('schemas') as Schemas
+  const said = membersOf(schema)
+  const read = (value: Value | undefined): JsonObject => recordOf(withShared(schemaIn(value), schemas))
+  for (const [name, input] of [
+    ['querystring', contract.query],
+    ['query', contract.query],
+    ['params', contract.path],
+    ['headers', contract.header],
+  ] as const) {
+    if (said.has(name)) checked({ is: 'input', input }, read(said.get(name)))
+  }
+  if (said.has('body')) contract.bodyAs('application/json').schema = read(said.get('body'))
+  contract.summary = plainTextOf(said.get('summary'))
+  contract.description = plainTextOf(said.get('description'))
+  contract.operationId = plainTextOf(said.get('operationId'))
+  contract.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+  for (const [status, value] of membersOf(said.get('response'))) {
+    const { description, ...answer } = read(value)
+    const isEmpty = answer.type === 'null' || Object.keys(answer).length === 0
+    contract.replies.push({
+      status: status.replace(/xx$/i, 'XX'),
+      ...(typeof description === 'string' && { description }),
+      ...(!isEmpty && { mediaType: 'application/json', schema: answer }),
+    })
+  }
+}
+
+const add = (
+  call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
+  method: string,
+  path: string,
+  options: Value | undefined,
+  handler: Value | undefined,
+) => {
+  const said = membersOf(options)
+  const hooks = ['onRequest', 'preValidation', 'preHandler'].flatMap((name) =>
+    handlersIn(allOf(said.get(name))),
+  )
+  const answering = handler ?? said.get('handler')
+  const read = (reading: Reading) => {
+    const { contract } = reading
+    noteTypes(reading, call.types)
+    noteSchema(reading, said.get('schema'))
+    // What a schema promises is all there is to say of that status.
+    const promised = new Set(contract.replies.map(({ status }) => status))
+    const before = contract.replies.length
+    followHandlers(
+      reading,
+      () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')],
+      answerWith(contract),
+    )
+    const rest = contract.replies.splice(before)
+    contract.replies.push(...rest.filter(({ status }) => !promised.has(status)))
+  }
+  routerOf(call).add({
+    is: 'route',
+    route: {
+      method,
+      path,
+      module: call.module,
+      line: call.line,
+      handlers: [...hooks, ...(answering ? [answering] : [])],
+      read,
+    },
+  })
+}
+
+const route =
+  (method: string): Native =>
+  (call) => {
+    const [path, ...rest] = call.args
+    const handler = rest.at(-1)
+    if (!handler) return call.self
+    const isOptions = oneOf(handler).is === 'object'
+    add(
+      call,
+      method,
+      pathIn(path),
+      rest.length > 1 || isOptions ? rest[0] : undefined,
+      isOptions ? undefined : handler,
+    )
+    return call.self
+  }
+
+const register: Native = (call) => {
+  const { tracer, args, module } = call
+  const [plugin = unknown, options] = args
+  const router = Routers.of(tracer).make(style)
+  const said = membersOf(options)
+  const one = oneOf(plugin)
+  if (one.is === 'outside' && /autoload/i.test(one.path)) {
+    loadFolder(call, textOf(said.get('dir')), pathIn(membersOf(said.get('options')).get('prefix')))
+    return call.self
+  }
+  routerOf(call).add({ is: 'router', path: pathIn(said.get('prefix')), router })
+  const own = oneOf(plugin).is === 'module' ? tracer.member(plugin, 'default', module) : plugin
+  tracer.call(own, [routerValue(instance, router), options ?? unknown], module)
+  return call.self
+}
+
+/** The folders below `routes/` are the paths of what stands in them. */
+function loadFolder({ tracer, self, module }: Call, dir: string | undefined, prefix = ''): void {
+  const folder = dir?.replace(/^\/+/, '').replace(/\/\.\//g, '/')
+  if (!folder) return
+  for (const path of tracer.program.paths) {
+    if (!path.startsWith(`${folder}/`)) continue
+    const other = tracer.program.module(path)
+    const plugin = other && tracer.names.exported(other, 'default', 'value')
+    if (!other || !plugin) continue
+    const router = Routers.of(tracer).make(style)
+    const own = textOf(tracer.names.exported(other, 'autoPrefix', 'value'))
+    const folders = path
+      .slice(folder.length + 1)
+      .split('/')
+      .slice(0, -1)
+      .map((name) => name.replace(/^_/, ':'))
+    routerOf({ tracer, self }).add({
+      is: 'router',
+      path: own ?? [prefix, ...folders].filter(Boolean).join('/'),
+      router,
+    })
+    tracer.call(plugin, [routerValue(instance, router), unknown], module)
+  }
+}
+
+const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).make(style, true))
+
+export const fastify: Framework = {
+  id: 'fastify',
+  language: 'javascript',
+  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]/,
+  calls: {
+    ...each('fastify fastify.fastify fastify.default', made),
+    ...methodsOf([instance], {
+      ...Object.fromEntries(
+        'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
+      ),
+      all: route('*'),
+      route: (call) => {
+        const said = membersOf(call.args[0])
+        const methods = said.get('method')
+        const path = pathIn(said.get('url') ?? said.get('path'))
+        for (const one of methods?.is === 'list' ? methods.items : [methods]) {
+          add(call, plainTextOf(one)?.toUpperCase() ?? 'GET', path, call.args[0], undefined)
+        }
+        return call.self
+      },
+      register,
+      addHook: (call) => {
+        if (/^(?:onRequest|preValidation|preHandler)$/.test(textOf(call.args[0]) ?? '')) {
+          routerOf(call).add({ is: 'guards', guards: call.args.slice(1) })
+        }
+        return call.self
+      },
+      addSchema: ({ tracer, self, args }) => {
+        const { $id, ...schema } = schemaIn(args[0]) ?? {}
+        const schemas = tracer.found.get('schemas') as Schemas
+        if (typeof $id === 'string') schemas.components.set($id, recordOf(withShared(schema, schemas)))
+        return self
+      },
+      ...each(
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorate decorateRequest after',
+        ({ self }: Call) => self,
+      ),
+    }),
+    ...methodsOf(['fastify.FastifyReply'], {
+      ...each('code status', ({ tracer, self, args }: Call) => {
+        tracer.contract.answers(statusOf(args[0]))
+        return self
+      }),
+      ...each('send', ({ tracer, args }: Call) => {
+        tracer.contract.reply(args[0] ? { value: args[0] } : {})
+        return unknown
+      }),
+      ...each('type', ({ tracer, self, args }: Call) => {
+        tracer.contract.mediaType = plainTextOf(args[0])?.split(';')[0]
+        return self
+      }),
+      ...each('header headers setCookie clearCookie', ({ self }: Call) => self),
+      redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: args.map(statusOf).find(Boolean) ?? '302' })
+        return unknown
+      },
+      ...each('notFound badRequest unauthorized forbidden conflict', ({ tracer }: Call) => {
+        tracer.contract.reply({ status: '404' })
+        return unknown
+      }),
+      sendFile: ({ tracer }) => {
+        tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+        return unknown
+      },
+    }),
+    'fastify.FastifyRequest.jwtVerify': ({ tracer }) => {
+      tracer.contract.signedIn('bearerAuth')
+      return unknown
+    },
+  },
+  members: methodsOf(['fastify.FastifyRequest'], {
+    body: (_: Value, { contract }: Call['tracer']) => ({
+      is: 'input' as const,
+      input: contract.bodyAs('application/json'),
+    }),
+    query: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.query }),
+    params: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.path }),
+    headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
+    cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
+    method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    url: () => text(''),
+  }),
+}

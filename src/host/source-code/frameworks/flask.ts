@@ -1,0 +1,265 @@
+import type { JsonObject } from '../../../base/record'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import {
+  allOf,
+  itemsOf,
+  type Module,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Framework } from './framework'
+import { angles } from './path-styles'
+import { type MadeResponse, responseIn } from './python-responses'
+import { type Reading, Router, Routers, routerValue } from './routes'
+import { followHandlers } from './script-handlers'
+import { methodsIn } from './starlette'
+import { statusOf } from './status'
+
+const style = angles()
+const routers = [
+  'flask.Flask',
+  'flask.Blueprint',
+  'flask_restful.Api',
+  'flask_restx.Api',
+  'flask_restx.Namespace',
+  'flask_smorest.Blueprint',
+]
+const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
+const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+
+type Named = ReadonlyMap<string, Value>
+
+const read = (reading: Reading) => {
+  const { contract, route } = reading
+  noteSignIn(reading)
+  const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
+  const handler = oneOf(route.handlers.at(-1))
+  const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
+  const args = () => names.map((name): Value => ({ is: 'input', input: contract.path.get(name) }))
+  followHandlers(reading, args, (value) => answer(reading, value))
+}
+
+/** A body, or one with its status and perhaps its headers. */
+function answer({ contract }: Reading, value: Value, status?: string): void {
+  if (value.is === 'list' && value.items.length > 1 && statusOf(value.items[1])) {
+    for (const one of allOf(value.items[0])) answer({ contract } as Reading, one, statusOf(value.items[1]))
+    return
+  }
+  const made = responseIn(value)
+  const said = made?.status ?? status ?? contract.status
+  const isNothing = value.is === 'constant' || (status === '204' && !made)
+  const isText = value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  contract.reply({
+    ...(said && { status: said }),
+    ...(made
+      ? { ...made, status: said ?? '200' }
+      : !isNothing && { value, mediaType: isText ? 'text/html' : 'application/json' }),
+  })
+}
+
+/** What stands above a handler may ask who sends the request. */
+function noteSignIn({ contract, route }: Reading): void {
+  const handler = oneOf(route.handlers.at(-1))
+  const marks = handler.is === 'function' ? handler.code.marks.map(({ name }) => name) : []
+  if (marks.some((name) => /jwt_required|token_required|token_auth/.test(name)))
+    contract.signedIn('bearerAuth')
+  else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
+    contract.signedIn('basicAuth')
+  else if (marks.some((name) => /login_required|permission|requires_auth|roles?_required/.test(name)))
+    contract.gaps.add('auth-unknown')
+}
+
+const addRoute = (
+  router: Router,
+  path: string,
+  named: Named,
+  handler: Value,
+  module: Module,
+  line: number,
+  method?: string,
+) => {
+  const one = oneOf(handler)
+  const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
+  const all: [string, Value][] =
+    one.is === 'type'
+      ? methodsIn(one, verbs).map((of) => [of.code.name.toUpperCase(), of])
+      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+  for (const [of, answering] of all) {
+    router.add({ is: 'route', route: { method: of, path, module, line, handlers: [answering], read } })
+  }
+}
+
+const decorator =
+  (method?: string): Native =>
+  (call) => {
+    const paths = call.args.filter((one) => one.is === 'text')
+    return outside('flask.decorator', {
+      data: { ...call, paths: paths.length > 0 ? paths : call.args.slice(0, 1), method },
+    })
+  }
+
+const decorated: Native = ({ args, data }) => {
+  const call = data as Call & { paths: Value[]; method?: string }
+  for (const path of call.paths) {
+    addRoute(
+      routerOf(call),
+      pathIn(path),
+      call.named,
+      args[0] ?? unknown,
+      call.module,
+      call.line,
+      call.method,
+    )
+  }
+  return args[0]
+}
+
+const make =
+  (isApp: boolean): Native =>
+  ({ tracer, named, args }) => {
+    const first = oneOf(args[0])
+    // An extension around the application adds to it.
+    if (first.is === 'outside' && first.data instanceof Router && !isApp) {
+      const router = Routers.of(tracer).make(style)
+      router.prefix = pathIn(named.get('prefix'))
+      first.data.add({ is: 'router', path: '', router })
+      return routerValue('flask_restful.Api', router)
+    }
+    const router = Routers.of(tracer).make(style, isApp)
+    router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
+    return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
+  }
+
+const register: Native = (call) => {
+  const { args, named } = call
+  const one = oneOf(args[0])
+  if (one.is !== 'outside' || !(one.data instanceof Router)) return unknown
+  const said = named.get('url_prefix') ?? named.get('path') ?? args[1]
+  // A prefix that is given here takes the place of the blueprint's own.
+  routerOf(call).add({ is: 'router', path: pathIn(said), router: one.data, isPlaced: said !== undefined })
+  return unknown
+}
+
+const body =
+  (mediaType: string, schema?: JsonObject) =>
+  (_: Value, { contract }: Call['tracer']): Value => {
+    const input = contract.bodyAs(mediaType)
+    if (schema) input.schema ??= schema
+    return { is: 'input', input }
+  }
+
+const part =
+  (name: 'query' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({
+    is: 'input' as const,
+    input: contract[name],
+  })
+
+const response: Native = ({ args, named }) => {
+  const [first, second] = args
+  const inner = first && responseIn(first)
+  const status = statusOf(named.get('status') ?? second)
+  const data: MadeResponse = {
+    ...(inner ?? (first && { value: first })),
+    ...(status && { status }),
+    mediaType:
+      plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
+      inner?.mediaType ??
+      (first?.is === 'text' ? 'text/html' : 'application/json'),
+  }
+  return outside('response', { data })
+}
+
+export const flask: Framework = {
+  id: 'flask',
+  language: 'python',
+  uses: /^\s*(?:from|import)\s+flask(?:_\w+)?\b/m,
+  calls: {
+    'flask.Flask': make(true),
+    ...each(
+      'flask.Blueprint flask_restful.Api flask_restx.Api flask_restx.Namespace flask_smorest.Blueprint',
+      make(false),
+    ),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
+      route: decorator(),
+      add_url_rule: (call) => {
+        const { args, named, module, line } = call
+        const handler = named.get('view_func') ?? args[2] ?? unknown
+        addRoute(routerOf(call), pathIn(args[0] ?? named.get('rule')), named, handler, module, line)
+        return unknown
+      },
+      add_resource: (call) => {
+        const [resource = unknown, ...paths] = call.args
+        for (const path of paths)
+          addRoute(routerOf(call), pathIn(path), new Map(), resource, call.module, call.line)
+        return unknown
+      },
+      ...each('register_blueprint add_namespace', register),
+      namespace: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        const path = pathIn(call.named.get('path') ?? call.args[0])
+        routerOf(call).add({ is: 'router', path, router })
+        return routerValue('flask_restx.Namespace', router)
+      },
+      init_app: (call) => {
+        const one = oneOf(call.args[0])
+        if (one.is === 'outside' && one.data instanceof Router)
+          one.data.add({ is: 'router', path: '', router: routerOf(call) })
+        return unknown
+      },
+    }),
+    'flask.decorator': decorated,
+    // `UserView.as_view('users')` is the class again.
+    as_view: ({ self }) => self ?? unknown,
+    'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,
+    'flask.jsonify': ({ args, named }) =>
+      outside('response', {
+        data: {
+          value: args.length > 1 ? { is: 'list', items: args } : (args[0] ?? object(named)),
+          mediaType: 'application/json',
+        } satisfies MadeResponse,
+      }),
+    ...each('flask.make_response flask.Response', response),
+    ...each('flask.abort flask_restful.abort', (({ tracer, args }: Call) => {
+      tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
+      return unknown
+    }) as Native),
+    'flask.render_template': () => ({ is: 'shaped', schema: { type: 'string' } }),
+    'flask.redirect': ({ args }) =>
+      outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
+    ...each('flask.send_file flask.send_from_directory', () =>
+      outside('response', {
+        data: {
+          value: { is: 'shaped', schema: binary },
+          mediaType: 'application/octet-stream',
+        } satisfies MadeResponse,
+      }),
+    ),
+    'flask.request.get_json': ({ tracer }) => ({
+      is: 'input',
+      input: tracer.contract.bodyAs('application/json'),
+    }),
+  },
+  members: methodsOf(['flask.request'], {
+    json: body('application/json'),
+    form: body('application/x-www-form-urlencoded'),
+    files: (_: Value, { contract }: Call['tracer']) => {
+      contract.bodyTypes.delete('application/x-www-form-urlencoded')
+      const input = contract.bodyAs('multipart/form-data')
+      input.get('file').schema = binary
+      return { is: 'input' as const, input }
+    },
+    args: part('query'),
+    headers: part('header'),
+    cookies: part('cookie'),
+    method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    data: body('application/octet-stream', binary),
+  }),
+}

@@ -1,0 +1,40 @@
+import { actix } from './actix'
+import { aspnet } from './aspnet'
+import { axum } from './axum'
+import { chi } from './chi'
+import { djangoRest } from './django'
+import { echo } from './echo'
+import { elysia } from './elysia'
+import { express } from './express'
+import { fastapi } from './fastapi'
+import { fastendpoints } from './fastendpoints'
+import { fastify } from './fastify'
+import { fiber } from './fiber'
+import { flask } from './flask'
+import type { Framework } from './framework'
+import { gin } from './gin'
+import { gorillamux } from './gorillamux'
+import { hono } from './hono'
+import { jaxrs } from './jaxrs'
+import { koa } from './koa'
+import { laravel } from './laravel'
+import { micronaut } from './micronaut'
+import { nest } from './nest'
+import { nethttp } from './nethttp'
+import { nextjs } from './nextjs'
+import { rocket } from './rocket'
+import { slim } from './slim'
+import { spring } from './spring'
+import { starlette } from './starlette'
+import { symfony } from './symfony'
+
+/** All that the scan reads. A new framework is a file and a line here. */
+export const frameworks: readonly Framework[] = [
+  ...[express, fastify, nest, hono, koa, nextjs, elysia],
+  ...[fastapi, flask, djangoRest, starlette],
+  ...[gin, chi, nethttp, gorillamux, echo, fiber],
+  ...[spring, jaxrs, micronaut],
+  ...[aspnet, fastendpoints],
+  ...[axum, actix, rocket],
+  ...[laravel, symfony, slim],
+]

@@ -1,0 +1,218 @@
+import type { Contract } from '../program/contract'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  allOf,
+  type Input,
+  list,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Typed,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import { goLimits, goName } from '../types/go'
+import type { Schemas } from '../types/schemas'
+import type { Reading } from './routes'
+import { followHandlers } from './script-handlers'
+import { statusOf } from './status'
+
+// What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
+
+export const writer = 'http.ResponseWriter'
+export const request = 'http.Request'
+
+/** A handler may be a function, or a value whose type serves requests. */
+export function readHandler(reading: Reading): void {
+  const { route, tracer } = reading
+  const handlers = route.handlers.map((handler) => {
+    const one = oneOf(handler)
+    const served =
+      one.is === 'instance' || one.is === 'object' ? tracer.member(one, 'ServeHTTP', route.module) : one
+    return served.is === 'function' ? served : handler
+  })
+  followHandlers({ ...reading, route: { ...route, handlers } }, () => [outside(writer), outside(request)])
+}
+
+/** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
+export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
+
+/** Something is written: JSON that was made before, or text. */
+const written: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  const { contract } = tracer
+  if (one.is === 'outside' && one.path === 'json.text')
+    contract.reply({ value: one.data as Value, mediaType: 'application/json' })
+  else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
+  return unknown
+}
+
+const encode: Native = ({ tracer, args, self }) => {
+  const target = self?.is === 'outside' ? self.data : undefined
+  if ((target as Value | undefined)?.is !== 'outside') return unknown
+  const isStream = tracer.contract.mediaType === 'text/event-stream'
+  tracer.contract.reply({ value: args[0] ?? unknown, ...(!isStream && { mediaType: 'application/json' }) })
+  return unknown
+}
+
+const part =
+  (name: 'query' | 'path' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({
+    is: 'input' as const,
+    input: contract[name],
+  })
+
+/** One part of a request, by its name. */
+export const partNamed =
+  (name: 'query' | 'path' | 'header' | 'cookie', at = 0): Native =>
+  ({ tracer, args }) => {
+    const called = plainTextOf(args[at])
+    return called === undefined ? unknown : { is: 'input', input: tracer.contract[name].get(called) }
+  }
+
+export const formValue: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  const name = plainTextOf(args[0])
+  if (name === undefined) return unknown
+  if (contract.method === 'GET') return { is: 'input', input: contract.query.get(name) }
+  const isMultipart = contract.bodyTypes.has('multipart/form-data')
+  return {
+    is: 'input',
+    input: contract
+      .bodyAs(isMultipart ? 'multipart/form-data' : 'application/x-www-form-urlencoded')
+      .get(name),
+  }
+}
+
+export const formFile: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  contract.bodyTypes.delete('application/x-www-form-urlencoded')
+  contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
+  return list([{ is: 'shaped', schema: binary }, { is: 'shaped', schema: binary }, unknown])
+}
+
+/** What a struct is filled with, field by field as its tags say. */
+export function bindFields(
+  call: Pick<Call, 'tracer'>,
+  into: Value | undefined,
+  tag: string,
+  input: Input,
+): void {
+  const { tracer } = call
+  const one = oneOf(into)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const schemas = tracer.found.get('schemas') as Schemas
+  const note = (of: Typed): void => {
+    const meaning = tracer.meanings.of(of)
+    const form = meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : []
+    const fields = meaning.is === 'defined' ? meaning.code.fields : form
+    const module = meaning.is === 'defined' ? meaning.module : of.module
+    if (meaning.is === 'defined') for (const base of tracer.meanings.bases(meaning)) note(base)
+    for (const field of fields) {
+      if (!field.marks.some(({ name }) => name === tag) || !field.type) continue
+      const called = goName(field, tag)
+      if (!called) continue
+      const member = input.get(called.name)
+      const type = field.type.is === 'nullable' ? field.type.of : field.type
+      member.schema = { ...schemas.ofType({ type, module }), ...goLimits(field) }
+      member.required = field.marks.some(({ args }) => /\brequired\b/.test(JSON.stringify(args)))
+    }
+  }
+  if (typed) note(typed)
+}
+
+export function replyWith(
+  contract: Contract,
+  status: Value | undefined,
+  value: Value | undefined,
+  mediaType = 'application/json',
+): void {
+  const said = statusOf(status)
+  for (const one of value ? allOf(value) : [undefined]) {
+    contract.reply({ ...(said && { status: said }), ...(one && { value: one, mediaType }) })
+  }
+}
+
+const setHeader: Native = ({ tracer, args }) => {
+  const [name, value] = args.map(plainTextOf)
+  if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
+  return unknown
+}
+
+/** `net/http`, which all the others stand on. */
+export const httpKnowledge: Knowledge = {
+  calls: {
+    ...methodsOf([writer], {
+      WriteHeader: ({ tracer, args }) => {
+        tracer.contract.answers(statusOf(args[0]))
+        return unknown
+      },
+      Write: written,
+      Header: () => outside('http.Header'),
+    }),
+    ...each('http.Header.Set http.Header.Add', setHeader),
+    'json.NewEncoder': ({ args }) => outside('json.Encoder', { data: args[0] }),
+    'json.Encoder.Encode': encode,
+    'json.Encoder.SetIndent': () => unknown,
+    ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', (({ tracer, args }) => {
+      const { contract } = tracer
+      if (oneOf(args[0]).is === 'outside' && (oneOf(args[0]) as { path: string }).path === writer) {
+        contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
+      }
+      return unknown
+    }) as Native),
+    'http.Error': ({ tracer, args }) => {
+      tracer.contract.reply({
+        status: statusOf(args[2]) ?? '500',
+        schema: { type: 'string' },
+        mediaType: 'text/plain',
+      })
+      return unknown
+    },
+    'http.NotFound': ({ tracer }) => {
+      tracer.contract.reply({ status: '404', schema: { type: 'string' }, mediaType: 'text/plain' })
+      return unknown
+    },
+    'http.Redirect': ({ tracer, args }) => {
+      tracer.contract.reply({ status: statusOf(args[3]) ?? '302' })
+      return unknown
+    },
+    ...each('http.ServeFile http.ServeContent', (({ tracer }) => {
+      tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+      return unknown
+    }) as Native),
+    'http.HandlerFunc': itself,
+    ...methodsOf([request], {
+      ...each('FormValue PostFormValue', formValue),
+      FormFile: formFile,
+      ...each('ParseForm ParseMultipartForm', () => unknown),
+      PathValue: partNamed('path'),
+      Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
+      BasicAuth: ({ tracer }) => {
+        tracer.contract.signedIn('basicAuth')
+        return unknown
+      },
+      Context: () => unknown,
+      UserAgent: () => unknown,
+    }),
+    'http.Request.URL.Query': ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
+    'http.Request.Header.Get': partNamed('header'),
+  },
+  members: {
+    ...methodsOf([request], {
+      Body: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/json'),
+      }),
+      Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      Form: part('query'),
+    }),
+    ...Object.fromEntries(
+      ['Get', 'Post', 'Put', 'Patch', 'Delete', 'Head', 'Options'].map((name) => [
+        `http.Method${name}`,
+        () => ({ is: 'text' as const, text: name.toUpperCase() }),
+      ]),
+    ),
+  },
+}

@@ -1,0 +1,296 @@
+import { isRecord, recordOf } from '../../../base/record'
+import { plainValue, schemaIn } from '../libraries/checkers'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { checked } from '../program/shape'
+import {
+  itemsOf,
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import { answerWith } from './answered-value'
+import type { Framework } from './framework'
+import { colons } from './path-styles'
+import { type Reading, Router, Routers, routerValue } from './routes'
+import { followHandlers, handlersIn, signIn } from './script-handlers'
+import { statusOf } from './status'
+
+const style = colons()
+const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono', 'hono/quick.Hono']
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const read = (reading: Reading) =>
+  followHandlers(reading, () => [outside('hono.Context'), outside('hono.Next')], answerWith(reading.contract))
+
+/** Without a path, operations go where the last one went. */
+const route =
+  (method: string): Native =>
+  (call) => {
+    const [first] = call.args
+    const path = textOf(first)
+    const { module, line } = call
+    routerOf(call).add({
+      is: 'route',
+      route: {
+        method,
+        path: path ?? '',
+        module,
+        line,
+        handlers: handlersIn(call.args.slice(path === undefined ? 0 : 1)),
+        read,
+      },
+    })
+    return call.self
+  }
+
+const use: Native = (call) => {
+  const path = textOf(call.args[0])
+  const guards = handlersIn(call.args.slice(path === undefined ? 0 : 1))
+  // `/admin/*` guards a part; `*` guards all.
+  const isAll = path === undefined || /^\/?\*$/.test(path)
+  routerOf(call).add({ is: 'guards', guards, ...(!isAll && { path }) })
+  return call.self
+}
+
+const mount: Native = (call) => {
+  const [path, other] = call.args
+  const data = oneOf(other).is === 'outside' ? (oneOf(other) as { data?: unknown }).data : undefined
+  if (data instanceof Router) routerOf(call).add({ is: 'router', path: pathIn(path), router: data })
+  return call.self
+}
+
+const make: Native = ({ tracer }) => {
+  // Any of them may be served; one that stands in another is reached through it.
+  const router = Routers.of(tracer).make(style, true)
+  return routerValue('hono.Hono', router)
+}
+
+const reply =
+  (mediaType: string | undefined): Native =>
+  ({ tracer, args }) => {
+    const [value, status] = args
+    const said = statusOf(status) ?? statusOf(membersOf(status).get('status'))
+    tracer.contract.reply({
+      ...(said && { status: said }),
+      ...(value &&
+        !(value.is === 'constant' && value.value === null) && { value, ...(mediaType && { mediaType }) }),
+    })
+    return unknown
+  }
+
+/** `c.req.query('page')`, or all of them. */
+const part =
+  (name: 'query' | 'path' | 'header' | 'cookie'): Native =>
+  ({ tracer, args }) => {
+    const input = tracer.contract[name]
+    const one = plainTextOf(args[0])
+    return { is: 'input', input: one === undefined ? input : input.get(one) }
+  }
+
+const body =
+  (mediaType: string): Native =>
+  ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs(mediaType) })
+
+/** What a validator checks, by its name for the part of the request. */
+function inputFor({ contract }: Call['tracer'], target: string | undefined): Value {
+  if (target === 'json') return { is: 'input', input: contract.bodyAs('application/json') }
+  if (target === 'form') return { is: 'input', input: contract.bodyAs('multipart/form-data') }
+  const input = {
+    query: contract.query,
+    param: contract.path,
+    header: contract.header,
+    cookie: contract.cookie,
+  }[target ?? '']
+  return input ? { is: 'input', input } : unknown
+}
+
+/** `zValidator('json', schema)` stands among the handlers: it checks when the request comes. */
+const validator: Native = ({ args }) =>
+  outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
+
+const readChecked = (reading: Reading) => {
+  for (const handler of reading.route.handlers) {
+    const one = oneOf(handler)
+    if (one.is !== 'outside' || one.path !== 'hono.validator') continue
+    const { target, schema } = one.data as { target?: string; schema?: Value }
+    const said = schemaIn(schema)
+    if (said) checked(inputFor(reading.tracer, target), said)
+  }
+  read(reading)
+}
+
+/** `app.openapi(createRoute({ … }), handler)`: the route says it all itself. */
+const described: Native = (call) => {
+  const [about, handler = unknown] = call.args
+  const said = membersOf(about)
+  const request = membersOf(said.get('request'))
+  const { module, line } = call
+  routerOf(call).add({
+    is: 'route',
+    route: {
+      method: plainTextOf(said.get('method'))?.toUpperCase() ?? 'GET',
+      path: pathIn(said.get('path')),
+      module,
+      line,
+      handlers: [handler],
+      read: (reading) => {
+        const { contract, tracer } = reading
+        for (const [name, target] of [
+          ['query', 'query'],
+          ['params', 'param'],
+          ['headers', 'header'],
+          ['cookies', 'cookie'],
+        ]) {
+          const schema = schemaIn(request.get(name!))
+          if (schema) checked(inputFor(tracer, target), schema)
+        }
+        for (const [mediaType, media] of membersOf(membersOf(request.get('body')).get('content'))) {
+          contract.bodyAs(mediaType).schema = schemaIn(membersOf(media).get('schema'))
+        }
+        contract.isFollowed = true
+        contract.summary = plainTextOf(said.get('summary'))
+        contract.description = plainTextOf(said.get('description'))
+        contract.operationId = plainTextOf(said.get('operationId'))
+        contract.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+        for (const [status, answer] of membersOf(said.get('responses'))) {
+          const description = plainTextOf(membersOf(answer).get('description'))
+          const content = [...membersOf(membersOf(answer).get('content'))]
+          const words = { status, ...(description && { description }) }
+          if (content.length === 0) contract.replies.push(words)
+          for (const [mediaType, media] of content) {
+            contract.replies.push({
+              ...words,
+              mediaType,
+              schema: schemaIn(membersOf(media).get('schema')) ?? {},
+            })
+          }
+        }
+        const schemes = plainValue(said.get('security'))
+        if (
+          Array.isArray(schemes) &&
+          schemes.some((one) => isRecord(one) && /bearer/i.test(Object.keys(recordOf(one)).join()))
+        ) {
+          contract.signedIn('bearerAuth')
+        }
+      },
+    },
+  })
+  return call.self
+}
+
+const methods = Object.fromEntries(
+  'get post put patch delete head options'.split(' ').map((name) => [name, name.toUpperCase()]),
+)
+const checkedRoute =
+  (method: string): Native =>
+  (call) => {
+    const router = routerOf(call)
+    const before = router.entries.length
+    const value = route(method)(call)
+    for (const entry of router.entries.slice(before)) {
+      if (entry.is === 'route') entry.route.read = readChecked
+    }
+    return value
+  }
+
+export const hono: Framework = {
+  id: 'hono',
+  language: 'javascript',
+  uses: /['"](?:hono(?:\/[\w-]+)?|@hono\/[\w-]+)['"]/,
+  calls: {
+    ...Object.fromEntries(routers.map((name) => [name, make])),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(Object.entries(methods).map(([name, method]) => [name, checkedRoute(method)])),
+      all: checkedRoute('*'),
+      on: (call) => {
+        const [method, path, ...rest] = call.args
+        for (const one of method?.is === 'list' ? method.items : [method]) {
+          checkedRoute(plainTextOf(one)?.toUpperCase() ?? 'GET')({
+            ...call,
+            args: [path ?? unknown, ...rest],
+          })
+        }
+        return call.self
+      },
+      use,
+      route: mount,
+      basePath: (call) => {
+        const router = Routers.of(call.tracer).make(style)
+        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        return routerValue('hono.Hono', router)
+      },
+      openapi: described,
+      ...each('onError notFound doc doc31', ({ self }: Call) => self),
+    }),
+    '@hono/zod-openapi.createRoute': ({ args }) => args[0],
+    ...each(
+      '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator',
+      validator,
+    ),
+    'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
+    'hono/jwt.jwt': () => signIn('bearerAuth'),
+    'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
+    ...methodsOf(['hono.Context'], {
+      json: reply('application/json'),
+      text: reply('text/plain'),
+      html: reply('text/html'),
+      body: reply(undefined),
+      newResponse: reply(undefined),
+      notFound: ({ tracer }) => {
+        tracer.contract.reply({ status: '404' })
+        return unknown
+      },
+      redirect: ({ tracer, args }) => {
+        tracer.contract.reply({ status: statusOf(args[1]) ?? '302' })
+        return unknown
+      },
+      status: ({ tracer, args }) => {
+        tracer.contract.answers(statusOf(args[0]))
+        return unknown
+      },
+      ...each('header set', () => unknown),
+    }),
+    ...methodsOf(['hono.Context.req'], {
+      param: part('path'),
+      query: part('query'),
+      queries: (call) => {
+        const value = part('query')(call)
+        if (value?.is === 'input') value.input.schema = { type: 'array', items: { type: 'string' } }
+        return value
+      },
+      header: part('header'),
+      json: body('application/json'),
+      ...each('parseBody formData', body('multipart/form-data')),
+      text: body('text/plain'),
+      ...each('arrayBuffer blob', ({ tracer }: Call) => {
+        tracer.contract.bodyAs('application/octet-stream').schema = binary
+        return unknown
+      }),
+      valid: ({ tracer, args }) => inputFor(tracer, plainTextOf(args[0])),
+    }),
+    'hono/cookie.getCookie': (call) => part('cookie')({ ...call, args: call.args.slice(1) }),
+    'hono/http-exception.HTTPException': ({ args }) => ({
+      is: 'object',
+      members: new Map([['status', args[0] ?? unknown]]),
+    }),
+    'hono/streaming.streamSSE': ({ tracer, args, module }) => {
+      tracer.contract.mediaType = 'text/event-stream'
+      tracer.call(args[1] ?? unknown, [outside('hono.SSE')], module)
+      return unknown
+    },
+    'hono.SSE.writeSSE': ({ tracer, args }) => {
+      tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'text/event-stream' })
+      return unknown
+    },
+  },
+  members: {
+    'hono.Context.req.method': (_, { contract }) => contract.methodAsked,
+    'hono.Context.env': () => unknown,
+  },
+}

@@ -1,0 +1,154 @@
+import { type Call, methodsOf, type Native } from '../program/natives'
+import {
+  membersOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each } from '../types/basics'
+import type { Framework } from './framework'
+import { colons } from './path-styles'
+import { type Reading, Router, Routers, routerValue } from './routes'
+import { followHandlers, handlersIn } from './script-handlers'
+import { statusOf } from './status'
+
+const style = colons()
+const context = 'koa.Context'
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+
+const read = (reading: Reading) => followHandlers(reading, () => [outside(context), outside('koa.Next')])
+
+const route =
+  (method: string): Native =>
+  (call) => {
+    // `router.get('user', '/users/:id', …)` gives the route a name first.
+    const [first, second] = call.args
+    const isNamed = oneOf(second).is === 'text'
+    const path = isNamed ? second : first
+    const handlers = handlersIn(call.args.slice(isNamed ? 2 : 1))
+    for (const one of path?.is === 'list' ? path.items : [path]) {
+      const { module, line } = call
+      routerOf(call).add({
+        is: 'route',
+        route: { method, path: pathIn(one), module, line, handlers, read },
+      })
+    }
+    return call.self
+  }
+
+const use: Native = (call) => {
+  const [first] = call.args
+  const path = textOf(first)
+  for (const one of handlersIn(call.args.slice(path === undefined ? 0 : 1))) {
+    const data = one.is === 'outside' ? one.data : undefined
+    routerOf(call).add(
+      data instanceof Router
+        ? { is: 'router', path: path ?? '', router: data }
+        : { is: 'guards', guards: [one], ...(path && { path }) },
+    )
+  }
+  return call.self
+}
+
+/** `ctx.status` may be set before the body or after it. */
+const setStatus: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  const status = statusOf(args[0])
+  const last = contract.replies.at(-1)
+  if (last?.isUsual && status) {
+    last.status = status
+    last.isUsual = false
+  } else contract.answers(status)
+  return unknown
+}
+
+const setBody: Native = ({ tracer, args }) => {
+  const [value = unknown] = args
+  const isNothing = value.is === 'constant' && value.value === null
+  tracer.contract.reply(isNothing ? { status: '204' } : { value })
+  return unknown
+}
+
+const part =
+  (name: 'query' | 'path' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({
+    is: 'input' as const,
+    input: contract[name],
+  })
+
+const routers = ['koa.Application', '@koa/router', 'koa-router', '@koa/router.Router']
+
+export const koa: Framework = {
+  id: 'koa',
+  language: 'javascript',
+  uses: /['"](?:koa|@koa\/router|koa-router)['"]/,
+  calls: {
+    koa: ({ tracer }) => routerValue('koa.Application', Routers.of(tracer).make(style, true)),
+    ...each('@koa/router koa-router @koa/router.Router', ({ tracer, args }: Call) => {
+      const router = Routers.of(tracer).make(style)
+      router.prefix = pathIn(membersOf(args[0]).get('prefix'))
+      return routerValue('@koa/router', router)
+    }),
+    ...methodsOf(routers, {
+      ...Object.fromEntries(
+        'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
+      ),
+      del: route('DELETE'),
+      all: route('*'),
+      use,
+      prefix: (call) => {
+        routerOf(call).prefix = pathIn(call.args[0])
+        return call.self
+      },
+      ...each('routes middleware', ({ self }: Call) => self),
+      allowedMethods: () => unknown,
+      param: ({ self }) => self,
+    }),
+    [`${context}.body=`]: setBody,
+    [`${context}.response.body=`]: setBody,
+    [`${context}.status=`]: setStatus,
+    [`${context}.response.status=`]: setStatus,
+    [`${context}.type=`]: ({ tracer, args }) => {
+      tracer.contract.mediaType = plainTextOf(args[0])
+      return unknown
+    },
+    [`${context}.throw`]: ({ tracer, args }) => {
+      tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
+      return unknown
+    },
+    [`${context}.assert`]: ({ tracer, args }) => {
+      const status = statusOf(args[1])
+      if (status) tracer.contract.replies.push({ status })
+      return unknown
+    },
+    [`${context}.redirect`]: ({ tracer }) => {
+      tracer.contract.reply({ status: '302' })
+      return unknown
+    },
+    ...each(`${context}.get ${context}.request.get`, ({ tracer, args }: Call) => {
+      const name = plainTextOf(args[0])
+      return name ? ({ is: 'input', input: tracer.contract.header.get(name) } as const) : unknown
+    }),
+    [`${context}.cookies.get`]: ({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      return name ? { is: 'input', input: tracer.contract.cookie.get(name) } : unknown
+    },
+  },
+  members: {
+    ...methodsOf([context, `${context}.request`], {
+      query: part('query'),
+      params: part('path'),
+      ...each('headers header', part('header')),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+    [`${context}.request.body`]: (_, { contract }) => ({
+      is: 'input',
+      input: contract.bodyAs('application/json'),
+    }),
+    [`${context}.state`]: () => unknown,
+  },
+}

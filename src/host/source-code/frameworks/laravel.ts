@@ -1,0 +1,489 @@
+import type { JsonObject } from '../../../base/record'
+import type { TypeCode } from '../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import { checked } from '../program/shape'
+import {
+  allOf,
+  constant,
+  type Module,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  shaped,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each, format } from '../types/basics'
+import { answerWith } from './answered-value'
+import type { Framework } from './framework'
+import { laravelData, schemasOf, wrapped } from './laravel-data'
+import { listOfTexts, schemaOfRules } from './laravel-rules'
+import { methodOf } from './marks'
+import { braces } from './path-styles'
+import { joinPaths, type Reading, type Router, Routers } from './routes'
+import { replyToErrors } from './script-handlers'
+import { statusOf } from './status'
+
+const style = braces()
+
+/** What `Route::prefix('api')->middleware('auth')` has gathered for the group that follows. */
+interface Around {
+  prefix: string
+  guards: string[]
+  controller?: Value
+}
+
+/** Where routes go just now: groups stand in each other. */
+const routerNow = ({ tracer, module }: Pick<Call, 'tracer' | 'module'>): Router => {
+  const stack = tracer.found.get('laravel') as Router[] | undefined
+  return stack?.at(-1) ?? rootOf(tracer, module)
+}
+
+/** The files of routes are loaded by the framework, each below a path of its own. */
+function rootOf(tracer: Tracing, module: Module): Router {
+  const key = `laravel ${module.path}`
+  const known = tracer.found.get(key) as Router | undefined
+  if (known) return known
+  const router = Routers.of(tracer).make(style, true)
+  if (/(?:^|\/)routes\/api\.php$/.test(module.path)) router.prefix = apiPrefix(tracer)
+  tracer.found.set(key, router)
+  return router
+}
+
+/** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php */
+function apiPrefix({ program }: Tracing): string {
+  const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
+  const text = start ? program.excerpt(start, 1, 200) : ''
+  return /apiPrefix:\s*['"]([^'"]*)['"]/.exec(text)?.[1] ?? 'api'
+}
+
+const aroundIn = (value: Value | undefined): Around => {
+  const one = oneOf(value) as Outside
+  return one.path === 'laravel.Around' ? (one.data as Around) : { prefix: '', guards: [] }
+}
+
+const gather =
+  (change: (around: Around, call: Call) => Partial<Around>): Native =>
+  (call) => {
+    const around = aroundIn(call.self)
+    return outside('laravel.Around', { data: { ...around, ...change(around, call) } })
+  }
+
+const middlewareIn = (args: readonly Value[]): string[] =>
+  args.flatMap((one) =>
+    one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? (one.is === 'type' ? one.code.name : [])),
+  )
+
+const group: Native = (call) => {
+  const { tracer, args, module } = call
+  const around = aroundIn(call.self)
+  // Before version 8, what is around stood in an array.
+  const said = args.length > 1 ? membersOf(args[0]) : new Map<string, Value>()
+  const router = Routers.of(tracer).make(style)
+  const guards = [...around.guards, ...middlewareIn([said.get('middleware') ?? unknown])]
+  router.add({ is: 'guards', guards: guards.map((name) => outside('laravel.guard', { data: name })) })
+  routerNow(call).add({ is: 'router', path: joinPaths(around.prefix, pathIn(said.get('prefix'))), router })
+  const stack = (tracer.found.get('laravel') as Router[] | undefined) ?? []
+  tracer.found.set('laravel', stack)
+  stack.push(router)
+  const before = tracer.found.get('laravel controller')
+  if (around.controller) tracer.found.set('laravel controller', around.controller)
+  const fill = args.at(-1) ?? unknown
+  if (fill.is === 'function') tracer.call(fill, [], module)
+  else tracer.invoke(outside('require'), { ...call, args: [fill] })
+  tracer.found.set('laravel controller', before)
+  stack.pop()
+  return unknown
+}
+
+/** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
+function handlerOf({ tracer, module }: Call, value: Value | undefined): Value {
+  const one = oneOf(value)
+  if (one.is === 'list') return methodIn(one.items[0], textOf(one.items[1]) ?? '__invoke')
+  if (one.is === 'type') return methodIn(one, '__invoke')
+  if (one.is !== 'text') return one
+  const [first = '', name] = one.text.split('@')
+  if (!name) return methodIn(tracer.found.get('laravel controller') as Value | undefined, first)
+  const short = first.split('\\').at(-1)!
+  const found = tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0]
+  return methodIn(found ?? tracer.names.find(module, short, 'type'), name)
+}
+
+export function methodIn(type: Value | undefined, name: string): Value {
+  const one = oneOf(type)
+  const code = one.is === 'type' ? one.code.methods.find((method) => method.name === name) : undefined
+  return code && one.is === 'type' ? methodOf(code, one.code, one.module) : unknown
+}
+
+const addRoute = (call: Call, method: string, path: string, handler: Value): Value => {
+  const around = aroundIn(call.self)
+  const guards = [...around.guards]
+  routerNow(call).add({
+    is: 'route',
+    route: {
+      method,
+      path: joinPaths(around.prefix, path),
+      module: call.module,
+      line: call.line,
+      handlers: [handler],
+      read: (reading) => read(reading, guards),
+    },
+  })
+  return outside('laravel.Route', { data: guards })
+}
+
+const route =
+  (method: string): Native =>
+  (call) =>
+    addRoute(call, method, pathIn(call.args[0]), handlerOf(call, call.args[1]))
+
+/** The seven operations of a resource; an API has no forms. */
+const resource: Native = (call) => {
+  const [name, controller, options] = call.args
+  const path = pathIn(name)
+  const parts = path.split('.')
+  const one = (part: string) => `{${singular(part).replace(/-/g, '_')}}`
+  const start = parts
+    .map((part, index) => (index < parts.length - 1 ? `${part}/${one(part)}` : part))
+    .join('/')
+  const detail = `${start}/${one(parts.at(-1)!.split('/').at(-1)!)}`
+  const all: [string, string, string][] = [
+    ['index', 'GET', start],
+    ['store', 'POST', start],
+    ['show', 'GET', detail],
+    ['update', 'PUT', detail],
+    ['update', 'PATCH', detail],
+    ['destroy', 'DELETE', detail],
+  ]
+  const only = listOfTexts(membersOf(options).get('only'))
+  const except = new Set(listOfTexts(membersOf(options).get('except')))
+  const made = all.map(([action, method, at]) => ({
+    action,
+    method,
+    at,
+    handler: methodIn(controller, action),
+  }))
+  const chosen = { only, except }
+  const router = Routers.of(call.tracer).make(style)
+  for (const { action, method, at, handler } of made) {
+    if (handler.is !== 'function') continue
+    const guards = aroundIn(call.self).guards
+    router.add({
+      is: 'route',
+      route: {
+        method,
+        path: joinPaths(aroundIn(call.self).prefix, at),
+        module: call.module,
+        line: call.line,
+        handlers: [handler],
+        read: (reading) => read(reading, guards),
+      },
+    })
+    actionOf.set(router.entries.at(-1)!, action)
+  }
+  keep(router, chosen)
+  routerNow(call).add({ is: 'router', path: '', router })
+  return outside('laravel.Resource', { data: { router, chosen } })
+}
+
+interface Chosen {
+  only: string[]
+  except: ReadonlySet<string>
+}
+const actionOf = new WeakMap<object, string>()
+
+function keep(router: Router, { only, except }: Chosen): void {
+  const kept = router.entries.filter((entry) => {
+    const action = actionOf.get(entry) ?? ''
+    return (only.length === 0 || only.includes(action)) && !except.has(action)
+  })
+  router.entries.splice(0, router.entries.length, ...kept)
+}
+
+const choose =
+  (how: 'only' | 'except'): Native =>
+  ({ self, args }) => {
+    const { router } = (self as Outside).data as { router: Router }
+    const names = args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? [])))
+    keep(router, how === 'only' ? { only: names, except: new Set() } : { only: [], except: new Set(names) })
+    return self
+  }
+
+const singular = (word: string): string =>
+  word.endsWith('ies')
+    ? `${word.slice(0, -3)}y`
+    : /(?:ss|x|ch|sh)es$/.test(word)
+      ? word.slice(0, -2)
+      : word.replace(/s$/, '')
+
+// ---- Reading a handler
+
+function read(reading: Reading, own: readonly string[]): void {
+  const { contract, tracer, route, guards } = reading
+  const names = [
+    ...own,
+    ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
+  ]
+  if (names.some((name) => /^auth:(?:sanctum|api|jwt|passport)/.test(name) || /jwt/i.test(name)))
+    contract.signedIn('bearerAuth')
+  else if (names.some((name) => name === 'auth.basic')) contract.signedIn('basicAuth')
+  else if (names.some((name) => /^auth\b|^can:|^role:|Authenticate/.test(name)))
+    contract.gaps.add('auth-unknown')
+  const handler = oneOf(route.handlers[0])
+  if (handler.is !== 'function') return
+  const { module } = handler.scope
+  const args = handler.code.parameters.map((parameter): Value => {
+    const typed = parameter.type && { type: parameter.type, module }
+    const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
+      `${route.path}`,
+    )
+    const meaning = typed && tracer.meanings.of(typed)
+    if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
+      noteRules(reading, meaning.code, meaning.module)
+      return outside('laravel.Request')
+    }
+    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    if (!isInPath) return typed ? tracer.instance(typed) : unknown
+    const variable = variableFor(reading, parameter.name)
+    const input = contract.path.get(variable)
+    if (meaning?.is === 'defined') {
+      // A model stands for the number that finds it, and there may be none.
+      contract.replies.push({ status: '404' })
+      input.schema = {
+        type:
+          meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases))
+            ? 'string'
+            : 'integer',
+      }
+      return tracer.instance(typed!)
+    }
+    if (typed) input.schema = schemasOf(tracer).ofType(typed)
+    return { is: 'input', input }
+  })
+  tracer.thrown = []
+  const value = tracer.call(handler, args, module)
+  contract.isFollowed = true
+  const answer = answerWith(contract)
+  for (const one of allOf(value)) answerLaravel(reading, one, answer)
+  replyToErrors(reading)
+}
+
+const variableFor = ({ route }: Reading, name: string): string => {
+  const plain = name.replace(/_/g, '').toLowerCase()
+  return (
+    [...route.path.matchAll(/\{(\w+)/g)]
+      .map(([, one]) => one!)
+      .find((one) => one.replace(/_/g, '').toLowerCase() === plain) ?? name
+  )
+}
+
+function answerLaravel(reading: Reading, value: Value, answer: (value: Value) => void): void {
+  const { contract, tracer } = reading
+  if (value.is === 'outside' && value.path === 'laravel.Response') {
+    const { status, value: body, mediaType } = value.data as Made
+    const isNothing = !body || (body.is === 'constant' && body.value === null) || status === '204'
+    contract.reply({
+      status: status ?? '200',
+      ...(!isNothing && { value: body, mediaType: mediaType ?? 'application/json' }),
+    })
+    return
+  }
+  // A resource puts what it holds under `data`.
+  const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is === 'defined' && isResource(tracer, meaning.code, meaning.module)) {
+    contract.reply({ status: contract.status ?? '200', schema: wrapped(schemasOf(tracer).ofType(typed!)) })
+    return
+  }
+  answer(value)
+}
+
+const buildsOn = (pattern: RegExp) =>
+  function builds(tracer: Tracing, type: TypeCode, module: Module): boolean {
+    return type.bases.some((base) => {
+      const of = tracer.meanings.of({ type: base, module })
+      return of.is === 'foreign'
+        ? pattern.test(of.name)
+        : of.is === 'defined' && of.code !== type && builds(tracer, of.code, of.module)
+    })
+  }
+const isFormRequest = buildsOn(/FormRequest$/)
+const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
+
+function noteRules(reading: Reading, type: TypeCode, module: Module): void {
+  const rules = type.methods.find(({ name }) => name === 'rules')
+  if (rules)
+    noteChecked(reading, schemaOfRules(reading.tracer.call(methodOf(rules, type, module), [], module)))
+}
+
+/** What is checked comes in the query of a request that has no body. */
+function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
+  if (/^(?:GET|HEAD|DELETE)$/.test(contract.method)) checked({ is: 'input', input: contract.query }, schema)
+  else {
+    const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
+    contract.bodyTypes.delete('application/json')
+    contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json').schema = schema
+  }
+}
+
+interface Made {
+  status?: string
+  value?: Value
+  mediaType?: string
+}
+const made = (data: Made) => outside('laravel.Response', { data })
+
+const validate: Native = ({ tracer, args }) => {
+  const schema = schemaOfRules(args.find((one) => one.is === 'object'))
+  noteChecked(tracer, schema)
+  return shaped(schema)
+}
+
+/** `$request->input('name')`, from the body or the query. */
+const input: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  const name = plainTextOf(args[0])
+  const from = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
+    ? contract.query
+    : contract.bodyAs('application/json')
+  return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
+}
+
+const typedInput =
+  (schema: JsonObject): Native =>
+  (call) => {
+    const value = input(call)
+    if (value?.is === 'input') value.input.becomes(schema)
+    return value
+  }
+
+const response =
+  (mediaType?: string): Native =>
+  ({ args }) => {
+    const status = statusOf(args[1])
+    return made({
+      ...(args[0] && { value: args[0] }),
+      ...(status && { status }),
+      ...(mediaType && { mediaType }),
+    })
+  }
+
+const verbs = ['get', 'post', 'put', 'patch', 'delete', 'options']
+const routeCalls: Record<string, Native> = {
+  ...Object.fromEntries(verbs.map((name) => [name, route(name.toUpperCase())])),
+  any: route('*'),
+  match: (call) => {
+    for (const method of listOfTexts(call.args[0]))
+      addRoute(call, method.toUpperCase(), pathIn(call.args[1]), handlerOf(call, call.args[2]))
+    return unknown
+  },
+  apiResource: resource,
+  resource: resource,
+  ...each('apiResources resources', ((call) => {
+    for (const [name, controller] of membersOf(call.args[0]))
+      resource({ ...call, args: [{ is: 'text', text: name }, controller] })
+    return unknown
+  }) as Native),
+  group,
+  prefix: gather(({ prefix }, { args }) => ({ prefix: joinPaths(prefix, pathIn(args[0])) })),
+  middleware: gather(({ guards }, { args }) => ({ guards: [...guards, ...middlewareIn(args)] })),
+  controller: gather((_, { args }) => (args[0] ? { controller: args[0] } : {})),
+  ...each(
+    'name domain withoutMiddleware scopeBindings as namespace',
+    gather(() => ({})),
+  ),
+}
+
+export const laravel: Framework = {
+  id: 'laravel',
+  language: 'php',
+  uses: /Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
+  derived: laravelData.derived!,
+  calls: {
+    ...laravelData.calls,
+    ...methodsOf(['Route', 'laravel.Around'], routeCalls),
+    'laravel.Route.middleware': ({ self, args }) => {
+      ;((self as Outside).data as string[]).push(...middlewareIn(args))
+      return self
+    },
+    ...each(
+      'laravel.Route.name laravel.Route.where laravel.Route.whereNumber laravel.Route.withoutMiddleware laravel.Route.whereUuid',
+      ({ self }: Call) => self,
+    ),
+    'laravel.Resource.only': choose('only'),
+    'laravel.Resource.except': choose('except'),
+    ...each(
+      'laravel.Resource.middleware laravel.Resource.names laravel.Resource.parameters laravel.Resource.scoped laravel.Resource.shallow',
+      ({ self }: Call) => self,
+    ),
+    ...methodsOf(['laravel.Request'], {
+      ...each('validate validateWithBag', validate),
+      ...each('validated safe all only except input get post json', input),
+      query: ({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return {
+          is: 'input',
+          input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
+        }
+      },
+      string: input,
+      integer: typedInput({ type: 'integer' }),
+      float: typedInput({ type: 'number' }),
+      boolean: typedInput({ type: 'boolean' }),
+      date: typedInput(format('date')),
+      header: ({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
+      },
+      bearerToken: ({ tracer }) => {
+        tracer.contract.signedIn('bearerAuth')
+        return unknown
+      },
+      file: ({ tracer, args }) => {
+        tracer.contract.bodyTypes.delete('application/json')
+        tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
+        return shaped(binary)
+      },
+      ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
+      user: () => unknown,
+    }),
+    'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
+    request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
+    response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
+    ...methodsOf(['laravel.responses', 'Response'], {
+      json: response('application/json'),
+      noContent: ({ args }) => made({ status: statusOf(args[0]) ?? '204' }),
+      ...each('download file stream streamDownload', () =>
+        made({ value: shaped(binary), mediaType: 'application/octet-stream' }),
+      ),
+      make: response(),
+    }),
+    ...each('JsonResponse', response('application/json')),
+    ...each('laravel.Response.setStatusCode', (({ self, args }) => {
+      const status = statusOf(args[0])
+      return made({ ...((self as Outside).data as Made), ...(status && { status }) })
+    }) as Native),
+    ...each(
+      'laravel.Response.header laravel.Response.withHeaders laravel.Response.cookie',
+      ({ self }: Call) => self,
+    ),
+    ...each('abort abort_if abort_unless', (({ tracer, args }) => {
+      const status = args.map(statusOf).find(Boolean)
+      if (status) tracer.contract.replies.push({ status })
+      return unknown
+    }) as Native),
+    ...each('any.response', (({ self }) => made({ value: self ?? unknown })) as Native),
+    ...each('any.load any.fresh any.refresh any.loadMissing any.only', ({ self }: Call) => self),
+    ...each('Rule.in', (({ args }) =>
+      outside('Rule.in()', {
+        data: args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? []))),
+      })) as Native),
+    bcrypt: () => shaped({ type: 'string' }),
+    'Hash.make': () => shaped({ type: 'string' }),
+    env: ({ args }) => args[1] ?? constant(null),
+  },
+}

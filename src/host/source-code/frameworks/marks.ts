@@ -1,0 +1,66 @@
+import type { FunctionCode, Mark, TypeCode } from '../code'
+import type { Tracing } from '../program/natives'
+import {
+  allOf,
+  type Located,
+  type Module,
+  pathIn,
+  plainTextOf,
+  type Scope,
+  type Value,
+} from '../program/values'
+
+// What decorators, annotations and attributes say, with their arguments as the program means them.
+
+type Marked = { marks: readonly Mark[] }
+
+export class Marks {
+  constructor(
+    private readonly tracer: Tracing,
+    private readonly module: Module,
+  ) {}
+
+  get scope(): Scope {
+    return this.module.scope
+  }
+
+  find({ marks }: Marked, ...names: string[]): Mark | undefined {
+    return marks.find(({ name }) => names.includes(name))
+  }
+
+  all({ marks }: Marked, ...names: string[]): Mark[] {
+    return marks.filter(({ name }) => names.includes(name))
+  }
+
+  /** An argument by one of its names; the first name is that of one without any. */
+  value(mark: Mark | undefined, ...names: string[]): Value | undefined {
+    const named = mark?.args.find(({ name }) => name !== undefined && names.includes(name))
+    const found = named ?? mark?.args.find(({ name }) => name === undefined)
+    return found && this.tracer.evaluate(found.value, this.module.scope)
+  }
+
+  /** One that has to be named. */
+  named(mark: Mark | undefined, name: string): Value | undefined {
+    const found = mark?.args.find((one) => one.name === name)
+    return found && this.tracer.evaluate(found.value, this.module.scope)
+  }
+
+  text(mark: Mark | undefined, ...names: string[]): string | undefined {
+    return plainTextOf(this.value(mark, ...names))
+  }
+
+  /** Paths and their like may be one or several; without any there is the empty one. */
+  paths(mark: Mark | undefined, ...names: string[]): string[] {
+    const value = this.value(mark, ...names)
+    const all = value?.is === 'list' ? value.items : allOf(value)
+    return all.length > 0 ? all.map(pathIn) : ['']
+  }
+}
+
+/** A method of a class, ready to be followed. */
+export const methodOf = (code: FunctionCode, type: TypeCode, module: Module): Located<'function'> => ({
+  is: 'function',
+  code,
+  scope: module.scope,
+  self: { is: 'instance', typed: { type: { is: 'named', name: type.name, of: [] }, module } },
+})

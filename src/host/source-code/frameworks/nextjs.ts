@@ -1,0 +1,133 @@
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import { constant, type Module, membersOf, outside, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
+import { answerWith } from './answered-value'
+import { express } from './express'
+import type { Framework } from './framework'
+import type { PathStyle } from './path-styles'
+import { type Reading, Routers } from './routes'
+import { followHandlers } from './script-handlers'
+import { statusOf } from './status'
+
+/** Folders are the path: `[id]` is a variable, `(group)` and `@slot` are not part of it. */
+const style: PathStyle = {
+  forms: (path) => {
+    const parts = path.split('/').filter((part) => part && !/^(?:\(.*\)|@.*)$/.test(part))
+    const optional = /^\[\[\.\.\.(\w+)\]\]$/.exec(parts.at(-1) ?? '')
+    const write = (all: string[]) => ({
+      path: `/${all.map((part) => part.replace(/\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g, '{$1}')).join('/')}`,
+      types: {},
+    })
+    return optional ? [write(parts.slice(0, -1)), write(parts)] : [write(parts)]
+  },
+}
+
+const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
+
+function read(tracer: Tracing, module: Module): void {
+  const [, app] = /(?:^|\/)app\/(.*)route\.[jt]sx?$/.exec(module.path) ?? []
+  const [, page] = /(?:^|\/)pages\/(api\/.*?)(?:\/?index)?\.[jt]sx?$/.exec(module.path) ?? []
+  const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
+    const line = handler.is === 'function' ? handler.code.line : 1
+    Routers.of(tracer)
+      .make(style, true)
+      .add({ is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } })
+  }
+  if (app !== undefined) {
+    for (const method of methods) {
+      const handler = tracer.names.exported(module, method, 'value')
+      if (handler) add(method, app, handler, readHandler)
+    }
+  } else if (page !== undefined) {
+    const handler = tracer.names.exported(module, 'default', 'value')
+    if (handler) {
+      add('*', page, handler, (reading) => {
+        const { contract, route } = reading
+        followHandlers(reading, () => [outside('next.NextApiRequest'), outside('express.Response')])
+        // The variables of the path were read from the query.
+        for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
+          const input = contract.query.members.get(name!)
+          if (input) contract.path.members.set(name!, input)
+          contract.query.members.delete(name!)
+        }
+      })
+    }
+  }
+}
+
+const readHandler = (reading: Reading) => {
+  const context: Value = {
+    is: 'object',
+    members: new Map([['params', { is: 'input', input: reading.contract.path }]]),
+  }
+  followHandlers(reading, () => [outside('next.Request'), context], answerWith(reading.contract))
+}
+
+const reply =
+  (mediaType?: string): Native =>
+  ({ tracer, args }) => {
+    const [value, options] = args
+    const status = statusOf(membersOf(options).get('status'))
+    const hasBody = value && !(value.is === 'constant' && value.value === null)
+    tracer.contract.reply({
+      ...(status && { status }),
+      ...(hasBody && { value, ...(mediaType && { mediaType }) }),
+    })
+    return constant(null)
+  }
+
+const body =
+  (mediaType: string): Native =>
+  ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs(mediaType) })
+
+export const nextjs: Framework = {
+  id: 'nextjs',
+  language: 'javascript',
+  uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
+  read,
+  calls: {
+    ...each('next/server.NextResponse.json Response.json', reply('application/json')),
+    ...each('next/server.NextResponse Response', reply('text/plain')),
+    ...each('next/server.NextResponse.redirect Response.redirect', (({ tracer, args }) => {
+      tracer.contract.reply({ status: statusOf(args[1]) ?? '307' })
+      return constant(null)
+    }) as Native),
+    ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
+      json: body('application/json'),
+      formData: body('multipart/form-data'),
+      text: body('text/plain'),
+    }),
+    ...each('next/headers.headers', (({ tracer }) => ({
+      is: 'input',
+      input: tracer.contract.header,
+    })) as Native),
+    ...each('next/headers.cookies', (({ tracer }) => ({
+      is: 'input',
+      input: tracer.contract.cookie,
+    })) as Native),
+    // `new URL(request.url)` is the way to the query.
+    URL: ({ args }) => (args[0]?.is === 'outside' && args[0].path === 'next.url' ? args[0] : unknown),
+    ...Object.fromEntries(
+      Object.entries(express.calls ?? {}).filter(([name]) => name.startsWith('express.Response.')),
+    ),
+  },
+  members: {
+    ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
+      ...each('url nextUrl', () => outside('next.url')),
+      headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
+      cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+    'next.url.searchParams': (_, { contract }) => ({ is: 'input', input: contract.query }),
+    ...methodsOf(['next.NextApiRequest'], {
+      body: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/json'),
+      }),
+      query: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.query }),
+      headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
+      cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+  },
+}

@@ -1,0 +1,140 @@
+import type { JsonObject } from '../../../base/record'
+
+/** How a framework writes the variables of a path, and whether a slash at its end counts. */
+export interface PathStyle {
+  /** Each way in which a request may write it: parts may be left out. */
+  forms(path: string): PathForm[]
+  isStrict?: boolean
+}
+
+export interface PathForm {
+  /** With its variables as `{name}`. */
+  path: string
+  /** What is said of their types. */
+  types: Record<string, JsonObject>
+}
+
+const integer: JsonObject = { type: 'integer' }
+const string: JsonObject = { type: 'string' }
+const number: JsonObject = { type: 'number' }
+
+/** What a condition such as `int` or `[0-9]+` says of a variable. */
+export function typeOfCondition(condition: string): JsonObject | undefined {
+  const one = condition.replace(/\(.*$/s, '')
+  if (/^(?:int|long|i32|i64|u32|u64|usize)$/.test(one)) return integer
+  if (/^(?:float|double|decimal|f32|f64)$/.test(one)) return number
+  if (/^(?:uuid|guid)$/i.test(one)) return { type: 'string', format: 'uuid' }
+  if (/^(?:bool)$/.test(one)) return { type: 'boolean' }
+  if (one === 'datetime') return { type: 'string', format: 'date-time' }
+  if (/^(?:string|str|slug|path|alpha|any|default)$/.test(one)) return string
+  if (/^\^?(?:\\d|\[0-9\])(?:[+*]|\{[\d,]+\})\$?$/.test(condition)) return integer
+  return condition
+    ? { type: 'string', pattern: condition.startsWith('^') ? condition : `^${condition}$` }
+    : undefined
+}
+
+type Piece = string | { name: string; condition?: string | undefined; isOptional?: boolean }
+
+/** Puts the pieces together: with all that may be left out, and without it. */
+function formsOf(pieces: readonly Piece[]): PathForm[] {
+  const form = (of: readonly Piece[]): PathForm => {
+    const types: PathForm['types'] = {}
+    const path = of
+      .map((piece) => {
+        if (typeof piece === 'string') return piece
+        const type = piece.condition === undefined ? undefined : typeOfCondition(piece.condition)
+        if (type) types[piece.name] = type
+        return `{${piece.name}}`
+      })
+      .join('')
+    return { path: path.replace(/\/{2,}/g, '/') || '/', types }
+  }
+  const first = pieces.findIndex((piece) => typeof piece !== 'string' && piece.isOptional)
+  if (first < 0) return [form(pieces)]
+  const short = pieces.slice(0, first)
+  return [form(short), form(pieces)].map((one) => ({ ...one, path: one.path.replace(/(?<=.)\/$/, '') }))
+}
+
+function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) => Piece): Piece[] {
+  const pieces: Piece[] = []
+  let end = 0
+  for (const match of path.matchAll(variable)) {
+    pieces.push(path.slice(end, match.index), piece(match as RegExpExecArray))
+    end = match.index + match[0].length
+  }
+  return [...pieces, path.slice(end)]
+}
+
+/** `/users/:id(\\d+)`, `/files/*path`, `/:lang?` */
+export const colons = (isStrict = false): PathStyle => ({
+  isStrict,
+  forms: (path) => {
+    let count = 0
+    return formsOf(
+      split(
+        path,
+        /:(\w+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?)?|\*(\w*)|\(\.\*\)/g,
+        ([, name, one, two, three, optional, rest]) =>
+          name === undefined
+            ? { name: rest || (count++ ? `rest${count}` : 'rest') }
+            : { name, condition: one ?? two ?? three, isOptional: optional === '?' },
+      ),
+    )
+  },
+})
+
+/** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}` */
+export const braces = (isStrict = false): PathStyle => ({
+  isStrict,
+  forms: (path) =>
+    formsOf(
+      split(
+        path,
+        /\{([*!]{0,2})(\w[\w-]*)(?:\.\.\.)?(?::((?:[^{}]|\{[^{}]*\})*)|<([^>]*)>)?(?:=[^}]*)?(\??)[^{}]*\}|\/\*(\w*)$/g,
+        ([whole, , name, one, two, optional, rest]) => {
+          if (name === undefined) return { name: rest || 'rest' }
+          const condition = (one ?? two)?.trim().replace(/\?$/, '')
+          return { name, condition, isOptional: optional === '?' || /\?\}$/.test(whole) }
+        },
+      ).flatMap((piece): Piece[] =>
+        typeof piece !== 'string' && piece.name === 'rest' ? ['/', piece] : [piece],
+      ),
+    ),
+})
+
+/** `/users/<int:id>`, `/<id>`, `/<path..>` */
+export const angles = (isStrict = true): PathStyle => ({
+  isStrict,
+  forms: (path) =>
+    formsOf(
+      split(path, /<(?:([\w()=", ]+):)?(\w+)(?:\.\.)?>/g, ([, condition, name]) => ({
+        name: name!,
+        condition,
+      })),
+    ),
+})
+
+/** Parts in brackets may be left out: `/users[/{id}]`. */
+export const brackets: PathStyle = {
+  isStrict: true,
+  forms: (path) => {
+    // The rule of a variable may have brackets of its own.
+    const variables: string[] = []
+    const plain = path.replace(
+      /\{(?:[^{}]|\{[^{}]*\})*\}/g,
+      (one) => `\u0005${variables.push(one) - 1}\u0006`,
+    )
+    const expand = (one: string): string[] => {
+      const open = /\[([^[\]]*)\]/.exec(one)
+      if (!open) return [one]
+      const [start, end] = [one.slice(0, open.index), one.slice(open.index + open[0].length)]
+      return [...expand(start + end), ...expand(start + open[1]! + end)]
+    }
+    const found = new Map<string, PathForm>()
+    for (const one of expand(plain)) {
+      const whole = one.replace(/\u0005(\d+)\u0006/g, (_, index: string) => variables[Number(index)]!)
+      for (const form of braces(true).forms(whole)) found.set(form.path, form)
+    }
+    return [...found.values()]
+  },
+}

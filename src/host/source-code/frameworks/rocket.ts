@@ -1,0 +1,141 @@
+import type { Mark } from '../code'
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Located, list, outside, pathIn, unknown } from '../program/values'
+import { each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import type { Framework } from './framework'
+import { angles, type PathStyle } from './path-styles'
+import { type Reading, Routers, routerValue } from './routes'
+import { type Extract, heldIn, readHandler, replyOf, rustReplies, shortName } from './rust-handlers'
+import { statusOf } from './status'
+
+const simple = angles()
+/** `/users?<page>&<filter..>` names what may stand in the query. */
+const style: PathStyle = {
+  forms: (path) =>
+    simple.forms(
+      path
+        .replace(/\?.*$/, '')
+        .replace(/<_\.\.>/g, '<rest..>')
+        .replace(/(?<=.)\/+$/, ''),
+    ),
+}
+const rocketApp = 'rocket.Rocket'
+const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
+
+const mount: Native = (call) => {
+  const router = Routers.of(call.tracer).behind(call.self, style)
+  for (const one of call.tracer.itemsOf(call.args[1] ?? unknown)) {
+    if (one.is !== 'function') continue
+    const mark = one.code.marks.find(({ name }) => verbs.includes(name) || name === 'route')
+    const path =
+      mark?.args.find((arg) => !arg.name && arg.value.is === 'text') ??
+      mark?.args.find(({ name }) => name === 'uri')
+    if (!mark || path?.value.is !== 'text') continue
+    const inner = Routers.of(call.tracer).make(style)
+    router.add({ is: 'router', path: pathIn(call.args[0]), router: inner })
+    inner.add({
+      is: 'route',
+      route: {
+        method: mark.name.toUpperCase(),
+        path: path.value.value,
+        module: one.scope.module,
+        line: one.code.line,
+        handlers: [one],
+        read: (reading) => read(reading, one, mark),
+      },
+    })
+  }
+  return call.self
+}
+
+/** A parameter is what the address calls it: a variable, a part of the query, the body. */
+function read(reading: Reading, handler: Located<'function'>, mark: Mark): void {
+  const { contract, tracer, route } = reading
+  const schemas = tracer.found.get('schemas') as Schemas
+  const data = mark.args.find(({ name }) => name === 'data')?.value
+  const bodyName = data?.is === 'text' ? data.value.replace(/[<>]/g, '') : undefined
+  const [address = '', query = ''] = route.path.split('?')
+  const { module } = handler.scope
+  const rest: typeof handler.code.parameters = []
+  for (const parameter of handler.code.parameters) {
+    const { name, type } = parameter
+    const isOptional = shortName(type) === 'Option'
+    const inner = isOptional ? heldIn(type) : type
+    const schema = inner ? schemas.ofType({ type: inner, module }) : {}
+    if (name === bodyName) bodies[shortName(type)]?.(reading, parameter, module)
+    else if (new RegExp(`<${name}(?:\\.\\.)?>`).test(address)) contract.path.get(name).schema = schema
+    else if (new RegExp(`<${name}\\.\\.>`).test(query)) contract.query.typed = { type: inner!, module }
+    else if (new RegExp(`<${name}>`).test(query)) {
+      const input = contract.query.get(name)
+      input.schema = schema
+      input.required = !isOptional
+    } else rest.push(parameter)
+  }
+  // What is left guards the request.
+  const code = { ...handler.code, parameters: rest }
+  noteGuards(
+    reading,
+    rest.map(({ type }) => shortName(type)),
+  )
+  readHandler(reading, { ...handler, code })
+}
+
+const noteGuards = ({ contract }: Reading, names: readonly string[]): void => {
+  if (names.some((name) => /ApiKey/.test(name)) && contract.security.size === 0)
+    contract.gaps.add('auth-unknown')
+}
+
+const body =
+  (mediaType: string): Extract =>
+  ({ contract }, { type }, module) => {
+    const held = heldIn(type)
+    const input = contract.bodyAs(mediaType)
+    if (held) input.typed = { type: held, module }
+    else input.schema = { type: 'string' }
+  }
+
+const bodies: Record<string, Extract> = {
+  Json: body('application/json'),
+  MsgPack: body('application/msgpack'),
+  Form: body('application/x-www-form-urlencoded'),
+  String: body('text/plain'),
+  str: body('text/plain'),
+  Data: ({ contract }) => {
+    contract.bodyAs('application/octet-stream').schema = { type: 'string', format: 'binary' }
+  },
+}
+
+const made: Native = ({ tracer }) => routerValue(rocketApp, Routers.of(tracer).make(style, true))
+
+const response =
+  (usual: string): Native =>
+  ({ args }) => {
+    const value = args.at(-1)
+    const inner =
+      value?.is === 'outside' && value.path === 'reply' ? (value.data as object) : value ? { value } : {}
+    return replyOf({ ...inner, status: usual })
+  }
+
+export const rocket: Framework = {
+  id: 'rocket',
+  language: 'rust',
+  uses: /\brocket(?:::|\b)/,
+  calls: {
+    ...rustReplies.calls,
+    ...each('rocket.build rocket.custom rocket.ignite rocket.Rocket.build', made),
+    ...methodsOf([rocketApp], {
+      mount,
+      ...each('attach manage register configure launch', ({ self }: Call) => self),
+    }),
+    ...each('routes! rocket.routes!', (({ args }) => list(args)) as Native),
+    'rocket.response.status.Created.new': () => outside('rocket.Created'),
+    'rocket.Created.body': response('201'),
+    'rocket.response.status.Custom': ({ args }) =>
+      response(statusOf(args[0]) ?? '200')({ args: args.slice(1) } as Call),
+    'rocket.response.status.NotFound': response('404'),
+    'rocket.response.status.BadRequest': response('400'),
+    'rocket.response.status.Accepted': response('202'),
+    ...each('rocket.response.status.NoContent', () => replyOf({ status: '204' })),
+  },
+}

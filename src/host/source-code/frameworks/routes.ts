@@ -1,0 +1,162 @@
+import type { Contract } from '../program/contract'
+import type { Tracing } from '../program/natives'
+import { type Module, type Outside, oneOf, outside, type Value } from '../program/values'
+import type { PathStyle } from './path-styles'
+
+/** One operation as a framework writes it. */
+export interface Route {
+  /** In capitals. */
+  method: string
+  /** With variables as the framework writes them. */
+  path: string
+  module: Module
+  line: number
+  /** What answers it: functions, mostly the last. */
+  handlers: Value[]
+  /** Notes what the code says of it. */
+  read(reading: Reading): void
+}
+
+export interface Reading {
+  tracer: Tracing
+  contract: Contract
+  route: Route
+  /** What runs before it for a whole router. */
+  guards: Value[]
+}
+
+type Entry =
+  | { is: 'route'; route: Route }
+  /** Where it is placed, its own prefix does not count. */
+  | { is: 'router'; path: string; router: Router; isPlaced?: boolean }
+  | { is: 'guards'; guards: Value[]; path?: string }
+
+/** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
+export class Router {
+  readonly entries: Entry[] = []
+  /** Stands before all its paths, wherever it is put. */
+  prefix = ''
+  tags: string[] = []
+
+  constructor(readonly style: PathStyle) {}
+
+  add(...entries: Entry[]): void {
+    this.entries.push(...entries)
+  }
+}
+
+export interface FoundRoute {
+  path: string
+  style: PathStyle
+  route: Route
+  guards: Value[]
+  tags: string[]
+}
+
+/** The routers of a program that answer requests, and those that nobody has put anywhere. */
+export class Routers {
+  readonly apps = new Set<Router>()
+  readonly #all = new Set<Router>()
+  readonly #byValue = new WeakMap<object, Router>()
+
+  static of({ found }: Tracing): Routers {
+    const known = found.get('routers')
+    if (known instanceof Routers) return known
+    const routers = new Routers()
+    found.set('routers', routers)
+    return routers
+  }
+
+  make(style: PathStyle, isApp = false): Router {
+    const router = new Router(style)
+    this.#all.add(router)
+    if (isApp) this.apps.add(router)
+    return router
+  }
+
+  /** The router behind a value; one that came from nowhere that we know is new. */
+  behind(value: Value | undefined, style: PathStyle): Router {
+    const one = oneOf(value)
+    if (one.is === 'outside' && one.data instanceof Router) return one.data
+    const key = one.is === 'outside' && one.self && !one.data ? one : one
+    const router = this.#byValue.get(key) ?? this.make(style)
+    this.#byValue.set(key, router)
+    return router
+  }
+
+  /** Every route with its whole path, once for each place where its router stands. */
+  *routes(): Generator<FoundRoute> {
+    const within = this.#within()
+    for (const app of this.apps) if (!within.has(app)) yield* walk(app, '', [], [], [])
+  }
+
+  /** Those that stand in another one. */
+  #within(): ReadonlySet<Router> {
+    const entries = [...this.#all].flatMap((router) => router.entries)
+    return new Set(entries.flatMap((one) => (one.is === 'router' ? [one.router] : [])))
+  }
+
+  /** Routers with operations that no app leads to. */
+  *lost(): Generator<FoundRoute> {
+    const reached = new Set<Router>()
+    const reach = (router: Router): void => {
+      if (reached.has(router)) return
+      reached.add(router)
+      for (const entry of router.entries) if (entry.is === 'router') reach(entry.router)
+    }
+    for (const app of this.apps) reach(app)
+    const within = this.#within()
+    for (const router of this.#all) {
+      if (!reached.has(router) && !within.has(router)) yield* walk(router, '', [], [], [])
+    }
+  }
+}
+
+interface Guards {
+  guards: Value[]
+  /** They stand before this part alone. */
+  path?: string
+}
+
+function* walk(
+  router: Router,
+  before: string,
+  guards: readonly Guards[],
+  tags: string[],
+  within: readonly Router[],
+  isPlaced = false,
+): Generator<FoundRoute> {
+  if (within.includes(router)) return
+  const start = isPlaced ? before : joinPaths(before, router.prefix)
+  const all = [...guards]
+  const allTags = router.tags.length > 0 ? router.tags : tags
+  for (const entry of router.entries) {
+    if (entry.is === 'guards') {
+      const path = entry.path && joinPaths(start, entry.path).replace(/\/?\*.*$/, '')
+      all.push({ guards: entry.guards, ...(path && { path }) })
+    } else if (entry.is === 'route') {
+      const { route } = entry
+      const path = joinPaths(start, route.path)
+      yield {
+        path,
+        style: router.style,
+        route,
+        guards: all.flatMap((one) => (!one.path || path.startsWith(one.path) ? one.guards : [])),
+        tags: allTags,
+      }
+    } else {
+      const place = joinPaths(start, entry.path)
+      yield* walk(entry.router, place, all, allTags, [...within, router], entry.isPlaced)
+    }
+  }
+}
+
+/** Slashes stand once between parts; how a path ends is its own. */
+export function joinPaths(before: string, path: string): string {
+  if (!path) return before
+  const start = before.replace(/\/+$/, '')
+  return /^[/[]/.test(path) ? `${start}${path}` : `${start}/${path}`
+}
+
+/** A value that operations can be added to. */
+export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

@@ -1,0 +1,249 @@
+import { recordOf } from '../../../base/record'
+import type { Parameter, Type } from '../code'
+import type { Contract } from '../program/contract'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  allOf,
+  type Input,
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  type Typed,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import type { Reading } from './routes'
+import { statusNamed, statusOf } from './status'
+
+// Handlers in Rust: the types of their parameters say what a request brings, and the type of their result what it gets.
+
+/** An answer that is put together: a status, headers, a body. */
+export interface Reply {
+  status?: string
+  value?: Value
+  mediaType?: string
+}
+export const replyOf = (data: Reply): Value => outside('reply', { data })
+const replyIn = (value: Value): Reply | undefined =>
+  value.is === 'outside' && value.path === 'reply' ? (value.data as Reply) : undefined
+
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** The names of the variables of a path, in their order. */
+const variablesIn = (path: string): string[] =>
+  [...path.matchAll(/\{\*?(\w+)(?::[^}]*)?\}|:(\w+)|<(\w+)(?:\.\.)?>/g)].map(
+    ([, one, two, three]) => (one ?? two ?? three)!,
+  )
+
+/** `Path<(i64, String)>`, `Path<Params>`: a type for each variable, or one with a field for each. */
+export function notePath(reading: Reading, type: Type | undefined, module: Module): void {
+  const { contract, tracer, route } = reading
+  if (!type) return
+  const names = variablesIn(route.path)
+  const meaning = tracer.meanings.of({ type, module })
+  const types = type.is === 'tuple' ? type.of : [type]
+  if (meaning.is === 'defined' && meaning.code.sort === 'class') {
+    const { properties } = schemasOf(reading).resolved(schemasOf(reading).ofType({ type, module }))
+    for (const [name, schema] of Object.entries(recordOf(properties)))
+      contract.path.get(name).schema = recordOf(schema)
+  } else {
+    types.forEach((one, index) => {
+      const name = names[index]
+      if (name) contract.path.get(name).schema = schemasOf(reading).ofType({ type: one, module })
+    })
+  }
+}
+
+export const noteQuery = ({ contract }: Reading, type: Type | undefined, module: Module): void => {
+  if (type) contract.query.typed = { type, module }
+}
+
+/** What stands in the brackets of an extractor: `Json<NewUser>`. */
+export const heldIn = (type: Type | undefined): Type | undefined =>
+  type?.is === 'named' ? type.of[0] : undefined
+
+export const shortName = (type: Type | undefined): string =>
+  type?.is === 'named' ? type.name.split('::').at(-1)! : ''
+
+export type Extract = (reading: Reading, parameter: Parameter, module: Module) => void
+
+const body =
+  (mediaType: string): Extract =>
+  ({ contract }, { type }, module) => {
+    const held = heldIn(type)
+    const input: Input = contract.bodyAs(mediaType)
+    if (held) input.typed = { type: held, module }
+    else if (mediaType === 'application/octet-stream') input.schema = binary
+  }
+
+/** The extractors that frameworks share by name. */
+export const extractors: Record<string, Extract> = {
+  Path: (reading, { type }, module) => notePath(reading, heldIn(type), module),
+  Query: (reading, { type }, module) => noteQuery(reading, heldIn(type), module),
+  Json: body('application/json'),
+  Form: body('application/x-www-form-urlencoded'),
+  Multipart: ({ contract }) => {
+    contract.bodyAs('multipart/form-data').schema = { type: 'object' }
+  },
+  Bytes: body('application/octet-stream'),
+  Payload: body('application/octet-stream'),
+  String: ({ contract }) => {
+    contract.bodyAs('text/plain').schema = { type: 'string' }
+  },
+  BearerAuth: ({ contract }) => contract.signedIn('bearerAuth'),
+  BasicAuth: ({ contract }) => contract.signedIn('basicAuth'),
+  TypedHeader: ({ contract }, { type }) => {
+    const said = JSON.stringify(type)
+    if (/Bearer/.test(said)) contract.signedIn('bearerAuth')
+    else if (/Basic/.test(said)) contract.signedIn('basicAuth')
+  },
+}
+
+/** A type of the project that reads itself from a request mostly looks who sends it. */
+function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
+  const { tracer, contract } = reading
+  const meaning = tracer.meanings.of({ type, module })
+  if (meaning.is !== 'defined') return
+  const source = tracer.program.excerpt(meaning.module.path, 1, Number.POSITIVE_INFINITY)
+  const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${meaning.code.name}\\b`).test(source)
+  if (!reads) return
+  if (/bearer|jwt/i.test(source)) contract.signedIn('bearerAuth')
+  else if (/\bbasic\b/i.test(source)) contract.signedIn('basicAuth')
+  else if (/auth|session|cookie/i.test(source)) contract.gaps.add('auth-unknown')
+}
+
+export function readHandler(
+  reading: Reading,
+  handler: Located<'function'>,
+  more: Record<string, Extract> = {},
+): void {
+  const { tracer, contract } = reading
+  const { code } = handler
+  const { module } = handler.scope
+  const known = { ...extractors, ...more }
+  for (const parameter of code.parameters) {
+    const name = shortName(parameter.type)
+    // An optional one holds the other.
+    const type = /^(?:Option|Result|Valid|Validated|ValidatedJson|Garde)$/.test(name)
+      ? heldIn(parameter.type)
+      : parameter.type
+    const extract = known[shortName(type)]
+    if (extract) extract(reading, { ...parameter, ...(type && { type }) }, module)
+    else if (type) noteOwnExtractor(reading, type, module)
+  }
+  const value = tracer.call(handler, [], module)
+  contract.isFollowed = true
+  const promised = code.returns && answered(code.returns)
+  noteReplies(contract, value, promised && { type: promised, module })
+  noteErrors(reading, code.returns, module)
+}
+
+/** The good half of a result, without what is put around it to be sent. */
+function answered(type: Type): Type | undefined {
+  const name = shortName(type)
+  if (/^(?:Result|ApiResult|AppResult|Created|Accepted)$/.test(name) && heldIn(type))
+    return answered(heldIn(type)!)
+  if (name === 'Json') return heldIn(type)
+  return undefined
+}
+
+function noteReplies(contract: Contract, value: Value, typed: Typed | undefined): void {
+  for (const one of allOf(value)) {
+    const made = replyFrom(one)
+    if (!made) continue
+    const status = made.status ?? '200'
+    const isGood = status.startsWith('2')
+    if (made.value)
+      contract.reply({
+        status,
+        ...(isGood && typed ? { typed } : { value: made.value }),
+        mediaType: made.mediaType ?? 'application/json',
+      })
+    else contract.reply({ status })
+  }
+  if (typed && !contract.replies.some(({ status }) => status.startsWith('2')))
+    contract.reply({ status: '200', typed })
+}
+
+/** `(StatusCode::CREATED, Json(user))`, a status alone, a text. */
+function replyFrom(value: Value): Reply | undefined {
+  const made = replyIn(value)
+  if (made) return made
+  if (value.is === 'list') {
+    const parts = value.items.flatMap((one) => allOf(one).slice(0, 1)).map(replyFrom)
+    const status =
+      parts.find((one) => one?.status && !one.value)?.status ?? parts.find((one) => one?.status)?.status
+    const body = parts.find((one) => one?.value)
+    return { ...body, ...(status && { status }) }
+  }
+  if (value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string'))
+    return { value, mediaType: 'text/plain' }
+  const status = value.is === 'outside' && /StatusCode|Status/.test(value.path) ? statusOf(value) : undefined
+  return status ? { status } : undefined
+}
+
+/** Errors of the project say their status where they become answers. */
+function noteErrors({ tracer, contract }: Reading, returns: Type | undefined, module: Module): void {
+  for (const error of tracer.thrown) {
+    const one = oneOf(error)
+    const made = replyFrom(one)
+    const name = one.is === 'instance' ? (one.variant ?? '') : nameOfError(one)
+    const status =
+      made?.status ?? errorStatus(tracer, returns, module, name) ?? (name ? statusNamed(name) : undefined)
+    if (status && !contract.replies.some((reply) => reply.status === status)) {
+      contract.replies.push({
+        status,
+        ...(made?.value && { value: made.value, mediaType: made.mediaType ?? 'application/json' }),
+      })
+    }
+  }
+  tracer.thrown = []
+}
+
+const nameOfError = (error: Value): string => {
+  const path = error.is === 'outside' ? error.path.replace(/\(\)$/, '') : ''
+  const type = error.is === 'object' ? error.type?.type : undefined
+  return (type?.is === 'named' ? type.name : path).split(/\.|::/).at(-1) ?? ''
+}
+
+/** `AppError::NotFound => (StatusCode::NOT_FOUND, …)` in the code that turns errors into answers. */
+function errorStatus(
+  tracer: Reading['tracer'],
+  returns: Type | undefined,
+  module: Module,
+  variant: string,
+): string | undefined {
+  const error = returns?.is === 'named' ? returns.of[1] : undefined
+  const meaning = error && tracer.meanings.of({ type: error, module })
+  if (meaning?.is !== 'defined' || !variant) return undefined
+  const source = tracer.program.excerpt(meaning.module.path, 1, Number.POSITIVE_INFINITY)
+  const arm = new RegExp(
+    `::${variant}\\b[^=,;]*=>\\s*[^,;]*?(?:StatusCode::(\\w+)|HttpResponse::(\\w+)|Status::(\\w+))`,
+  ).exec(source)
+  const name = arm?.[1] ?? arm?.[2] ?? arm?.[3]
+  return name && statusNamed(name)
+}
+
+const error: Native = ({ tracer, args }) => {
+  if (args[0]) tracer.thrown.push(args[0])
+  return unknown
+}
+
+const json: Native = ({ args }) => replyOf({ value: args[0] ?? unknown, mediaType: 'application/json' })
+
+export const rustReplies: Knowledge = {
+  calls: {
+    Err: error,
+    ...methodsOf(['axum', 'axum.extract', 'axum.response', 'actix_web.web', 'rocket.serde.json'], {
+      Json: json,
+    }),
+    ...each('axum.response.Html actix_web.web.Html rocket.response.content.RawHtml', ((_: Call) =>
+      replyOf({ value: { is: 'shaped', schema: { type: 'string' } }, mediaType: 'text/html' })) as Native),
+    ...each('axum.response.Redirect.to axum.response.Redirect.permanent rocket.response.Redirect.to', () =>
+      replyOf({ status: '303' }),
+    ),
+  },
+}

@@ -1,0 +1,182 @@
+import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Outside, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
+import type { Framework } from './framework'
+import { methodIn } from './laravel'
+import { listOfTexts } from './laravel-rules'
+import { brackets } from './path-styles'
+import { type Reading, Routers, routerValue } from './routes'
+import { followHandlers } from './script-handlers'
+import { statusOf } from './status'
+
+const apps = ['App', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
+const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, brackets)
+
+/** A response is never changed: each call gives another one. What is written goes into the one body of all. */
+interface Made {
+  status?: string
+  mediaType?: string
+  body: { value?: Value }
+}
+const response = (data: Made): Value => outside('slim.Response', { data })
+const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undefined) ?? { body: {} }
+
+function read(reading: Reading): void {
+  const { contract } = reading
+  const args: Value = { is: 'input', input: contract.path }
+  followHandlers(
+    reading,
+    () => [outside('slim.Request'), response({ body: {} }), args],
+    (value) => {
+      if (value.is !== 'outside' || value.path !== 'slim.Response') return
+      const { status = '200', mediaType, body } = value.data as Made
+      const isJson = oneOf(body.value).is !== 'text'
+      contract.reply({
+        status,
+        ...(body.value && {
+          value: body.value,
+          mediaType: mediaType ?? (isJson ? 'application/json' : 'text/html'),
+        }),
+      })
+    },
+  )
+}
+
+/** `UserAction::class`, `[Users::class, 'show']`, `'Users:show'` */
+function handlerOf({ tracer, module }: Call, value: Value | undefined): Value {
+  const one = oneOf(value)
+  if (one.is === 'type') {
+    const own = methodIn(one, '__invoke')
+    if (own.is === 'function') return own
+    // Actions may share their `__invoke`, which calls one of their own.
+    const inherited = tracer.member(
+      { is: 'instance', typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module } },
+      '__invoke',
+      module,
+    )
+    return inherited.is === 'function' ? inherited : methodIn(one, 'action')
+  }
+  if (one.is === 'list') return methodIn(one.items[0], plainTextOf(one.items[1]) ?? '__invoke')
+  if (one.is !== 'text') return one
+  const [type = '', name = '__invoke'] = one.text.split(':')
+  const short = type.split('\\').at(-1)!
+  return methodIn(
+    tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0],
+    name,
+  )
+}
+
+const add = (call: Call, method: string, path: Value | undefined, handler: Value | undefined): Value => {
+  const { module, line } = call
+  const guards: Value[] = []
+  const route = { method, path: pathIn(path), module, line, handlers: guards, read }
+  guards.push(handlerOf(call, handler))
+  routerOf(call).add({ is: 'route', route })
+  return outside('slim.Route', { data: guards })
+}
+
+const route =
+  (method: string): Native =>
+  (call) =>
+    add(call, method, call.args[0], call.args[1])
+
+export const slim: Framework = {
+  id: 'slim',
+  language: 'php',
+  uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
+  calls: {
+    ...each('AppFactory.create AppFactory.createFromContainer Bridge.create', ({ tracer }: Call) =>
+      routerValue('slim.App', Routers.of(tracer).make(brackets, true)),
+    ),
+    ...methodsOf(apps, {
+      ...Object.fromEntries(
+        'get post put patch delete options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
+      ),
+      any: route('*'),
+      map: (call) => {
+        for (const method of listOfTexts(call.args[0]))
+          add(call, method.toUpperCase(), call.args[1], call.args[2])
+        return unknown
+      },
+      group: (call) => {
+        const router = Routers.of(call.tracer).make(brackets)
+        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        const value = routerValue('slim.App', router)
+        call.tracer.call(call.args[1] ?? unknown, [value], call.module)
+        return outside('slim.Group', { data: router })
+      },
+      setBasePath: (call) => {
+        routerOf(call).prefix = pathIn(call.args[0])
+        return call.self
+      },
+      add: (call) => {
+        routerOf(call).entries.unshift({ is: 'guards', guards: call.args.map((one) => guardOf(call, one)) })
+        return call.self
+      },
+    }),
+    'slim.Group.add': (call) => {
+      Routers.of(call.tracer)
+        .behind(call.self, brackets)
+        .entries.unshift({ is: 'guards', guards: call.args.map((one) => guardOf(call, one)) })
+      return call.self
+    },
+    // A guard of one route runs before its handler.
+    'slim.Route.add': (call) => {
+      ;((call.self as Outside).data as Value[]).unshift(...call.args.map((one) => guardOf(call, one)))
+      return call.self
+    },
+    ...each('slim.Route.setName slim.Route.setArgument', ({ self }: Call) => self),
+    ...methodsOf(['slim.Request'], {
+      getQueryParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
+      getParsedBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
+      getBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
+      getCookieParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.cookie }),
+      getUploadedFiles: ({ tracer }) => ({
+        is: 'input',
+        input: tracer.contract.bodyAs('multipart/form-data'),
+      }),
+      ...each('getHeaderLine getHeader', (({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
+      }) as Native),
+      getAttribute: ({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return name ? { is: 'input', input: tracer.contract.path.get(name) } : unknown
+      },
+      getMethod: ({ tracer }) => tracer.contract.methodAsked,
+    }),
+    ...methodsOf(['slim.Response'], {
+      getBody: (call) => outside('slim.Body', { data: madeIn(call).body }),
+      withStatus: (call) => response({ ...madeIn(call), status: statusOf(call.args[0]) ?? '200' }),
+      ...each('withHeader withAddedHeader', ((call) => {
+        const [name, value] = call.args.map(plainTextOf)
+        return response({
+          ...madeIn(call),
+          ...(name?.toLowerCase() === 'content-type' && value && { mediaType: value.split(';')[0]! }),
+        })
+      }) as Native),
+      // The name that version 3 had for all of it.
+      withJson: (call) =>
+        response({
+          ...madeIn(call),
+          body: { value: call.args[0] ?? unknown },
+          mediaType: 'application/json',
+          ...(statusOf(call.args[1]) && { status: statusOf(call.args[1])! }),
+        }),
+      withRedirect: (call) => response({ ...madeIn(call), status: '302' }),
+    }),
+    'slim.Body.write': ({ self, args }) => {
+      const body = (self as Outside).data as Made['body']
+      body.value = args[0] ?? unknown
+      return unknown
+    },
+    ...each('Response', () => response({ body: {} })),
+  },
+}
+
+/** A guard is a class with a `process` method, or a function. */
+const guardOf = (call: Call, value: Value): Value => {
+  const one = oneOf(value)
+  const type = one.is === 'object' && one.type ? oneOf(call.tracer.member(one, 'process', call.module)) : one
+  return type.is === 'type' ? methodIn(type, 'process') : type
+}

@@ -1,0 +1,41 @@
+import { STATUS_CODES } from 'node:http'
+import { oneOf, textOf, type Value } from '../program/values'
+
+const plain = (name: string) => name.replace(/[^a-z]/gi, '').toUpperCase()
+
+const byName = new Map(Object.entries(STATUS_CODES).map(([code, phrase]) => [plain(phrase ?? ''), code]))
+// Names that have changed, or that frameworks made themselves.
+for (const [name, code] of [
+  ['UNPROCESSABLEENTITY', '422'],
+  ['REQUESTENTITYTOOLARGE', '413'],
+  ['ENTITYTOOLARGE', '413'],
+  ['CONTENTTOOLARGE', '413'],
+  ['NONAUTHORITATIVEINFO', '203'],
+  ['INTERNALERROR', '500'],
+  ['INTERNAL', '500'],
+  ['MOVED', '301'],
+  ['REDIRECT', '302'],
+  ['BADREQUESTERROR', '400'],
+]) {
+  byName.set(name!, code!)
+}
+
+/** The code behind a name: `StatusCreated`, `HTTP_201_CREATED`, `NOT_FOUND`, `NotFoundException`. */
+export function statusNamed(name: string): string | undefined {
+  const number = /(?:^|\D)([1-5]\d\d)(?:\D|$)/.exec(name)?.[1]
+  if (number) return number
+  const short = plain(name)
+    .replace(/^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP)(?=.)/, '')
+    .replace(/(?:HTTP)?(?:EXCEPTION|ERROR)$/, '')
+  return byName.get(short) ?? byName.get(plain(name))
+}
+
+/** The status that a value surely is. */
+export function statusOf(value: Value | undefined): string | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside') return statusNamed(one.path.slice(one.path.lastIndexOf('.') + 1))
+  const said = textOf(one)
+  return said && /^[1-5]\d\d\b/.test(said) ? said.slice(0, 3) : undefined
+}
+
+export const phraseOf = (status: string): string => STATUS_CODES[status] ?? 'Response'

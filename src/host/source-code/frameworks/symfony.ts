@@ -1,0 +1,347 @@
+import { load } from 'js-yaml'
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { Mark, Parameter, TypeCode } from '../code'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import {
+  allOf,
+  type Located,
+  type Module,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
+import { answerWith } from './answered-value'
+import type { Framework } from './framework'
+import { Marks, methodOf } from './marks'
+import { braces } from './path-styles'
+import { joinPaths, type Reading, Routers } from './routes'
+import { replyToErrors } from './script-handlers'
+import { statusOf } from './status'
+
+const style = braces(true)
+const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** The settings name the folders of controllers, and may put a path before them. */
+function prefixFor({ program }: Tracing, module: Module): string {
+  for (const [path, text] of program.settings) {
+    if (!/(?:^|\/)config\/routes(?:\/[\w.-]+)?\.ya?ml$/.test(path)) continue
+    const entries = Object.values(recordOf(tryYaml(text)))
+    for (const entry of entries) {
+      const { resource, prefix } = recordOf(entry)
+      const folder = typeof resource === 'string' ? resource : recordOf(resource).path
+      if (typeof folder !== 'string' || typeof prefix !== 'string') continue
+      if (module.path.includes(folder.replace(/^(?:\.\.?\/)+/, '').replace(/\/$/, ''))) return prefix
+    }
+  }
+  return ''
+}
+
+function tryYaml(text: string): unknown {
+  try {
+    return load(text)
+  } catch {
+    return undefined // somebody is writing it
+  }
+}
+
+function read(tracer: Tracing, module: Module): void {
+  const marks = new Marks(tracer, module)
+  for (const { code } of module.types.values()) {
+    const around = marks.find(code, 'Route')
+    const prefix = prefixFor(tracer, module)
+    const router = Routers.of(tracer).make(style, true)
+    for (const method of code.methods) {
+      for (const mark of marks.all(method, 'Route')) addRoute(method, mark, around)
+    }
+    // A class that can be called has its route above itself.
+    const invoked = code.methods.find(({ name }) => name === '__invoke')
+    if (around && invoked && !marks.find(invoked, 'Route')) addRoute(invoked, around, undefined)
+
+    function addRoute(method: TypeCode['methods'][number], mark: Mark, outer: Mark | undefined): void {
+      const own = marks.named(mark, 'methods') ?? (outer && marks.named(outer, 'methods'))
+      const methods = (own?.is === 'list' ? own.items : allOf(own)).flatMap((one) => plainTextOf(one) ?? [])
+      const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
+      const handler = methodOf(method, code, module)
+      for (const path of marks.paths(mark, 'path')) {
+        for (const one of methods.length > 0 ? methods : ['*']) {
+          router.add({
+            is: 'route',
+            route: {
+              method: one.toUpperCase(),
+              path: withRules(joinPaths(joinPaths(prefix, start), path), marks.named(mark, 'requirements')),
+              module,
+              line: method.line,
+              handlers: [handler],
+              read: (reading) => readMethod(reading, marks, code, handler),
+            },
+          })
+        }
+      }
+    }
+  }
+}
+
+/** `requirements: ['id' => '\d+']` says of a variable what may also stand in the path. */
+const withRules = (path: string, rules: Value | undefined): string =>
+  path.replace(/\{(!?\w+)(\??)\}/g, (whole, name: string, rest: string) => {
+    const rule = plainTextOf(membersOf(rules).get(name))
+    return rule ? `{${name}<${rule}>${rest}}` : whole
+  })
+
+function readMethod(reading: Reading, marks: Marks, type: TypeCode, handler: Located<'function'>): void {
+  const { contract, tracer } = reading
+  const { code } = handler
+  const guard = marks.find(code, 'IsGranted', 'Security') ?? marks.find(type, 'IsGranted', 'Security')
+  if (guard && !/PUBLIC_ACCESS/.test(JSON.stringify(guard.args))) contract.gaps.add('auth-unknown')
+  const args = code.parameters.map((parameter) =>
+    argumentFor(reading, marks, parameter, handler.scope.module),
+  )
+  tracer.thrown = []
+  const value = tracer.call(handler, args, handler.scope.module)
+  contract.isFollowed = true
+  const answer = answerWith(contract)
+  for (const one of allOf(value)) {
+    if (one.is !== 'outside' || one.path !== 'symfony.Response') answer(one)
+    else {
+      const { status = '200', value: body, mediaType } = one.data as Made
+      contract.reply({
+        status,
+        ...(body && status !== '204' && { value: body, mediaType: mediaType ?? 'application/json' }),
+      })
+    }
+  }
+  replyToErrors(reading)
+}
+
+function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
+  const { contract, tracer, route } = reading
+  const typed = parameter.type && { type: parameter.type, module }
+  const meaning = typed && tracer.meanings.of(typed)
+  const isOptional = parameter.optional || parameter.type?.is === 'nullable'
+  const mark = parameter.marks.find(({ name }) => /^Map/.test(name))
+  const instance = typed ? tracer.instance(typed) : unknown
+  switch (mark?.name) {
+    case 'MapRequestPayload':
+      contract.bodyRequired = !isOptional
+      if (typed) contract.bodyAs('application/json').typed = typed
+      return instance
+    case 'MapQueryString':
+      if (typed) contract.query.typed = typed
+      return instance
+    case 'MapQueryParameter': {
+      const input = contract.query.get(marks.text(mark, 'name') ?? parameter.name)
+      if (typed) input.schema = schemasOf(reading).ofType(typed)
+      input.required = !isOptional
+      return instance
+    }
+    case 'MapUploadedFile':
+      contract.bodyAs('multipart/form-data').get(parameter.name).schema = binary
+      return shaped(binary)
+    default:
+  }
+  if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
+  const variables = [...route.path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
+  if (variables.includes(parameter.name)) {
+    const input = contract.path.get(parameter.name)
+    if (typed && !input.isSaid) input.schema = schemasOf(reading).ofType(typed)
+    return meaning?.is === 'defined' ? instance : { is: 'input', input }
+  }
+  // An entity is looked up by the variable of the path, and may not be there.
+  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
+    contract.replies.push({ status: '404' })
+    const input = contract.path.get(variables[0]!)
+    const key = recordOf(schemasOf(reading).resolved(schemasOf(reading).ofType(typed!)).properties)[
+      variables[0]!
+    ]
+    if (isRecord(key) && !input.isSaid)
+      input.schema = { type: Array.isArray(key.type) ? key.type[0] : key.type }
+  }
+  return instance
+}
+
+const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
+
+interface Made {
+  status?: string
+  value?: Value
+  mediaType?: string
+}
+
+const made =
+  (mediaType: string | undefined, usual?: string): Native =>
+  ({ args, named }) => {
+    const value = named.get('data') ?? named.get('content') ?? args[0]
+    const status = statusOf(named.get('status') ?? args[1]) ?? usual
+    const isNothing =
+      !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
+    return outside('symfony.Response', {
+      data: {
+        ...(status && { status }),
+        ...(!isNothing && { value }),
+        ...(mediaType && { mediaType }),
+      } satisfies Made,
+    })
+  }
+
+/** `$request->query->get('page')` */
+const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
+
+const fail =
+  (status: string): Native =>
+  () => ({ is: 'object', members: new Map<string, Value>([['status', { is: 'text', text: status }]]) })
+
+const typedBag =
+  (schema: JsonObject): Native =>
+  ({ self, args }) => {
+    const one = oneOf(self)
+    const name = plainTextOf(args[0])
+    if (one.is !== 'input' || name === undefined) return unknown
+    const input = one.input.get(name)
+    input.becomes(schema)
+    return { is: 'input', input }
+  }
+
+/** `$repository->findAll()` of a repository whose type says what it holds, in its comment or its constructor. */
+const entityOf = ({ self }: Call): Located<'type'> | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' && (one.data as Value | undefined)?.is === 'type'
+    ? (one.data as Located<'type'>)
+    : undefined
+}
+const found: Native = (call) => {
+  const type = entityOf(call)
+  return type
+    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
+    : unknown
+}
+
+export const symfony: Framework = {
+  id: 'symfony',
+  language: 'php',
+  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|Symfony\\Bundle\\FrameworkBundle\\Controller/,
+  read,
+  calls: {
+    ...each('json AbstractController.json JsonResponse', made('application/json')),
+    ...each('Response', made('text/html')),
+    ...each('render AbstractController.render', () =>
+      outside('symfony.Response', {
+        data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } satisfies Made,
+      }),
+    ),
+    ...each('file AbstractController.file BinaryFileResponse StreamedResponse', () =>
+      outside('symfony.Response', {
+        data: { value: shaped(binary), mediaType: 'application/octet-stream' } satisfies Made,
+      }),
+    ),
+    ...each(
+      'redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute',
+      made(undefined, '302'),
+    ),
+    ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
+    ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
+    HttpException: ({ args }) => ({ is: 'object', members: new Map([['status', args[0] ?? unknown]]) }),
+    ...each('denyAccessUnlessGranted AbstractController.denyAccessUnlessGranted', (({ tracer }) => {
+      tracer.contract.gaps.add('auth-unknown')
+      return unknown
+    }) as Native),
+    ...methodsOf(['symfony.Response'], {
+      setStatusCode: ({ self, args }) => {
+        const status = statusOf(args[0])
+        if (status) ((self as Outside).data as Made).status = status
+        return self
+      },
+      setData: ({ self, args }) => {
+        if (args[0]) ((self as Outside).data as Made).value = args[0]
+        return self
+      },
+    }),
+    ...methodsOf(['symfony.Request'], {
+      ...each('getContent toArray getPayload', (({ tracer }) => ({
+        is: 'input',
+        input: tracer.contract.bodyAs('application/json'),
+      })) as Native),
+      getMethod: ({ tracer }) => tracer.contract.methodAsked,
+      isMethod: ({ tracer, args }) => ({
+        is: 'constant',
+        value: plainTextOf(tracer.contract.methodAsked) === plainTextOf(args[0])?.toUpperCase(),
+      }),
+    }),
+    ...methodsOf(['input'], {
+      getInt: typedBag({ type: 'integer' }),
+      getBoolean: typedBag({ type: 'boolean' }),
+      getDigits: typedBag({ type: 'string' }),
+      all: ({ self }) => self,
+    }),
+    // `$serializer->deserialize($request->getContent(), User::class, 'json')`
+    ...each('SerializerInterface.deserialize', (({ args, tracer, module }) => {
+      const [from, type] = args.map(oneOf)
+      if (from?.is !== 'input' || type?.is !== 'type') return unknown
+      const typed = { type: { is: 'named' as const, name: type.code.name, of: [] }, module: type.module }
+      from.input.typed = typed
+      void module
+      return tracer.instance(typed)
+    }) as Native),
+    'SerializerInterface.serialize': ({ args }) => args[0] ?? unknown,
+    ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
+      outside('symfony.Repository', { data: args[0] })) as Native),
+    ...methodsOf(['symfony.Repository'], {
+      ...each('find findOneBy', found),
+      ...each('findAll findBy', ((call) => ({
+        is: 'list',
+        items: [found(call) ?? unknown],
+        open: true,
+      })) as Native),
+    }),
+    'EntityManagerInterface.find': ({ args }) =>
+      found({ self: outside('symfony.Repository', { data: args[0] }) } as Call),
+    ...each(
+      'ServiceEntityRepository.find ServiceEntityRepository.findOneBy',
+      (call) => repositoryEntity(call) ?? unknown,
+    ),
+    ...each('ServiceEntityRepository.findAll ServiceEntityRepository.findBy', ((call) => ({
+      is: 'list',
+      items: [repositoryEntity(call) ?? unknown],
+      open: true,
+    })) as Native),
+  },
+  members: {
+    ...Object.fromEntries(
+      bags.map((name) => [
+        `symfony.Request.${name}`,
+        (_: Value, { contract }: Call['tracer']): Value => {
+          if (name === 'query') return { is: 'input', input: contract.query }
+          if (name === 'headers') return { is: 'input', input: contract.header }
+          if (name === 'cookies') return { is: 'input', input: contract.cookie }
+          if (name === 'attributes') return { is: 'input', input: contract.path }
+          return {
+            is: 'input',
+            input: contract.bodyAs(
+              name === 'files' ? 'multipart/form-data' : 'application/x-www-form-urlencoded',
+            ),
+          }
+        },
+      ]),
+    ),
+  },
+}
+
+/** `parent::__construct($registry, User::class)` says what a repository holds. */
+function repositoryEntity({ self, tracer }: Call): Value | undefined {
+  const one = oneOf(self)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return undefined
+  const maker = JSON.stringify(meaning.code.methods.find(({ name }) => name === 'constructor')?.body ?? [])
+  const name = /"is":"type","type":\{"is":"named","name":"(\w+)"/.exec(maker)?.[1]
+  const type = name ? tracer.names.find(meaning.module, name, 'type') : undefined
+  return type?.is === 'type'
+    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
+    : undefined
+}

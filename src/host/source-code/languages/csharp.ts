@@ -1,0 +1,514 @@
+import {
+  type Argument,
+  type Entry,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+} from '../code'
+import type { Syntax } from '../syntax'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  maybe,
+  nameOnly,
+  numberOf,
+  unescaped,
+} from './reading'
+
+export function readCSharp(root: Syntax): SourceCode {
+  const code: SourceCode = { space: '', imports: [], body: [] }
+  readSpace(root, code)
+  return code
+}
+
+const isDoc = (text: string) => text.startsWith('///')
+const isType = (node: Syntax) =>
+  /^(?:class|interface|enum|record|struct|record_struct)_declaration$/.test(node.type)
+
+function readSpace(node: Syntax, code: SourceCode): void {
+  const docs = docsOf(node.children, isDoc)
+  for (const part of node.children) {
+    if (part.type === 'using_directive') code.imports.push(importOf(part))
+    else if (part.type.endsWith('namespace_declaration')) {
+      // The types of a file mostly share one namespace, and it may follow the imports or hold them.
+      code.space ||= part.get('name')?.text ?? ''
+      readSpace(part.get('body') ?? part, code)
+    } else if (isType(part)) code.body.push({ is: 'type', code: typeCode(part, docs.get(part)) })
+    else if (part.type === 'global_statement') code.body.push(...part.children.flatMap(statement))
+  }
+}
+
+function importOf(node: Syntax): Import {
+  const alias = node.get('name')
+  const path = node.children.filter((one) => one !== alias).at(-1)?.text ?? ''
+  const { line } = node
+  if (!alias) return { local: '*', imported: '*', from: path, line }
+  const dot = path.lastIndexOf('.')
+  return { local: alias.text, imported: path.slice(dot + 1), from: path.slice(0, Math.max(dot, 0)), line }
+}
+
+const marksOf = (node: Syntax): Mark[] =>
+  node
+    .every('attribute_list')
+    .flatMap((list) => list.every('attribute'))
+    .map((one) => ({
+      name: (one.get('name')?.text ?? '')
+        .split('.')
+        .at(-1)!
+        .replace(/(?:Attribute)?(?:<.*)?$/s, ''),
+      args: [
+        // `[ProducesResponseType<User>(200)]`
+        ...(one.get('name')?.first('type_argument_list')?.children ?? []).map(
+          (of): Argument => ({ name: 'type', value: { is: 'type', type: type(of) } }),
+        ),
+        ...(one.first('attribute_argument_list')?.children ?? []).map((part): Argument => {
+          const inner = part.children.at(-1)
+          const label = part.get('name')
+          if (label) return { name: label.text, value: expression(inner) }
+          return inner?.type === 'assignment_expression'
+            ? { name: inner.get('left')?.text ?? '', value: expression(inner.get('right')) }
+            : { value: expression(inner) }
+        }),
+      ],
+      line: one.line,
+    }))
+
+const modifiersOf = (node: Syntax) =>
+  node
+    .every('modifier')
+    .map(({ text }) => text)
+    .join(' ')
+
+function typeCode(node: Syntax, doc?: string): TypeCode {
+  const sort = node.type.startsWith('enum')
+    ? 'enum'
+    : node.type.startsWith('interface')
+      ? 'interface'
+      : 'class'
+  const code: TypeCode = {
+    ...emptyType(node, sort, node.get('name')?.text ?? ''),
+    parameters: (node.first('type_parameter_list')?.children ?? []).map(
+      (one) => one.get('name')?.text ?? one.text,
+    ),
+    bases: (node.first('base_list')?.children ?? []).map((one) =>
+      type(one.type === 'primary_constructor_base_type' ? one.get('type') : one),
+    ),
+    marks: marksOf(node),
+    exported: /public|internal/.test(modifiersOf(node)),
+    ...(doc && { doc }),
+  }
+  const isRecord = node.type.startsWith('record')
+  for (const one of parametersOf(node.first('parameter_list'))) {
+    code.fields.push({
+      name: one.name,
+      marks: one.marks,
+      ...(one.type && { type: one.type }),
+      ...(one.optional && { optional: true }),
+      // What a class is made with is its own affair; a record shows it.
+      ...(!isRecord && { hidden: true }),
+    })
+  }
+  const parts = node.get('body')?.children ?? []
+  const docs = docsOf(parts, isDoc)
+  let count = -1
+  for (const part of parts) {
+    const text = docs.get(part)
+    if (part.type === 'method_declaration') code.methods.push(functionCode(part, text))
+    else if (part.type === 'constructor_declaration') {
+      code.methods.push({ ...functionCode(part, text), name: 'constructor' })
+    } else if (part.type === 'property_declaration') code.fields.push(property(part, text))
+    else if (part.type === 'field_declaration') code.fields.push(...fieldsOf(part))
+    else if (part.type === 'enum_member_declaration') {
+      const value = part.get('value') && expression(part.get('value'))
+      count = value?.is === 'constant' ? Number(value.value) : count + 1
+      code.fields.push({
+        name: part.get('name')?.text ?? '',
+        value: value ?? { is: 'constant', value: count },
+        marks: marksOf(part),
+      })
+    } else if (isType(part)) code.inner.push(typeCode(part, text))
+  }
+  return code
+}
+
+function property(node: Syntax, doc?: string): Field {
+  const modifiers = modifiersOf(node)
+  const value = node.get('value')
+  const computed = value?.type === 'arrow_expression_clause'
+  return {
+    name: node.get('name')?.text ?? '',
+    type: type(node.get('type')),
+    ...(value && { value: expression(computed ? value.children[0] : value) }),
+    marks: [...marksOf(node), ...(/\brequired\b/.test(modifiers) ? [nameOnly(node, 'required')] : [])],
+    ...(/static|const/.test(modifiers) && { fixed: true }),
+    ...(!/public/.test(modifiers) && /private|protected|internal/.test(modifiers) && { hidden: true }),
+    ...(doc && { doc }),
+  }
+}
+
+function fieldsOf(node: Syntax): Field[] {
+  const declaration = node.first('variable_declaration')
+  const modifiers = modifiersOf(node)
+  return (declaration?.every('variable_declarator') ?? []).map((one) => {
+    const value = one.children.find((part) => part.field !== 'name')
+    return {
+      name: one.get('name')?.text ?? '',
+      type: type(declaration?.get('type')),
+      ...(value && { value: expression(value) }),
+      marks: marksOf(node),
+      ...(/static|const/.test(modifiers) && { fixed: true }),
+      // Only properties are written into JSON.
+      hidden: true,
+    }
+  })
+}
+
+function functionCode(node: Syntax, doc?: string): FunctionCode {
+  const modifiers = modifiersOf(node)
+  const returns = node.get('returns') ?? node.get('type')
+  return {
+    ...emptyFunction(node, node.get('name')?.text ?? ''),
+    parameters: parametersOf(node.get('parameters')),
+    ...(returns && { returns: type(returns) }),
+    body: bodyOf(node.get('body')),
+    marks: marksOf(node),
+    ...(/\bstatic\b/.test(modifiers) && { fixed: true }),
+    ...(/public|internal/.test(modifiers) ? { exported: true } : { hidden: true }),
+    ...(doc && { doc }),
+  }
+}
+
+const bodyOf = (node: Syntax | undefined): Statement[] => {
+  if (!node) return []
+  if (node.type === 'arrow_expression_clause') return [{ is: 'return', value: expression(node.children[0]) }]
+  return node.type === 'block'
+    ? node.children.flatMap(statement)
+    : [{ is: 'return', value: expression(node) }]
+}
+
+const parametersOf = (node: Syntax | undefined): Parameter[] =>
+  (node?.every('parameter') ?? []).map((one) => {
+    const noted = one.get('type')
+    const value = one.children.find(
+      (part) => part.field === null && !/^(?:attribute_list|modifier)$/.test(part.type),
+    )
+    return {
+      name: one.get('name')?.text ?? '',
+      ...(noted && { type: type(noted) }),
+      ...(value && { value: expression(value), optional: true }),
+      marks: [...marksOf(one), ...(/^this\b/.test(one.text) ? [nameOnly(one, 'this')] : [])],
+    }
+  })
+
+const block = (node: Syntax | undefined): Statement[] =>
+  node?.type === 'block' ? node.children.flatMap(statement) : node ? statement(node) : []
+
+function declarations(node: Syntax | undefined): Statement[] {
+  const noted = node?.get('type')
+  return (node?.every('variable_declarator') ?? []).map((one): Statement => {
+    const items = one.first('tuple_pattern')
+    const value = one.children.find((part) => part.field !== 'name' && part !== items)
+    return {
+      is: 'let',
+      to: items ? { items: items.children.map(({ text }) => text) } : (one.get('name')?.text ?? ''),
+      ...(noted && noted.type !== 'implicit_type' && { type: type(noted) }),
+      ...(value && { value: expression(value) }),
+    }
+  })
+}
+
+function statement(node: Syntax): Statement[] {
+  switch (node.type) {
+    case 'local_declaration_statement':
+      return declarations(node.first('variable_declaration'))
+    case 'local_function_statement':
+      return [{ is: 'function', code: functionCode(node) }]
+    case 'expression_statement': {
+      const inner = node.children[0]
+      return inner?.type === 'assignment_expression'
+        ? [{ is: 'set', to: expression(inner.get('left')), value: expression(inner.get('right')) }]
+        : [{ is: 'do', value: expression(inner) }]
+    }
+    case 'return_statement':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'yield_statement':
+      return [{ is: 'return', value: { is: 'list', items: node.children.map(expression) } }]
+    case 'throw_statement':
+      return [{ is: 'throw', value: expression(node.children[0]) }]
+    case 'if_statement':
+      return [
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          node.get('alternative') && block(node.get('alternative')),
+        ),
+      ]
+    case 'foreach_statement':
+      return [
+        {
+          is: 'each',
+          to: node.get('left')?.text ?? '',
+          over: expression(node.get('right')),
+          body: block(node.get('body')),
+        },
+      ]
+    case 'for_statement':
+    case 'while_statement':
+    case 'do_statement':
+    case 'lock_statement':
+      return [maybe(block(node.get('body')))]
+    case 'using_statement':
+      return [...declarations(node.first('variable_declaration')), ...block(node.get('body'))]
+    case 'try_statement':
+      return [
+        ...block(node.get('body')),
+        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...block(node.first('finally_clause')?.first('block')),
+      ]
+    case 'switch_statement':
+      return (node.get('body')?.children ?? []).map((part) => maybe(part.children.flatMap(statement)))
+    case 'block':
+    case 'ERROR':
+      return [{ is: 'block', body: node.children.flatMap(statement) }]
+    default:
+      return isType(node) ? [{ is: 'type', code: typeCode(node) }] : []
+  }
+}
+
+const argumentsOf = (node: Syntax | undefined): Argument[] =>
+  (node?.every('argument') ?? []).map((one) => {
+    const name = one.get('name')?.text
+    const value = expression(
+      one.children.filter((part) => part.field !== 'name').at(-1) ?? one.children.at(-1),
+    )
+    return { ...(name && one.children.length > 1 && { name }), value }
+  })
+
+function stringOf(node: Syntax): string {
+  const text = node.text
+  if (node.type === 'raw_string_literal') return text.replace(/^"{3,}\s*|\s*"{3,}$/g, '')
+  return node.type === 'verbatim_string_literal'
+    ? text.slice(2, -1).replaceAll('""', '"')
+    : unescaped(text.slice(1, -1))
+}
+
+/** `new { Name = x, user.Id }`: names are given or taken from what stands there. */
+function anonymous(node: Syntax): Entry[] {
+  const entries: Entry[] = []
+  const parts = node.children
+  for (let at = 0; at < parts.length; at++) {
+    const part = parts[at]!
+    const next = parts[at + 1]
+    const given = next && /^\s*=/.test(node.text.slice(part.end - node.start, next.start - node.start))
+    const key = given ? part.text : (part.get('name') ?? part).text
+    entries.push({ key: { is: 'text', value: key }, value: expression(given ? next : part) })
+    if (given) at++
+  }
+  return entries
+}
+
+function initializer(node: Syntax): Entry[] {
+  return node.children.flatMap((part): Entry[] => {
+    if (part.type !== 'assignment_expression') return []
+    const left = part.get('left')
+    const inner = left?.first('argument', 'bracketed_argument_list')
+    const key: Expression = inner
+      ? expression(inner.type === 'argument' ? inner.children[0] : inner.children[0]?.children[0])
+      : { is: 'text', value: left?.text ?? '' }
+    return [{ key, value: expression(part.get('right')) }]
+  })
+}
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string_literal':
+    case 'verbatim_string_literal':
+    case 'raw_string_literal':
+    case 'character_literal':
+      return { is: 'text', value: stringOf(node) }
+    case 'interpolated_string_expression':
+      return {
+        is: 'joined',
+        parts: node.children.flatMap((part): Expression[] => {
+          if (part.type === 'string_content') return [{ is: 'text', value: unescaped(part.text) }]
+          const inner = part.children.find(({ type }) => !/brace|clause/.test(type))
+          return part.type === 'interpolation' ? [expression(inner)] : []
+        }),
+      }
+    case 'integer_literal':
+    case 'real_literal':
+      return numberOf(node.text)
+    case 'boolean_literal':
+      return { is: 'constant', value: node.text === 'true' }
+    case 'null_literal':
+    case 'default_expression':
+      return { is: 'constant', value: null }
+    case 'identifier':
+    case 'this':
+    case 'base':
+    case 'this_expression':
+    case 'base_expression':
+      return { is: 'name', name: node.text }
+    case 'generic_name':
+      return { is: 'name', name: node.first('identifier')?.text ?? '' }
+    case 'member_access_expression': {
+      const name = node.get('name')
+      const short = name?.type === 'generic_name' ? name.first('identifier') : name
+      return { is: 'member', of: expression(node.get('expression')), name: short?.text ?? '' }
+    }
+    case 'conditional_access_expression': {
+      const binding = node.first('member_binding_expression')
+      const name = binding?.get('name')?.text
+      return name
+        ? { is: 'member', of: expression(node.get('condition')), name }
+        : { is: 'other', parts: node.children.map(expression) }
+    }
+    case 'element_access_expression':
+      return {
+        is: 'item',
+        of: expression(node.get('expression')),
+        at: expression(node.get('subscript')?.children[0]?.children[0]),
+      }
+    case 'invocation_expression': {
+      const called = node.get('function')
+      const args = argumentsOf(node.get('arguments'))
+      if (called?.text === 'nameof')
+        return { is: 'text', value: args[0]?.value.is === 'name' ? args[0].value.name : '' }
+      const name = called?.type === 'generic_name' ? called : called?.get('name')
+      const types = name?.first('type_argument_list')?.children.map(type)
+      return { is: 'call', to: expression(called), args, ...(types && { types }), line: (name ?? node).line }
+    }
+    case 'object_creation_expression': {
+      const made = node.get('type')
+      const given = node.get('initializer')
+      const args = argumentsOf(node.get('arguments'))
+      const of = type(made)
+      const entries = given ? initializer(given) : []
+      if (given && entries.length === 0 && args.length === 0) {
+        return { is: 'list', items: given.children.map(expression), type: of }
+      }
+      if (entries.length > 0) return { is: 'object', entries, type: of }
+      const name = of.is === 'named' ? of.name : ''
+      const types = of.is === 'named' && of.of.length > 0 ? of.of : undefined
+      return {
+        is: 'call',
+        to: { is: 'name', name },
+        args,
+        makes: true,
+        ...(types && { types }),
+        line: node.line,
+      }
+    }
+    case 'implicit_object_creation_expression':
+      return { is: 'other', parts: argumentsOf(node.first('argument_list')).map(({ value }) => value) }
+    case 'anonymous_object_creation_expression':
+      return { is: 'object', entries: anonymous(node) }
+    case 'implicit_array_creation_expression':
+    case 'array_creation_expression':
+      return { is: 'list', items: node.first('initializer_expression')?.children.map(expression) ?? [] }
+    case 'element_binding_expression':
+    case 'collection_expression':
+      return { is: 'list', items: argumentsOf(node).map(({ value }) => value) }
+    case 'lambda_expression':
+    case 'anonymous_method_expression': {
+      const given = node.get('parameters')
+      const code = emptyFunction(node, '')
+      code.parameters =
+        given?.type === 'implicit_parameter' ? [{ name: given.text, marks: [] }] : parametersOf(given)
+      const noted = node.get('type')
+      if (noted) code.returns = type(noted)
+      code.marks = marksOf(node)
+      code.body = bodyOf(node.get('body') ?? node.first('block'))
+      return { is: 'function', code }
+    }
+    case 'conditional_expression':
+      return {
+        is: 'block',
+        body: [
+          { is: 'do', value: expression(node.get('condition')) },
+          {
+            is: 'give',
+            value: {
+              is: 'choice',
+              of: [expression(node.get('consequence')), expression(node.get('alternative'))],
+            },
+          },
+        ],
+      }
+    case 'switch_expression':
+      return {
+        is: 'choice',
+        of: node.every('switch_expression_arm').map((arm) => expression(arm.children.at(-1))),
+      }
+    case 'binary_expression':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'prefix_unary_expression':
+      return node.text.startsWith('!') ? { is: 'not', of: expression(node.children[0]) } : numberOf(node.text)
+    case 'is_pattern_expression': {
+      const of = expression(node.get('expression'))
+      const pattern = node.get('pattern')
+      const name = pattern?.get('name')
+      const noted = pattern?.get('type')
+      const part: Expression = name
+        ? { is: 'called', name: name.text, of, ...(noted && { type: type(noted) }) }
+        : of
+      return { is: 'other', parts: [part], gives: 'boolean' }
+    }
+    case 'cast_expression':
+      return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
+    case 'as_expression':
+      return { is: 'typed', of: expression(node.get('left')), type: type(node.get('right')) }
+    case 'typeof_expression':
+      return { is: 'type', type: type(node.get('type')) }
+    case 'await_expression':
+    case 'parenthesized_expression':
+    case 'postfix_unary_expression':
+    case 'throw_expression':
+      return expression(node.children[0])
+    case 'assignment_expression':
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'implicit_type':
+      return { is: 'unknown' }
+    case 'nullable_type':
+      return { is: 'nullable', of: type(node.get('type')) }
+    case 'generic_name':
+      return named(node.first('identifier')?.text ?? '', node.first('type_argument_list')?.children.map(type))
+    case 'qualified_name': {
+      const inner = type(node.get('name'))
+      return inner.is === 'named' ? named(node.text.replace(/<.*$/s, ''), inner.of) : inner
+    }
+    case 'array_type': {
+      const of = node.get('type')
+      return of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
+    }
+    case 'tuple_type':
+      return { is: 'tuple', of: node.children.map((one) => type(one.get('type'))) }
+    default:
+      return named(node.text)
+  }
+}

@@ -1,0 +1,423 @@
+import {
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type Pattern,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+} from '../code'
+import type { Syntax } from '../syntax'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  numberOf,
+  unescaped,
+} from './reading'
+
+export function readGo(root: Syntax): SourceCode {
+  const docs = docsOf(root.children, () => true)
+  const imports = root
+    .every('import_declaration')
+    .flatMap((node) => (node.first('import_spec_list') ?? node).every('import_spec'))
+    .map(importOf)
+  return {
+    space: root.first('package_clause')?.children[0]?.text ?? '',
+    imports,
+    body: root.children.flatMap((node) => statement(node, docs.get(node))),
+  }
+}
+
+function importOf(node: Syntax): Import {
+  const from = node.get('path')?.text.slice(1, -1) ?? ''
+  const name = node.get('name')?.text
+  const { line } = node
+  if (name === '.') return { local: '*', imported: '*', from, line }
+  // `…/chi/v5` and `…/yaml.v3` are called chi and yaml.
+  const last = from
+    .replace(/\/v\d+$/, '')
+    .replace(/\.v\d+$/, '')
+    .split('/')
+    .at(-1)!
+  return { local: name ?? last, imported: '*', from, line }
+}
+
+const isPublic = (name: string) => /^\p{Lu}/u.test(name)
+
+const block = (node: Syntax | undefined): Statement[] =>
+  (node?.children ?? []).flatMap((child) =>
+    child.type === 'statement_list' ? block(child) : statement(child),
+  )
+
+const partsOf = (node: Syntax | undefined): Syntax[] =>
+  node?.type === 'expression_list' ? [...node.children] : node ? [node] : []
+
+/** `x, err := f()` takes a result apart; `x, y := 1, 2` are two of them. */
+function declared(names: string[], values: Expression[], type?: Type): Statement[] {
+  if (names.length > 1 && values.length === 1) {
+    return [{ is: 'let', to: { items: names }, value: values[0]! }]
+  }
+  return names.map((to, index): Statement => {
+    const value = values[index]
+    return { is: 'let', to, ...(type && { type }), ...(value && { value }) }
+  })
+}
+
+function statement(node: Syntax, doc?: string): Statement[] {
+  switch (node.type) {
+    case 'function_declaration':
+    case 'method_declaration':
+      return [{ is: 'function', code: functionCode(node, doc) }]
+    case 'type_declaration': {
+      const docs = docsOf(node.children, () => true)
+      return node.every('type_spec', 'type_alias').map((one): Statement => {
+        return { is: 'type', code: typeCode(one, docs.get(one) ?? doc) }
+      })
+    }
+    case 'const_declaration':
+    case 'var_declaration': {
+      const specs = (node.first('var_spec_list') ?? node).every('const_spec', 'var_spec')
+      return specs.flatMap((one) => {
+        const noted = one.get('type')
+        return declared(
+          one.all('name').map(({ text }) => text),
+          partsOf(one.get('value')).map(expression),
+          noted && type(noted),
+        )
+      })
+    }
+    case 'short_var_declaration':
+      return declared(
+        partsOf(node.get('left')).map(({ text }) => text),
+        partsOf(node.get('right')).map(expression),
+      )
+    case 'assignment_statement': {
+      const left = partsOf(node.get('left'))
+      const values = partsOf(node.get('right')).map(expression)
+      if (left.length > 1 && values.length === 1) {
+        const items: Pattern = { items: left.map(({ text }) => text) }
+        return [{ is: 'let', to: items, value: values[0]! }]
+      }
+      return left.map((one, index) => ({ is: 'set', to: expression(one), value: values[index] ?? nothing }))
+    }
+    case 'expression_statement':
+      return [{ is: 'do', value: expression(node.children[0]) }]
+    case 'go_statement':
+    case 'defer_statement':
+      return [{ is: 'do', value: expression(node.children[0]) }]
+    case 'return_statement': {
+      const values = partsOf(node.children[0]).map(expression)
+      return [{ is: 'return', value: values.length > 1 ? { is: 'list', items: values } : values[0] }]
+    }
+    case 'if_statement': {
+      const alternative = node.get('alternative')
+      const start = node.get('initializer')
+      return [
+        ...(start ? statement(start) : []),
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          alternative && (alternative.type === 'block' ? block(alternative) : statement(alternative)),
+        ),
+      ]
+    }
+    case 'for_statement': {
+      const range = node.first('range_clause')
+      if (!range) return [maybe(block(node.get('body')))]
+      const names = partsOf(range.get('left')).map(({ text }) => text)
+      return [
+        {
+          is: 'each',
+          // The first name is the place, the second what stands there.
+          to: names.length > 1 ? { items: names } : { items: [names[0] ?? '', null] },
+          over: expression(range.get('right')),
+          body: block(node.get('body')),
+        },
+      ]
+    }
+    case 'expression_switch_statement':
+      return [
+        {
+          is: 'ways',
+          ways: node.every('expression_case', 'default_case').map((part) => {
+            const values = partsOf(part.get('value')).map(expression)
+            const subject = node.get('value')
+            return {
+              // Without a subject each case is a test of its own.
+              ...(values.length > 0 && {
+                when: subject
+                  ? isOneOf(expression(subject), values)
+                  : { is: 'choice', of: values, holds: 'any' },
+              }),
+              body: block(part.first('statement_list')),
+            }
+          }),
+        },
+      ]
+    case 'type_switch_statement':
+    case 'select_statement':
+      return node
+        .every('expression_case', 'default_case', 'type_case', 'communication_case')
+        .map((part) => maybe(block(part.first('statement_list'))))
+    case 'block':
+    case 'labeled_statement':
+    case 'ERROR':
+      return [{ is: 'block', body: block(node) }]
+    default:
+      return []
+  }
+}
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'interpreted_string_literal':
+      return { is: 'text', value: unescaped(node.text.slice(1, -1)) }
+    case 'raw_string_literal':
+      return { is: 'text', value: node.text.slice(1, -1) }
+    case 'int_literal':
+    case 'float_literal':
+      return numberOf(node.text)
+    case 'true':
+    case 'false':
+      return { is: 'constant', value: node.type === 'true' }
+    case 'nil':
+      return { is: 'constant', value: null }
+    case 'identifier':
+      return { is: 'name', name: node.text }
+    case 'selector_expression':
+      return { is: 'member', of: expression(node.get('operand')), name: node.get('field')?.text ?? '' }
+    case 'index_expression':
+      return { is: 'item', of: expression(node.get('operand')), at: expression(node.get('index')) }
+    case 'call_expression': {
+      const called = node.get('function')
+      const given = node.get('arguments')?.children.filter((one) => one.type !== 'comment') ?? []
+      // What they make is of the type that they are given.
+      if (called?.type === 'identifier' && /^(?:make|new)$/.test(called.text) && given[0]) {
+        return { is: 'typed', of: nothing, type: type(given[0]) }
+      }
+      const line = (called?.get('field') ?? node).line
+      const types = node.get('type_arguments')?.children.map(type)
+      return {
+        is: 'call',
+        to: expression(called),
+        args: given.map((one) => ({
+          value: expression(one),
+          ...(one.type === 'variadic_argument' && { spread: true }),
+        })),
+        ...(types && { types }),
+        line,
+      }
+    }
+    case 'type_instantiation_expression':
+      return expression(node.children[0])
+    case 'type_conversion_expression':
+      return { is: 'typed', of: expression(node.get('operand')), type: type(node.get('type')) }
+    case 'type_assertion_expression':
+      return { is: 'typed', of: expression(node.get('operand')), type: type(node.get('type')) }
+    case 'composite_literal':
+      return literal(node.get('body'), type(node.get('type')))
+    case 'func_literal':
+      return { is: 'function', code: functionCode(node) }
+    case 'binary_expression':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'unary_expression': {
+      const operator = node.get('operator')?.text ?? ''
+      const inner = expression(node.get('operand'))
+      if (operator === '!') return { is: 'not', of: inner }
+      return operator === '-' ? numberOf(node.text) : inner
+    }
+    case 'parenthesized_expression':
+    case 'variadic_argument':
+    case 'literal_element':
+      return expression(node.children[0])
+    case 'slice_expression':
+      return expression(node.get('operand'))
+    case 'slice_type':
+    case 'map_type':
+    case 'struct_type':
+    case 'array_type':
+    case 'pointer_type':
+      return { is: 'type', type: type(node) }
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+function literal(body: Syntax | undefined, of: Type): Expression {
+  const parts = (body?.children ?? []).filter((one) => one.type !== 'comment')
+  // The elements of `[]User{{Name: "a"}}` leave their type out.
+  const inner = of.is === 'list' || of.is === 'map' ? of.of : undefined
+  const value = (node: Syntax | undefined): Expression => {
+    const element = node?.type === 'literal_element' ? node.children[0] : node
+    return element?.type === 'literal_value'
+      ? literal(element, inner ?? { is: 'unknown' })
+      : expression(element)
+  }
+  if (of.is === 'list')
+    return { is: 'list', items: parts.map((one) => value(one.get('value') ?? one)), type: of }
+  return {
+    is: 'object',
+    type: of,
+    entries: parts.flatMap((part, index) => {
+      if (part.type !== 'keyed_element') {
+        // Values without names go to the fields in their order.
+        return [{ key: { is: 'constant' as const, value: index }, value: value(part) }]
+      }
+      const key = expression(part.get('key'))
+      const isField = key.is === 'name' && of.is !== 'map'
+      return [
+        { key: isField ? { is: 'text' as const, value: key.name } : key, value: value(part.get('value')) },
+      ]
+    }),
+  }
+}
+
+function functionCode(node: Syntax, doc?: string): FunctionCode {
+  const name = node.get('name')?.text ?? ''
+  const receiver = node.get('receiver')?.children[0]
+  const receiverType = receiver && type(receiver.get('type'))
+  const owner = receiverType?.is === 'nullable' ? receiverType.of : receiverType
+  const result = node.get('result')
+  return {
+    ...emptyFunction(node, name),
+    parameters: parametersOf(node.get('parameters')),
+    ...(result && { returns: resultType(result) }),
+    body: block(node.get('body')),
+    ...(doc && { doc }),
+    ...(owner?.is === 'named' && { receiver: { name: receiver?.get('name')?.text ?? '', type: owner.name } }),
+    exported: isPublic(name),
+  }
+}
+
+function resultType(node: Syntax): Type {
+  if (node.type !== 'parameter_list') return type(node)
+  const types = node.children.flatMap((one) =>
+    (one.all('name').length > 0 ? one.all('name') : [one]).map(() => type(one.get('type'))),
+  )
+  return types.length === 1 ? types[0]! : { is: 'tuple', of: types }
+}
+
+const parametersOf = (node: Syntax | undefined): Parameter[] =>
+  (node?.children ?? []).flatMap((one): Parameter[] => {
+    if (one.type === 'comment') return []
+    const rest = one.type === 'variadic_parameter_declaration'
+    const of = type(one.get('type'))
+    const names = one.all('name').map(({ text }) => text)
+    return (names.length > 0 ? names : ['']).map((name) => ({
+      name,
+      type: rest ? { is: 'list', of } : of,
+      ...(rest && { rest }),
+      marks: [],
+    }))
+  })
+
+function typeCode(node: Syntax, doc?: string): TypeCode {
+  const inner = node.get('type')
+  const name = node.get('name')?.text ?? ''
+  const code: TypeCode = {
+    ...emptyType(node, 'alias', name),
+    parameters: (node.get('type_parameters')?.children ?? []).flatMap((one) =>
+      one.all('name').map(({ text }) => text),
+    ),
+    exported: isPublic(name),
+    ...(doc && { doc }),
+  }
+  if (inner?.type === 'interface_type') {
+    const methods = inner.every('method_elem').map((one) => functionCode(one))
+    return { ...code, sort: 'interface', methods }
+  }
+  if (inner?.type !== 'struct_type') return { ...code, type: type(inner) }
+  const { fields, bases } = membersOf(inner)
+  return { ...code, sort: 'class', fields, bases }
+}
+
+function membersOf(struct: Syntax): { fields: Field[]; bases: Type[] } {
+  const bases: Type[] = []
+  const parts = struct.first('field_declaration_list')?.children ?? []
+  const docs = docsOf(parts, () => true)
+  const fields = parts.flatMap((one): Field[] => {
+    if (one.type !== 'field_declaration') return []
+    const of = type(one.get('type'))
+    const marks = tagsOf(one.get('tag'))
+    const names = one.all('name').map(({ text }) => text)
+    const doc = docs.get(one)
+    if (names.length > 0) {
+      return names.map((name) => ({
+        name,
+        type: of,
+        marks,
+        ...(doc && { doc }),
+        ...(!isPublic(name) && { hidden: true }),
+      }))
+    }
+    // An embedded type lends its fields, unless a tag makes it one itself.
+    const inner = of.is === 'nullable' ? of.of : of
+    if (inner.is !== 'named') return []
+    const tag = marks.find((mark) => mark.name === 'json')?.args[0]?.value
+    if (tag?.is !== 'text' || !tag.value || /^[,-]/.test(tag.value)) {
+      bases.push(inner)
+      return []
+    }
+    return [{ name: inner.name.split('.').at(-1)!, type: of, marks }]
+  })
+  return { fields, bases }
+}
+
+function tagsOf(node: Syntax | undefined): Mark[] {
+  const text = node?.text.slice(1, -1) ?? ''
+  return [...text.matchAll(/([\w-]+):"((?:[^"\\]|\\.)*)"/g)].map(([, name, value]) => ({
+    name: name!,
+    args: [{ value: { is: 'text', value: unescaped(value!) } }],
+    line: node!.line,
+  }))
+}
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'type_identifier':
+    case 'qualified_type':
+    case 'identifier':
+    case 'selector_expression':
+      return named(node.text)
+    case 'generic_type':
+      return named(node.get('type')?.text ?? '', node.get('type_arguments')?.children.map(type))
+    case 'type_elem':
+    case 'parenthesized_type':
+      return type(node.children[0])
+    case 'pointer_type':
+      return { is: 'nullable', of: type(node.children[0]) }
+    case 'slice_type':
+    case 'array_type': {
+      const of = type(node.get('element'))
+      // Bytes are written as one text.
+      return of.is === 'named' && of.name === 'byte' ? named('[]byte') : { is: 'list', of }
+    }
+    case 'map_type':
+      return { is: 'map', of: type(node.get('value')) }
+    case 'struct_type': {
+      const { fields, bases } = membersOf(node)
+      return bases.length > 0
+        ? { is: 'all', of: [...bases, { is: 'object', fields }] }
+        : { is: 'object', fields }
+    }
+    default:
+      return { is: 'unknown' }
+  }
+}

@@ -1,0 +1,365 @@
+import {
+  type Argument,
+  type Entry,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+} from '../code'
+import type { Syntax } from '../syntax'
+import { binary, branches, docsOf, emptyFunction, emptyType, maybe, numberOf, unescaped } from './reading'
+
+export function readJava(root: Syntax): SourceCode {
+  const docs = docsOf(root.children, isDoc)
+  return {
+    space: root.first('package_declaration')?.first('scoped_identifier', 'identifier')?.text ?? '',
+    imports: root.every('import_declaration').map(importOf),
+    body: root.children.filter(isType).map((node) => ({ is: 'type', code: typeCode(node, docs.get(node)) })),
+  }
+}
+
+const isDoc = (text: string) => text.startsWith('/**')
+const isType = (node: Syntax) => /^(?:class|interface|enum|record)_declaration$/.test(node.type)
+
+function importOf(node: Syntax): Import {
+  const path = node.first('scoped_identifier', 'identifier')?.text ?? ''
+  const { line } = node
+  if (node.first('asterisk')) return { local: '*', imported: '*', from: path, line }
+  const dot = path.lastIndexOf('.')
+  const name = path.slice(dot + 1)
+  return { local: name, imported: name, from: path.slice(0, Math.max(dot, 0)), line }
+}
+
+const marksOf = (node: Syntax): Mark[] =>
+  (node.first('modifiers')?.every('annotation', 'marker_annotation') ?? []).map(mark)
+
+const mark = (node: Syntax): Mark => ({
+  name: (node.get('name')?.text ?? '').split('.').at(-1)!,
+  args: (node.get('arguments')?.children ?? []).flatMap((part): Argument[] => {
+    if (part.type.endsWith('comment')) return []
+    if (part.type !== 'element_value_pair') return [{ value: expression(part) }]
+    return [{ name: part.get('key')?.text ?? '', value: expression(part.get('value')) }]
+  }),
+  line: node.line,
+})
+
+const modifiersOf = (node: Syntax) =>
+  (node.first('modifiers')?.text ?? '').replace(/@\w+(?:\s*\((?:[^()]|\([^()]*\))*\))?/g, '')
+
+function typeCode(node: Syntax, doc?: string): TypeCode {
+  const sort = node.type.startsWith('enum')
+    ? 'enum'
+    : node.type.startsWith('interface')
+      ? 'interface'
+      : 'class'
+  const code: TypeCode = {
+    ...emptyType(node, sort, node.get('name')?.text ?? ''),
+    parameters: (node.get('type_parameters')?.children ?? []).map((one) => one.children[0]?.text ?? ''),
+    marks: marksOf(node),
+    exported: !/\bprivate\b/.test(modifiersOf(node)),
+    ...(doc && { doc }),
+  }
+  const parents = [
+    ...(node.get('superclass')?.children ?? []),
+    ...((node.get('interfaces') ?? node.first('extends_interfaces'))?.first('type_list')?.children ?? []),
+  ]
+  code.bases = parents.map(type)
+  // The components of a record are its fields.
+  for (const one of parametersOf(node.get('parameters'))) {
+    code.fields.push({ name: one.name, marks: one.marks, ...(one.type && { type: one.type }) })
+  }
+  const body = node.get('body')
+  const parts = (body?.children ?? []).flatMap((one) =>
+    one.type === 'enum_body_declarations' ? one.children : [one],
+  )
+  const docs = docsOf(parts, isDoc)
+  for (const part of parts) {
+    const text = docs.get(part)
+    if (part.type === 'method_declaration') {
+      code.methods.push(functionCode(part, text))
+    } else if (part.type === 'constructor_declaration' || part.type === 'compact_constructor_declaration') {
+      code.methods.push({ ...functionCode(part, text), name: 'constructor' })
+    } else if (part.type === 'field_declaration' || part.type === 'constant_declaration') {
+      code.fields.push(...fieldsOf(part, text, part.type === 'constant_declaration'))
+    } else if (part.type === 'enum_constant') {
+      const args = (part.get('arguments')?.children ?? []).map(expression)
+      const name = part.get('name')?.text ?? ''
+      code.fields.push({ name, marks: marksOf(part), value: { is: 'list', items: args }, fixed: true })
+    } else if (isType(part)) code.inner.push(typeCode(part, text))
+  }
+  return code
+}
+
+function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Field[] {
+  const modifiers = modifiersOf(node)
+  return node.all('declarator').map((one) => ({
+    name: one.get('name')?.text ?? '',
+    type: type(node.get('type')),
+    ...(one.get('value') && { value: expression(one.get('value')) }),
+    marks: marksOf(node),
+    ...((constant || /\bstatic\b/.test(modifiers)) && { fixed: true }),
+    ...(/\btransient\b/.test(modifiers) && { hidden: true }),
+    ...(doc && { doc }),
+  }))
+}
+
+function functionCode(node: Syntax, doc?: string): FunctionCode {
+  const modifiers = modifiersOf(node)
+  return {
+    ...emptyFunction(node, node.get('name')?.text ?? ''),
+    parameters: parametersOf(node.get('parameters')),
+    ...(node.get('type') && { returns: type(node.get('type')) }),
+    body: block(node.get('body')),
+    marks: marksOf(node),
+    ...(/\bstatic\b/.test(modifiers) && { fixed: true }),
+    ...(/\bprivate\b/.test(modifiers) ? { hidden: true } : { exported: true }),
+    ...(doc && { doc }),
+  }
+}
+
+const parametersOf = (node: Syntax | undefined): Parameter[] =>
+  (node?.every('formal_parameter', 'spread_parameter') ?? []).map((one) => {
+    const rest = one.type === 'spread_parameter'
+    const declarator = one.first('variable_declarator')
+    const of = type(one.get('type') ?? one.children.find((part) => /type/.test(part.type)))
+    return {
+      name: (one.get('name') ?? declarator?.get('name'))?.text ?? '',
+      type: rest ? { is: 'list', of } : of,
+      ...(rest && { rest }),
+      marks: marksOf(one),
+    }
+  })
+
+const block = (node: Syntax | undefined): Statement[] =>
+  node && /block$|_body$|ERROR/.test(node.type)
+    ? node.children.flatMap(statement)
+    : node
+      ? statement(node)
+      : []
+
+function statement(node: Syntax): Statement[] {
+  switch (node.type) {
+    case 'local_variable_declaration':
+      return node.all('declarator').map((one): Statement => {
+        const noted = node.get('type')
+        const value = one.get('value')
+        return {
+          is: 'let',
+          to: one.get('name')?.text ?? '',
+          ...(noted && noted.text !== 'var' && { type: type(noted) }),
+          ...(value && { value: expression(value) }),
+        }
+      })
+    case 'expression_statement': {
+      const inner = node.children[0]
+      if (inner?.type === 'assignment_expression') {
+        return [{ is: 'set', to: expression(inner.get('left')), value: expression(inner.get('right')) }]
+      }
+      return inner?.type === 'switch_expression' ? statement(inner) : [{ is: 'do', value: expression(inner) }]
+    }
+    case 'return_statement':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'yield_statement':
+      return [{ is: 'give', value: expression(node.children[0]) }]
+    case 'throw_statement':
+      return [{ is: 'throw', value: expression(node.children[0]) }]
+    case 'if_statement':
+      return [
+        branches(
+          expression(node.get('condition')),
+          block(node.get('consequence')),
+          node.get('alternative') && block(node.get('alternative')),
+        ),
+      ]
+    case 'enhanced_for_statement':
+      return [
+        {
+          is: 'each',
+          to: node.get('name')?.text ?? '',
+          over: expression(node.get('value')),
+          body: block(node.get('body')),
+        },
+      ]
+    case 'for_statement':
+    case 'while_statement':
+    case 'do_statement':
+    case 'synchronized_statement':
+      return [maybe(block(node.get('body')))]
+    case 'try_statement':
+    case 'try_with_resources_statement':
+      return [
+        ...(node.get('resources')?.children ?? []).map((one): Statement => {
+          return { is: 'let', to: one.get('name')?.text ?? '', value: expression(one.get('value')) }
+        }),
+        ...block(node.get('body')),
+        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...block(node.first('finally_clause')?.children[0]),
+      ]
+    case 'switch_expression':
+      return (node.get('body')?.children ?? []).map((part) =>
+        maybe(part.children.filter(({ type }) => type !== 'switch_label').flatMap(statement)),
+      )
+    case 'block':
+    case 'ERROR':
+      return [{ is: 'block', body: node.children.flatMap(statement) }]
+    default:
+      return isType(node) ? [{ is: 'type', code: typeCode(node) }] : []
+  }
+}
+
+const argumentsOf = (node: Syntax | undefined): Argument[] =>
+  (node?.children ?? [])
+    .filter(({ type }) => !type.endsWith('comment'))
+    .map((one) => ({ value: expression(one) }))
+
+/** `Map.of("a", b)` is a map with its members. */
+function mapOf(args: Argument[]): Expression {
+  const entries = args.flatMap(({ value }, index): Entry[] => {
+    const next = args[index + 1]
+    return index % 2 === 0 && next ? [{ key: value, value: next.value }] : []
+  })
+  return { is: 'object', entries }
+}
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string_literal':
+      return {
+        is: 'text',
+        value: node.text.startsWith('"""')
+          ? node.text.slice(3, -3).replace(/^\s*\n/, '')
+          : unescaped(node.text.slice(1, -1)),
+      }
+    case 'character_literal':
+      return { is: 'text', value: unescaped(node.text.slice(1, -1)) }
+    case 'decimal_integer_literal':
+    case 'decimal_floating_point_literal':
+      return numberOf(node.text)
+    case 'true':
+    case 'false':
+      return { is: 'constant', value: node.type === 'true' }
+    case 'null_literal':
+      return { is: 'constant', value: null }
+    case 'identifier':
+    case 'this':
+    case 'super':
+      return { is: 'name', name: node.text }
+    case 'type_identifier':
+    case 'scoped_type_identifier':
+      return { is: 'name', name: node.text }
+    case 'field_access':
+      return { is: 'member', of: expression(node.get('object')), name: node.get('field')?.text ?? '' }
+    case 'method_reference':
+      return { is: 'member', of: expression(node.children[0]), name: node.children[1]?.text ?? 'new' }
+    case 'array_access':
+      return { is: 'item', of: expression(node.get('array')), at: expression(node.get('index')) }
+    case 'method_invocation': {
+      const object = node.get('object')
+      const name = node.get('name')
+      const args = argumentsOf(node.get('arguments'))
+      if (object?.text === 'Map' && name?.text === 'of') return mapOf(args)
+      const to: Expression = object
+        ? { is: 'member', of: expression(object), name: name?.text ?? '' }
+        : { is: 'name', name: name?.text ?? '' }
+      return { is: 'call', to, args, line: (name ?? node).line }
+    }
+    case 'object_creation_expression': {
+      const made = node.get('type')
+      const name = made?.type === 'generic_type' ? made.children[0] : made
+      const types = made?.first('type_arguments')?.children.map(type)
+      return {
+        is: 'call',
+        to: { is: 'name', name: name?.text ?? '' },
+        args: argumentsOf(node.get('arguments')),
+        makes: true,
+        ...(types && types.length > 0 && { types }),
+        line: node.line,
+      }
+    }
+    case 'lambda_expression': {
+      const given = node.get('parameters')
+      const body = node.get('body')
+      const code = emptyFunction(node, '')
+      code.parameters =
+        given?.type === 'formal_parameters'
+          ? parametersOf(given)
+          : (given?.type === 'identifier' ? [given] : (given?.children ?? [])).map(({ text }) => ({
+              name: text,
+              marks: [],
+            }))
+      code.body = body?.type === 'block' ? block(body) : [{ is: 'return', value: expression(body) }]
+      return { is: 'function', code }
+    }
+    case 'element_value_array_initializer':
+    case 'array_initializer':
+      return { is: 'list', items: node.children.map(expression) }
+    case 'array_creation_expression':
+      return expression(node.get('value'))
+    case 'ternary_expression':
+      return { is: 'choice', of: [expression(node.get('consequence')), expression(node.get('alternative'))] }
+    case 'switch_expression':
+      return {
+        is: 'choice',
+        of: (node.get('body')?.children ?? []).flatMap((rule): Expression[] => {
+          const value = rule.children.find(({ type }) => type !== 'switch_label')
+          if (value?.type === 'expression_statement') return [expression(value.children[0])]
+          return value?.type === 'block' ? [{ is: 'block', body: block(value) }] : []
+        }),
+      }
+    case 'binary_expression':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'unary_expression':
+      return node.get('operator')?.text === '!'
+        ? { is: 'not', of: expression(node.get('operand')) }
+        : numberOf(node.text)
+    case 'cast_expression':
+      return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
+    case 'class_literal':
+      return { is: 'type', type: type(node.children[0]) }
+    case 'parenthesized_expression':
+      return expression(node.children[0])
+    case 'assignment_expression':
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
+    case 'annotation':
+    case 'marker_annotation': {
+      // Annotations inside of annotations: `@ApiResponses({@ApiResponse(…)})`
+      const { name, args, line } = mark(node)
+      return { is: 'call', to: { is: 'name', name }, args, line }
+    }
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'generic_type': {
+      const name = (node.first('type_identifier', 'scoped_type_identifier')?.text ?? '').split('.').at(-1)!
+      return named(name, node.first('type_arguments')?.children.map(type))
+    }
+    case 'array_type': {
+      const of = node.get('element')
+      return of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
+    }
+    case 'annotated_type':
+      return type(node.children.at(-1))
+    case 'wildcard':
+      return node.children[0] ? type(node.children.at(-1)) : { is: 'unknown' }
+    default:
+      return named(node.text)
+  }
+}

@@ -1,0 +1,580 @@
+import {
+  type Argument,
+  type Entry,
+  type Export,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type Pattern,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+  type Way,
+} from '../code'
+import type { Syntax } from '../syntax'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  nameOnly,
+  numberOf,
+  unescaped,
+} from './reading'
+
+/** TypeScript, JavaScript and their JSX: one grammar includes the other. */
+export function readJavaScript(root: Syntax): SourceCode {
+  const imports: Import[] = []
+  const exports: Export[] = []
+  const body: Statement[] = []
+  const docs = docsOf(root.children, isDoc)
+  for (const node of root.children) {
+    if (node.type === 'import_statement') imports.push(...importsOf(node))
+    else if (node.type === 'export_statement') {
+      const inner = statements(node.get('declaration'), docs.get(node), marksOf(node))
+      for (const one of inner) markExported(one)
+      body.push(...inner)
+      exports.push(...exportsOf(node, inner))
+    } else body.push(...statements(node, docs.get(node)))
+  }
+  return { space: '', imports, body, exports }
+}
+
+const isDoc = (text: string) => text.startsWith('/**')
+
+const stringOf = (node: Syntax | undefined): string => (node ? unescaped(node.text.slice(1, -1)) : '')
+
+function importsOf(node: Syntax): Import[] {
+  const from = stringOf(node.get('source') ?? node.first('import_require_clause')?.get('source'))
+  const { line } = node
+  const required = node.first('import_require_clause')?.first('identifier')
+  if (required) return [{ local: required.text, imported: '*', from, line }]
+  const clause = node.first('import_clause')
+  if (!clause) return [{ local: '', imported: '', from, line }]
+  return clause.children.flatMap((part): Import[] => {
+    if (part.type === 'identifier') return [{ local: part.text, imported: 'default', from, line }]
+    if (part.type === 'namespace_import') {
+      return [{ local: part.first('identifier')?.text ?? '', imported: '*', from, line }]
+    }
+    return part.every('import_specifier').map((one) => {
+      const imported = one.get('name')?.text ?? ''
+      return { local: one.get('alias')?.text ?? imported, imported, from, line }
+    })
+  })
+}
+
+function markExported(statement: Statement) {
+  if (statement.is === 'function' || statement.is === 'type') statement.code.exported = true
+}
+
+function exportsOf(node: Syntax, inner: Statement[]): Export[] {
+  const source = node.get('source')
+  const from = source && stringOf(source)
+  const start = node.every('decorator').at(-1)?.end ?? node.start
+  const standard = /^\s*export\s+default\b/.test(node.text.slice(start - node.start))
+  const value = node.get('value')
+  if (value) return [{ as: 'default', value: expression(value) }]
+  const clause = node.first('export_clause')
+  if (clause) {
+    return clause.every('export_specifier').map((one) => {
+      const name = one.get('name')?.text ?? ''
+      return { as: one.get('alias')?.text ?? name, value: { is: 'name', name }, ...(from && { from }) }
+    })
+  }
+  const space = node.first('namespace_export')
+  if (from) return [{ as: space?.first('identifier')?.text ?? '*', from }]
+  // `export = app`
+  const only = node.first('identifier', 'call_expression', 'new_expression', 'object')
+  if (only && inner.length === 0) return [{ as: 'default', value: expression(only) }]
+  return inner.flatMap(namesOf).map((name): Export => {
+    return { as: standard ? 'default' : name, value: { is: 'name', name } }
+  })
+}
+
+const namesOf = (statement: Statement): string[] =>
+  statement.is === 'let'
+    ? namesIn(statement.to)
+    : statement.is === 'function' || statement.is === 'type'
+      ? [statement.code.name]
+      : []
+
+const namesIn = (pattern: Pattern): string[] => {
+  if (typeof pattern === 'string') return [pattern]
+  if ('items' in pattern) return pattern.items.flatMap((item) => (item ? namesIn(item) : []))
+  return [...pattern.fields.flatMap(({ to }) => namesIn(to)), ...(pattern.rest ? [pattern.rest] : [])]
+}
+
+function block(node: Syntax | undefined): Statement[] {
+  if (!node) return []
+  if (node.type !== 'statement_block') return statements(node)
+  return node.children.flatMap((child) => statements(child))
+}
+
+function statements(node: Syntax | undefined, doc?: string, marks: Mark[] = []): Statement[] {
+  if (!node) return []
+  switch (node.type) {
+    case 'lexical_declaration':
+    case 'variable_declaration':
+      return node.every('variable_declarator').map((one): Statement => {
+        const value = one.get('value')
+        const read = value && expression(value)
+        if (read?.is === 'function' && doc) read.code.doc = doc
+        return {
+          is: 'let',
+          to: pattern(one.get('name')),
+          type: annotated(one.get('type')),
+          value: read,
+        }
+      })
+    case 'function_declaration':
+    case 'generator_function_declaration':
+    case 'function_signature':
+      return node.type === 'function_signature'
+        ? []
+        : [{ is: 'function', code: functionCode(node, node.get('name')?.text ?? 'default', doc) }]
+    case 'class_declaration':
+    case 'abstract_class_declaration':
+    case 'interface_declaration':
+    case 'enum_declaration':
+    case 'type_alias_declaration':
+      return [{ is: 'type', code: typeCode(node, doc, marks) }]
+    case 'ambient_declaration':
+    case 'export_statement':
+      return node.children.flatMap((child) => statements(child, doc))
+    case 'expression_statement': {
+      const inner = node.children.find((child) => child.type !== 'comment')
+      return inner ? fromExpression(inner) : []
+    }
+    case 'return_statement':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'throw_statement':
+      return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+    case 'if_statement': {
+      const other = node.get('alternative')?.children[0]
+      return [
+        branches(expression(node.get('condition')), block(node.get('consequence')), other && block(other)),
+      ]
+    }
+    case 'for_in_statement':
+      return [
+        {
+          is: 'each',
+          to: pattern(node.get('left')),
+          over: expression(node.get('right')),
+          body: block(node.get('body')),
+        },
+      ]
+    case 'for_statement':
+    case 'while_statement':
+    case 'do_statement':
+      return [maybe(block(node.get('body')))]
+    case 'try_statement':
+      return [
+        { is: 'block', body: block(node.get('body')) },
+        maybe(block(node.get('handler')?.get('body'))),
+        ...block(node.get('finalizer')?.get('body')),
+      ]
+    case 'switch_statement':
+      return [{ is: 'ways', ways: casesOf(node) }]
+    case 'statement_block':
+    case 'labeled_statement':
+    case 'ERROR':
+      return [{ is: 'block', body: node.children.flatMap((child) => statements(child)) }]
+    case 'call_expression':
+    case 'assignment_expression':
+      return fromExpression(node)
+    default:
+      return []
+  }
+}
+
+function casesOf(node: Syntax): Way[] {
+  const subject = expression(node.get('value'))
+  let values: Expression[] = []
+  return (node.get('body')?.children ?? []).flatMap((part): Way[] => {
+    const value = part.get('value')
+    if (value) values.push(expression(value))
+    const body = part.all('body').flatMap(block)
+    // A case without a body shares the next one's.
+    if (body.length === 0 && value) return []
+    const way = { ...(value && { when: isOneOf(subject, values) }), body }
+    values = []
+    return [way]
+  })
+}
+
+function fromExpression(node: Syntax): Statement[] {
+  if (node.type === 'assignment_expression') {
+    return [{ is: 'set', to: expression(node.get('left')), value: expression(node.get('right')) }]
+  }
+  if (node.type === 'sequence_expression') return node.children.flatMap(fromExpression)
+  if (node.type === 'internal_module') return block(node.get('body'))
+  return [{ is: 'do', value: expression(node) }]
+}
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string':
+      return { is: 'text', value: stringOf(node) }
+    case 'template_string': {
+      const parts = node.children.map(
+        (part): Expression =>
+          part.type === 'template_substitution'
+            ? expression(part.children[0])
+            : { is: 'text', value: unescaped(part.text) },
+      )
+      return parts.length === 0 ? { is: 'text', value: '' } : { is: 'joined', parts }
+    }
+    case 'number':
+      return numberOf(node.text)
+    case 'true':
+    case 'false':
+      return { is: 'constant', value: node.type === 'true' }
+    case 'null':
+      return { is: 'constant', value: null }
+    case 'identifier':
+    case 'this':
+    case 'super':
+    case 'shorthand_property_identifier':
+      return { is: 'name', name: node.text }
+    case 'member_expression':
+      return { is: 'member', of: expression(node.get('object')), name: node.get('property')?.text ?? '' }
+    case 'subscript_expression':
+      return { is: 'item', of: expression(node.get('object')), at: expression(node.get('index')) }
+    case 'call_expression':
+    case 'new_expression': {
+      const given = node.get('arguments')
+      const args: Argument[] =
+        given?.type === 'template_string'
+          ? [{ value: expression(given) }]
+          : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(argument)
+      const to = expression(node.get('function') ?? node.get('constructor'))
+      const types = node.get('type_arguments')?.children.map(type)
+      // A chain of calls is one line's thing each: the one that its method's name stands on.
+      const line = (node.get('function')?.get('property') ?? node).line
+      return { is: 'call', to, args, ...(types && { types }), makes: node.type === 'new_expression', line }
+    }
+    case 'object':
+      return { is: 'object', entries: node.children.flatMap(entry) }
+    case 'array':
+      return { is: 'list', items: node.children.filter(({ type }) => type !== 'comment').map(expression) }
+    case 'arrow_function':
+    case 'function_expression':
+    case 'function':
+    case 'generator_function':
+      return { is: 'function', code: functionCode(node, node.get('name')?.text ?? '') }
+    case 'class':
+      return { is: 'other', parts: [] }
+    case 'ternary_expression':
+      return {
+        is: 'choice',
+        of: [expression(node.get('consequence')), expression(node.get('alternative'))],
+      }
+    case 'binary_expression':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'unary_expression': {
+      const of = expression(node.get('argument'))
+      return node.text.startsWith('!') ? { is: 'not', of } : { is: 'other', parts: [of], gives: 'number' }
+    }
+    case 'as_expression':
+    case 'satisfies_expression': {
+      const [value, as] = node.children
+      return as && as.text !== 'const' && as.text !== 'any' && node.type === 'as_expression'
+        ? { is: 'typed', of: expression(value), type: type(as) }
+        : expression(value)
+    }
+    case 'await_expression':
+    case 'parenthesized_expression':
+    case 'non_null_expression':
+    case 'spread_element':
+    case 'yield_expression':
+      return expression(node.children.find(({ type }) => type !== 'comment'))
+    case 'assignment_expression':
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+const argument = (node: Syntax): Argument => ({
+  value: expression(node),
+  ...(node.type === 'spread_element' && { spread: true }),
+})
+
+function entry(node: Syntax): Entry[] {
+  switch (node.type) {
+    case 'pair':
+      return [{ key: keyOf(node.get('key')), value: expression(node.get('value')) }]
+    case 'shorthand_property_identifier':
+      return [{ key: { is: 'text', value: node.text }, value: expression(node) }]
+    case 'spread_element':
+      return [{ value: expression(node) }]
+    case 'method_definition': {
+      const name = node.get('name')?.text ?? ''
+      return [{ key: { is: 'text', value: name }, value: { is: 'function', code: functionCode(node, name) } }]
+    }
+    default:
+      return []
+  }
+}
+
+const keyOf = (node: Syntax | undefined): Expression =>
+  node?.type === 'computed_property_name'
+    ? expression(node.children[0])
+    : { is: 'text', value: node?.type === 'string' ? stringOf(node) : (node?.text ?? '') }
+
+function pattern(node: Syntax | undefined): Pattern {
+  if (!node) return ''
+  switch (node.type) {
+    case 'object_pattern': {
+      const rest = node.first('rest_pattern')?.children[0]?.text
+      const fields = node.children.flatMap((part) => {
+        if (part.type === 'shorthand_property_identifier_pattern') return [{ key: part.text, to: part.text }]
+        if (part.type === 'object_assignment_pattern') {
+          const name = part.get('left')?.text ?? ''
+          return [{ key: name, to: name, value: expression(part.get('right')) }]
+        }
+        if (part.type !== 'pair_pattern') return []
+        const value = part.get('value')
+        const key = part.get('key')
+        const name = key?.type === 'string' ? stringOf(key) : (key?.text ?? '')
+        return value?.type === 'assignment_pattern'
+          ? [{ key: name, to: pattern(value.get('left')), value: expression(value.get('right')) }]
+          : [{ key: name, to: pattern(value) }]
+      })
+      return { fields, ...(rest && { rest }) }
+    }
+    case 'array_pattern':
+      return { items: node.children.map(pattern) }
+    case 'assignment_pattern':
+      return pattern(node.get('left'))
+    case 'rest_pattern':
+      return pattern(node.children[0])
+    default:
+      return node.text
+  }
+}
+
+function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
+  const given = node.get('parameters')
+  const single = node.get('parameter')
+  const body = node.get('body')
+  const hidden = /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
+  return {
+    ...emptyFunction(node, name),
+    parameters: single
+      ? [{ name: single.text, marks: [] }]
+      : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter),
+    returns: annotated(node.get('return_type')),
+    body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
+    ...(doc && { doc }),
+    ...(hidden && { hidden }),
+  }
+}
+
+function parameter(node: Syntax): Parameter {
+  // JavaScript has the bare pattern where TypeScript has a parameter around it.
+  const inner = node.get('pattern') ?? node
+  const value = node.get('value') ?? (inner.type === 'assignment_pattern' ? inner.get('right') : undefined)
+  const to = pattern(inner)
+  return {
+    name: typeof to === 'string' ? to : '',
+    ...(typeof to !== 'string' && { to }),
+    type: annotated(node.get('type')),
+    ...(value && { value: expression(value) }),
+    ...((node.type === 'optional_parameter' || value) && { optional: true }),
+    ...(inner.type === 'rest_pattern' && { rest: true }),
+    marks: marksOf(node),
+  }
+}
+
+const marksOf = (node: Syntax): Mark[] => node.every('decorator').map(mark)
+
+function mark(node: Syntax): Mark {
+  const inner = node.children[0]
+  if (inner?.type !== 'call_expression') return nameOnly(node, inner?.text ?? '')
+  return {
+    name: inner.get('function')?.text ?? '',
+    args: (inner.get('arguments')?.children ?? []).map(argument),
+    line: node.line,
+  }
+}
+
+function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCode {
+  const sort =
+    node.type === 'type_alias_declaration'
+      ? 'alias'
+      : node.type === 'enum_declaration'
+        ? 'enum'
+        : node.type === 'interface_declaration'
+          ? 'interface'
+          : 'class'
+  const code: TypeCode = {
+    ...emptyType(node, sort, node.get('name')?.text ?? 'default'),
+    parameters: (node.get('type_parameters')?.children ?? []).map((one) => one.get('name')?.text ?? ''),
+    marks: [...outer, ...marksOf(node)],
+    ...(doc && { doc }),
+  }
+  const body = node.get('body')
+  if (sort === 'alias') return aliasCode(code, type(node.get('value')))
+  if (sort === 'enum') {
+    const fields = (body?.children ?? []).map((part, index): Field => {
+      const name = part.get('name') ?? part
+      const value = part.get('value')
+      return {
+        name: name.type === 'string' ? stringOf(name) : name.text,
+        value: value ? expression(value) : { is: 'constant', value: index },
+        marks: [],
+      }
+    })
+    return { ...code, fields }
+  }
+  const heritage = node.first('class_heritage')
+  const extended = heritage?.first('extends_clause')
+  if (extended) code.bases.push(baseOf(extended))
+  else if (heritage?.children[0] && !heritage.children[0].type.endsWith('clause')) {
+    code.bases.push({ is: 'of-value', value: expression(heritage.children[0]) })
+  }
+  for (const one of node.first('extends_type_clause')?.all('type') ?? []) code.bases.push(type(one))
+  if (sort === 'interface') return { ...code, fields: fieldsOf(body) }
+  let marks: Mark[] = []
+  const docs = docsOf(body?.children ?? [], isDoc)
+  for (const part of body?.children ?? []) {
+    if (part.type === 'decorator') {
+      marks.push(mark(part))
+      continue
+    }
+    if (part.type === 'method_definition') {
+      const name = part.get('name')?.text ?? ''
+      const method = functionCode(part, name, docs.get(part))
+      code.methods.push({ ...method, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
+      if (name === 'constructor') code.fields.push(...ownParameters(part))
+    } else if (/field_definition$/.test(part.type)) {
+      code.fields.push({
+        ...field(part, docs.get(part)),
+        name: (part.get('name') ?? part.get('property'))?.text ?? '',
+        marks: [...marks, ...marksOf(part)],
+      })
+    } else if (part.type === 'comment') continue
+    marks = []
+  }
+  return code
+}
+
+/** `type User = { … }` is an interface in other words, and `Base & { … }` one that builds on another. */
+function aliasCode(code: TypeCode, of: Type): TypeCode {
+  if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }
+  const parts = of.is === 'all' ? of.of : []
+  const own = parts.filter((one) => one.is === 'object')
+  const bases = parts.filter((one) => one.is === 'named')
+  return own.length > 0 && own.length + bases.length === parts.length
+    ? { ...code, sort: 'interface', bases, fields: own.flatMap(({ fields }) => fields) }
+    : { ...code, type: of }
+}
+
+/** `constructor(private readonly users: Users)` makes a field, too. */
+const ownParameters = (maker: Syntax): Field[] =>
+  (maker.get('parameters')?.children ?? [])
+    .filter((one) => one.first('accessibility_modifier') || /^readonly\b/.test(one.text))
+    .map((one) => ({
+      name: one.get('pattern')?.text ?? '',
+      type: annotated(one.get('type')),
+      hidden: true,
+      marks: [],
+    }))
+
+function baseOf(clause: Syntax): Type {
+  const value = clause.get('value')
+  if (value && /identifier|member_expression/.test(value.type)) {
+    return named(value.text, clause.get('type_arguments')?.children.map(type))
+  }
+  return { is: 'of-value', value: expression(value) }
+}
+
+const field = (node: Syntax, doc?: string): Field => ({
+  name: '',
+  type: annotated(node.get('type')),
+  ...(node.get('value') && { value: expression(node.get('value')) }),
+  ...(/^[^:=]*\?\s*(?::|;|$)/.test(node.text) && { optional: true }),
+  ...(node.says('static') && { fixed: true }),
+  ...((/private|protected/.test(node.first('accessibility_modifier')?.text ?? '') ||
+    /^#/.test(node.get('name')?.text ?? '')) && { hidden: true }),
+  marks: [],
+  ...(doc && { doc }),
+})
+
+function fieldsOf(body: Syntax | undefined): Field[] {
+  const docs = docsOf(body?.children ?? [], isDoc)
+  return (body?.children ?? []).flatMap((part): Field[] => {
+    if (part.type !== 'property_signature') return []
+    const name = part.get('name')
+    return [
+      { ...field(part, docs.get(part)), name: name?.type === 'string' ? stringOf(name) : (name?.text ?? '') },
+    ]
+  })
+}
+
+const annotated = (node: Syntax | undefined): Type | undefined =>
+  node && type(node.type === 'type_annotation' ? node.children[0] : node)
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'predefined_type':
+    case 'type_identifier':
+    case 'identifier':
+    case 'nested_type_identifier':
+      return named(node.text)
+    case 'generic_type':
+      return named(node.get('name')?.text ?? '', node.get('type_arguments')?.children.map(type))
+    case 'array_type':
+      return { is: 'list', of: type(node.children[0]) }
+    case 'readonly_type':
+    case 'parenthesized_type':
+      return type(node.children[0])
+    case 'tuple_type':
+      return { is: 'tuple', of: node.children.map(type) }
+    case 'object_type': {
+      const index = node.first('index_signature')
+      const fields = fieldsOf(node)
+      return index && fields.length === 0
+        ? { is: 'map', of: annotated(index.get('type'))! }
+        : { is: 'object', fields }
+    }
+    case 'union_type': {
+      const parts = node.children.map(type).flatMap((one) => (one.is === 'either' ? one.of : [one]))
+      const isNull = (one: Type) => one.is === 'named' && one.name === 'null'
+      const rest = parts.filter((one) => !isNull(one) && !(one.is === 'named' && one.name === 'undefined'))
+      const either: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
+      return parts.some(isNull) ? { is: 'nullable', of: either } : either
+    }
+    case 'intersection_type':
+      return { is: 'all', of: node.children.map(type).flatMap((one) => (one.is === 'all' ? one.of : [one])) }
+    case 'literal_type': {
+      const value = expression(node.children[0])
+      if (value.is === 'text') return { is: 'exactly', value: value.value }
+      if (value.is === 'constant' && value.value !== null) return { is: 'exactly', value: value.value }
+      return named(node.text)
+    }
+    case 'type_query':
+      return { is: 'of-value', value: expression(node.children[0]) }
+    case 'lookup_type':
+      return { is: 'unknown' }
+    default:
+      return { is: 'unknown' }
+  }
+}

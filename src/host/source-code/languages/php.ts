@@ -1,0 +1,444 @@
+import {
+  type Argument,
+  type Entry,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type Pattern,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+} from '../code'
+import type { Syntax } from '../syntax'
+import { binary, docsOf, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
+
+export function readPhp(root: Syntax): SourceCode {
+  const code: SourceCode = { space: '', imports: [], body: [] }
+  readSpace(root, code)
+  return code
+}
+
+function readSpace(node: Syntax, code: SourceCode): void {
+  const docs = docsOf(node.children, isDoc)
+  for (const part of node.children) {
+    if (part.type === 'namespace_definition') {
+      code.space ||= part.get('name')?.text ?? ''
+      const body = part.get('body')
+      if (body) readSpace(body, code)
+    } else if (part.type === 'namespace_use_declaration') code.imports.push(...importsOf(part))
+    else {
+      // `return new class extends Migration { … }`: a class without a name is the file's only one.
+      const unnamed = part.type === 'return_statement' && part.children[0]?.first('anonymous_class')
+      if (unnamed) code.body.push({ is: 'type', code: { ...typeCode(unnamed), name: 'anonymous' } })
+      else code.body.push(...statement(part, docs.get(part)))
+    }
+  }
+}
+
+const isDoc = (text: string) => text.startsWith('/**')
+
+/** `$user` and `user` are told apart by where they stand. */
+const bare = (node: Syntax | undefined) => (node?.text ?? '').replace(/^\$/, '')
+
+function importsOf(node: Syntax): Import[] {
+  const group = node.get('body')
+  const prefix = group ? `${node.first('namespace_name')?.text ?? ''}\\` : ''
+  return (group ?? node).every('namespace_use_clause').map((one) => {
+    const path = `${prefix}${one.children.find((part) => /name$/.test(part.type) && part.field !== 'alias')?.text ?? ''}`
+    const cut = path.lastIndexOf('\\')
+    const imported = path.slice(cut + 1)
+    return {
+      local: one.get('alias')?.text ?? imported,
+      imported,
+      from: path.slice(0, Math.max(cut, 0)).replace(/^\\/, ''),
+      line: one.line,
+    }
+  })
+}
+
+const marksOf = (node: Syntax): Mark[] =>
+  (node.get('attributes')?.children ?? [])
+    .flatMap((group) => group.every('attribute'))
+    .map((one) => ({
+      name: (one.first('name', 'qualified_name')?.text ?? '').split('\\').at(-1)!,
+      args: argumentsOf(one.get('parameters')),
+      line: one.line,
+    }))
+
+const argumentsOf = (node: Syntax | undefined): Argument[] =>
+  (node?.every('argument') ?? []).map((one) => {
+    const name = one.get('name')?.text
+    const value = one.children.find((part) => part.field !== 'name')
+    return {
+      ...(name && { name }),
+      value: expression(value),
+      ...(value?.type === 'variadic_unpacking' && { spread: true }),
+    }
+  })
+
+const block = (node: Syntax | undefined): Statement[] => {
+  if (!node) return []
+  if (!/compound_statement|colon_block|_list|ERROR/.test(node.type)) return statement(node)
+  const docs = docsOf(node.children, isDoc)
+  return node.children.flatMap((one) => statement(one, docs.get(one)))
+}
+
+function statement(node: Syntax, doc?: string): Statement[] {
+  switch (node.type) {
+    case 'class_declaration':
+    case 'interface_declaration':
+    case 'trait_declaration':
+    case 'enum_declaration':
+      return [{ is: 'type', code: typeCode(node, doc) }]
+    case 'function_definition':
+      return [{ is: 'function', code: functionCode(node, doc) }]
+    case 'const_declaration':
+      return node.every('const_element').map((one) => {
+        return { is: 'let', to: one.children[0]?.text ?? '', value: expression(one.children[1]) }
+      })
+    case 'expression_statement': {
+      const inner = node.children[0]
+      if (inner?.type === 'assignment_expression') return assigned(inner)
+      if (inner?.type === 'augmented_assignment_expression') {
+        const to = expression(inner.get('left'))
+        return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(inner.get('right'))] } }]
+      }
+      return inner?.type === 'throw_expression'
+        ? [{ is: 'throw', value: expression(inner.children[0]) }]
+        : [{ is: 'do', value: expression(inner) }]
+    }
+    case 'return_statement':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'if_statement':
+      return [
+        {
+          is: 'ways',
+          ways: [node, ...node.all('alternative')].map((part) => {
+            const test = part.get('condition')
+            return { ...(test && { when: expression(test) }), body: block(part.get('body')) }
+          }),
+        },
+      ]
+    case 'foreach_statement': {
+      const [over, to] = node.children.filter((one) => one.field !== 'body')
+      const value = to?.type === 'pair' ? to.children[1] : to
+      return [{ is: 'each', to: pattern(value), over: expression(over), body: block(node.get('body')) }]
+    }
+    case 'for_statement':
+    case 'while_statement':
+    case 'do_statement':
+      return [maybe(block(node.get('body')))]
+    case 'try_statement':
+      return [
+        ...block(node.get('body')),
+        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...block(node.first('finally_clause')?.get('body')),
+      ]
+    case 'switch_statement':
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((part) => {
+            const value = part.get('value')
+            return {
+              ...(value && { when: isOneOf(expression(node.get('condition')), [expression(value)]) }),
+              body: part.children.filter((one) => one !== value).flatMap((one) => statement(one)),
+            }
+          }),
+        },
+      ]
+    case 'compound_statement':
+    case 'ERROR':
+      return [{ is: 'block', body: block(node) }]
+    default:
+      return []
+  }
+}
+
+function assigned(node: Syntax): Statement[] {
+  const left = node.get('left')
+  const value = expression(node.get('right'))
+  return left && /^(?:variable_name|list_literal)$/.test(left.type)
+    ? [{ is: 'let', to: pattern(left), value }]
+    : [{ is: 'set', to: expression(left), value }]
+}
+
+function pattern(node: Syntax | undefined): Pattern {
+  return node?.type === 'list_literal' ? { items: node.children.map(pattern) } : bare(node)
+}
+
+function functionCode(node: Syntax, doc?: string): FunctionCode {
+  const returns = node.get('return_type')
+  const body = node.get('body')
+  const text = `${node.first('visibility_modifier')?.text ?? ''}`
+  return {
+    ...emptyFunction(node, node.get('name')?.text ?? ''),
+    parameters: parametersOf(node.get('parameters')),
+    ...(returns && { returns: type(returns) }),
+    body:
+      body && !/compound_statement/.test(body.type)
+        ? [{ is: 'return', value: expression(body) }]
+        : block(body),
+    marks: marksOf(node),
+    ...(node.first('static_modifier') && { fixed: true }),
+    ...(/private|protected/.test(text) ? { hidden: true } : { exported: true }),
+    ...(doc && { doc }),
+  }
+}
+
+const parametersOf = (node: Syntax | undefined): Parameter[] =>
+  (node?.children ?? []).flatMap((one): Parameter[] => {
+    if (!/parameter$/.test(one.type)) return []
+    const noted = one.get('type')
+    const value = one.get('default_value')
+    return [
+      {
+        name: bare(one.get('name')),
+        ...(noted && { type: type(noted) }),
+        ...(value && { value: expression(value), optional: true }),
+        ...(one.type.startsWith('variadic') && { rest: true }),
+        marks: marksOf(one),
+      },
+    ]
+  })
+
+function typeCode(node: Syntax, doc?: string): TypeCode {
+  const sort = node.type.startsWith('enum')
+    ? 'enum'
+    : node.type.startsWith('interface')
+      ? 'interface'
+      : 'class'
+  const code: TypeCode = {
+    ...emptyType(node, sort, node.get('name')?.text ?? ''),
+    bases: [
+      ...(node.first('base_clause')?.children ?? []),
+      ...(node.first('class_interface_clause')?.children ?? []),
+    ].map(type),
+    marks: marksOf(node),
+    exported: true,
+    ...(doc && { doc }),
+  }
+  const parts = node.get('body')?.children ?? []
+  const docs = docsOf(parts, isDoc)
+  for (const part of parts) {
+    const text = docs.get(part)
+    if (part.type === 'method_declaration') {
+      const method = functionCode(part, text)
+      if (method.name === '__construct') {
+        code.methods.push({ ...method, name: 'constructor' })
+        code.fields.push(...promoted(part.get('parameters')))
+      } else code.methods.push(method)
+    } else if (part.type === 'property_declaration') {
+      const noted = part.get('type')
+      const hidden = /private|protected/.test(part.first('visibility_modifier')?.text ?? '')
+      for (const one of part.every('property_element')) {
+        const value = one.get('default_value')
+        code.fields.push({
+          name: bare(one.get('name')),
+          ...(noted && { type: type(noted) }),
+          ...(value && { value: expression(value) }),
+          marks: marksOf(part),
+          ...(hidden && { hidden }),
+          ...(part.first('static_modifier') && { fixed: true }),
+          ...(text && { doc: text }),
+        })
+      }
+    } else if (part.type === 'const_declaration') {
+      for (const one of part.every('const_element')) {
+        code.fields.push({
+          name: one.children[0]?.text ?? '',
+          value: expression(one.children[1]),
+          fixed: true,
+          marks: [],
+        })
+      }
+    } else if (part.type === 'enum_case') {
+      const value = part.get('value')
+      const name = part.get('name')?.text ?? ''
+      code.fields.push({ name, ...(value && { value: expression(value) }), marks: [] })
+    } else if (part.type === 'use_declaration') code.bases.push(...part.children.map(type))
+  }
+  return code
+}
+
+/** `__construct(public string $name)` makes a property, too. */
+const promoted = (node: Syntax | undefined): Field[] =>
+  (node?.every('property_promotion_parameter') ?? []).map((one) => {
+    const noted = one.get('type')
+    const value = one.get('default_value')
+    return {
+      name: bare(one.get('name')),
+      ...(noted && { type: type(noted) }),
+      ...(value && { value: expression(value), optional: true }),
+      marks: marksOf(one),
+      ...(/private|protected/.test(one.get('visibility')?.text ?? '') && { hidden: true }),
+    }
+  })
+
+function elements(node: Syntax): Expression {
+  const parts = node.every('array_element_initializer')
+  const isMap = parts.some((one) => one.children.length > 1)
+  const inner = (one: Syntax) => one.children[0]!
+  if (!isMap && !parts.some((one) => inner(one)?.type === 'variadic_unpacking')) {
+    return { is: 'list', items: parts.map((one) => expression(inner(one))) }
+  }
+  return {
+    is: 'object',
+    entries: parts.map((one): Entry => {
+      const [key, value] = one.children
+      return value
+        ? { key: expression(key), value: expression(value) }
+        : { value: expression(key?.children[0]) }
+    }),
+  }
+}
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string':
+      return { is: 'text', value: node.text.slice(1, -1).replace(/\\(['\\])/g, '$1') }
+    case 'encapsed_string':
+    case 'heredoc_body': {
+      if (node.children.length === 0) return { is: 'text', value: '' }
+      const parts = node.children.map(
+        (one): Expression =>
+          one.type === 'string_content' || one.type === 'escape_sequence'
+            ? { is: 'text', value: unescaped(one.text) }
+            : expression(one),
+      )
+      return parts.length === 1 && parts[0]!.is === 'text' ? parts[0]! : { is: 'joined', parts }
+    }
+    case 'heredoc':
+      return expression(node.get('value'))
+    case 'integer':
+    case 'float':
+      return numberOf(node.text)
+    case 'boolean':
+      return { is: 'constant', value: node.text.toLowerCase() === 'true' }
+    case 'null':
+      return { is: 'constant', value: null }
+    case 'variable_name':
+    case 'name':
+    case 'qualified_name':
+    case 'relative_scope':
+      return { is: 'name', name: bare(node) }
+    case 'dynamic_variable_name':
+      return nothing
+    case 'member_access_expression':
+    case 'nullsafe_member_access_expression':
+      return { is: 'member', of: expression(node.get('object')), name: bare(node.get('name')) }
+    case 'scoped_property_access_expression':
+      return { is: 'member', of: expression(node.get('scope')), name: bare(node.get('name')) }
+    case 'class_constant_access_expression': {
+      const [of, name] = node.children
+      return name?.text === 'class'
+        ? { is: 'type', type: type(of) }
+        : { is: 'member', of: expression(of), name: name?.text ?? '' }
+    }
+    case 'subscript_expression':
+      return { is: 'item', of: expression(node.children[0]), at: expression(node.children[1]) }
+    case 'function_call_expression':
+      return {
+        is: 'call',
+        to: expression(node.get('function')),
+        args: argumentsOf(node.get('arguments')),
+        line: node.line,
+      }
+    case 'member_call_expression':
+    case 'nullsafe_member_call_expression':
+    case 'scoped_call_expression': {
+      const name = node.get('name')
+      // `$app->{$method}()` is called by a name that only the running program knows.
+      const member = name?.type === 'name' ? name.text : ''
+      return {
+        is: 'call',
+        to: { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member },
+        args: argumentsOf(node.get('arguments')),
+        line: (name ?? node).line,
+      }
+    }
+    case 'object_creation_expression': {
+      const made = node.first('name', 'qualified_name', 'relative_scope')
+      const given = node.first('arguments')
+      return {
+        is: 'call',
+        to: made ? { is: 'name', name: made.text } : nothing,
+        args: argumentsOf(given),
+        makes: true,
+        line: node.line,
+      }
+    }
+    case 'array_creation_expression':
+      return elements(node)
+    case 'anonymous_function':
+    case 'anonymous_function_creation_expression':
+    case 'arrow_function':
+      return { is: 'function', code: functionCode(node) }
+    case 'conditional_expression': {
+      const body = node.get('body')
+      const other = expression(node.get('alternative'))
+      return { is: 'choice', of: [expression(body ?? node.get('condition')), other] }
+    }
+    case 'match_expression':
+      return {
+        is: 'choice',
+        of: (node.get('body')?.children ?? []).map((one) => expression(one.get('return_expression'))),
+      }
+    case 'binary_expression':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'unary_op_expression':
+      return node.text.startsWith('!')
+        ? { is: 'not', of: expression(node.get('argument')) }
+        : numberOf(node.text)
+    case 'cast_expression':
+      return { is: 'typed', of: expression(node.get('value')), type: named(node.get('type')?.text ?? '') }
+    case 'assignment_expression':
+      return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
+    case 'require_expression':
+    case 'require_once_expression':
+    case 'include_expression':
+    case 'include_once_expression':
+      return {
+        is: 'call',
+        to: { is: 'name', name: 'require' },
+        args: [{ value: expression(node.children[0]) }],
+        line: node.line,
+      }
+    case 'parenthesized_expression':
+    case 'clone_expression':
+    case 'variadic_unpacking':
+    case 'throw_expression':
+    case 'error_suppression_expression':
+    case 'silence_expression':
+      return expression(node.children[0])
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'optional_type':
+      return { is: 'nullable', of: type(node.children[0]) }
+    case 'union_type': {
+      const parts = node.children.map(type)
+      const rest = parts.filter((one) => !(one.is === 'named' && one.name === 'null'))
+      const either: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
+      return rest.length < parts.length ? { is: 'nullable', of: either } : either
+    }
+    default:
+      return named(node.text)
+  }
+}

@@ -1,0 +1,455 @@
+import {
+  type Argument,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type Pattern,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+} from '../code'
+import { parse, type Syntax } from '../syntax'
+import { binary, docText, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
+
+export function readPython(root: Syntax): SourceCode {
+  const imports: Import[] = []
+  const body = block(root, imports)
+  return { space: '', imports, body }
+}
+
+/** Imports may stand anywhere; they are names of the whole file to us. */
+function block(node: Syntax | undefined, imports: Import[]): Statement[] {
+  return (node?.children ?? []).flatMap((child) => statement(child, imports))
+}
+
+function importsOf(node: Syntax): Import[] {
+  const { line } = node
+  const from = node.get('module_name')?.text ?? ''
+  if (node.type === 'import_statement') {
+    return node.all('name').map((one): Import => {
+      const path = (one.get('name') ?? one).text
+      const alias = one.get('alias')?.text
+      // `import a.b` makes the name `a`, and `a.b` is reached through it.
+      return {
+        local: alias ?? path.split('.')[0]!,
+        imported: '*',
+        from: alias ? path : path.split('.')[0]!,
+        line,
+      }
+    })
+  }
+  if (node.first('wildcard_import')) return [{ local: '*', imported: '*', from, line }]
+  return node.all('name').map((one) => {
+    const imported = (one.get('name') ?? one).text
+    return { local: one.get('alias')?.text ?? imported, imported, from, line }
+  })
+}
+
+function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Statement[] {
+  switch (node.type) {
+    case 'import_statement':
+    case 'import_from_statement':
+      imports.push(...importsOf(node))
+      return []
+    case 'decorated_definition':
+      return statement(node.get('definition') ?? node, imports, node.every('decorator').map(mark))
+    case 'function_definition':
+      return [{ is: 'function', code: functionCode(node, marks, imports) }]
+    case 'class_definition':
+      return [{ is: 'type', code: classCode(node, marks, imports) }]
+    case 'type_alias_statement':
+      return [
+        {
+          is: 'type',
+          code: { ...emptyType(node, 'alias', node.get('left')?.text ?? ''), type: type(node.get('right')) },
+        },
+      ]
+    case 'expression_statement':
+      return node.children.flatMap(fromExpression)
+    case 'return_statement':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'raise_statement':
+      return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+    case 'for_statement':
+      return [
+        {
+          is: 'each',
+          to: pattern(node.get('left')),
+          over: expression(node.get('right')),
+          body: block(node.get('body'), imports),
+        },
+      ]
+    case 'if_statement':
+      return [
+        {
+          is: 'ways',
+          ways: [node, ...node.all('alternative')].map((part) => {
+            const test = part.get('condition')
+            return {
+              ...(test && { when: expression(test) }),
+              body: block(part.get('consequence') ?? part.get('body'), imports),
+            }
+          }),
+        },
+      ]
+    case 'while_statement':
+      return [maybe(block(node.get('body'), imports))]
+    case 'with_statement':
+      return [
+        ...(node.first('with_clause')?.children ?? []).flatMap((item): Statement[] => {
+          const value = item.get('value')
+          const alias = value?.get('alias')
+          return [
+            alias
+              ? { is: 'let', to: alias.text, value: expression(value?.children[0]) }
+              : { is: 'do', value: expression(value) },
+          ]
+        }),
+        ...block(node.get('body'), imports),
+      ]
+    case 'try_statement':
+      return node.children.flatMap((part): Statement[] =>
+        part.type === 'except_clause'
+          ? [maybe(block(part.first('block'), imports))]
+          : block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports),
+      )
+    case 'match_statement':
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((part) => {
+            const pattern = part.first('case_pattern')?.children[0]
+            const values = (pattern?.type === 'union_pattern' ? pattern.children : [pattern]).map(expression)
+            return {
+              ...(pattern && { when: isOneOf(expression(node.get('subject')), values) }),
+              body: block(part.get('consequence'), imports),
+            }
+          }),
+        },
+      ]
+    case 'ERROR':
+    case 'block':
+      return block(node, imports)
+    default:
+      return []
+  }
+}
+
+function fromExpression(node: Syntax): Statement[] {
+  if (node.type === 'assignment') {
+    const left = node.get('left')
+    const right = node.get('right')
+    const value = right && expression(right)
+    const noted = node.get('type')
+    if (left && /^(?:attribute|subscript)$/.test(left.type)) {
+      return value ? [{ is: 'set', to: expression(left), value }] : []
+    }
+    // `a = b = 3` sets both.
+    const more = right?.type === 'assignment' ? fromExpression(right) : []
+    return [
+      ...more,
+      { is: 'let', to: pattern(left), ...(noted && { type: type(noted) }), ...(value && { value }) },
+    ]
+  }
+  if (node.type === 'augmented_assignment') {
+    const to = expression(node.get('left'))
+    return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(node.get('right'))] } }]
+  }
+  return [{ is: 'do', value: expression(node) }]
+}
+
+function pattern(node: Syntax | undefined): Pattern {
+  return node && /_list$|^tuple|^list/.test(node.type)
+    ? { items: node.children.map(pattern) }
+    : (node?.text ?? '')
+}
+
+function stringOf(node: Syntax): Expression {
+  const raw = /^[a-z]*r/i.test(node.text)
+  const parts = node.children.flatMap((part): Expression[] => {
+    if (part.type === 'string_content') {
+      return [{ is: 'text', value: raw ? part.text : unescaped(part.text) }]
+    }
+    return part.type === 'interpolation' ? [expression(part.get('expression'))] : []
+  })
+  if (parts.length === 0) return { is: 'text', value: '' }
+  return parts.length === 1 && parts[0]!.is === 'text' ? parts[0]! : { is: 'joined', parts }
+}
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string':
+      return stringOf(node)
+    case 'concatenated_string':
+      return { is: 'joined', parts: node.children.map(expression) }
+    case 'integer':
+    case 'float':
+      return numberOf(node.text)
+    case 'true':
+    case 'false':
+      return { is: 'constant', value: node.type === 'true' }
+    case 'none':
+      return { is: 'constant', value: null }
+    case 'identifier':
+      return { is: 'name', name: node.text }
+    case 'attribute':
+      return { is: 'member', of: expression(node.get('object')), name: node.get('attribute')?.text ?? '' }
+    case 'subscript': {
+      const [at = nothing, ...more] = node.all('subscript').map(expression)
+      return {
+        is: 'item',
+        of: expression(node.get('value')),
+        at: more.length > 0 ? { is: 'list', items: [at, ...more] } : at,
+      }
+    }
+    case 'call': {
+      const line = (node.get('function')?.get('attribute') ?? node).line
+      return {
+        is: 'call',
+        to: expression(node.get('function')),
+        args: argumentsOf(node.get('arguments')),
+        line,
+      }
+    }
+    case 'dictionary':
+      return {
+        is: 'object',
+        entries: node.children.flatMap((part) => {
+          if (part.type === 'dictionary_splat') return [{ value: expression(part.children[0]) }]
+          if (part.type !== 'pair') return []
+          return [{ key: expression(part.get('key')), value: expression(part.get('value')) }]
+        }),
+      }
+    case 'list':
+    case 'tuple':
+    case 'set':
+    case 'expression_list':
+      return { is: 'list', items: node.children.filter(({ type }) => type !== 'comment').map(expression) }
+    case 'list_comprehension':
+    case 'generator_expression':
+    case 'set_comprehension': {
+      // [shown(user) for user in users]: as many as there are, each like the first.
+      const loop = node.first('for_in_clause')
+      const each = { to: pattern(loop?.get('left')), over: expression(loop?.get('right')) }
+      return {
+        is: 'list',
+        items: [
+          {
+            is: 'block',
+            body: [{ is: 'each', ...each, body: [{ is: 'give', value: expression(node.get('body')) }] }],
+          },
+        ],
+      }
+    }
+    case 'lambda': {
+      const code = emptyFunction(node, '')
+      code.parameters = (node.get('parameters')?.children ?? []).flatMap(parameter)
+      code.body = [{ is: 'return', value: expression(node.get('body')) }]
+      return { is: 'function', code }
+    }
+    case 'conditional_expression':
+      return { is: 'choice', of: [expression(node.children[0]), expression(node.children[2])] }
+    case 'boolean_operator':
+    case 'binary_operator':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'comparison_operator':
+      return binary(
+        node.get('operators')?.text ?? '',
+        expression(node.children[0]),
+        expression(node.children.at(-1)),
+      )
+    case 'not_operator':
+      return { is: 'not', of: expression(node.get('argument')) }
+    case 'unary_operator':
+      return numberOf(node.text)
+    case 'await':
+    case 'parenthesized_expression':
+    case 'list_splat':
+    case 'dictionary_splat':
+    case 'yield':
+    case 'type':
+      return expression(node.children.find(({ type }) => type !== 'comment'))
+    case 'assignment':
+      return expression(node.get('right'))
+    case 'named_expression':
+      return { is: 'called', name: node.get('name')?.text ?? '', of: expression(node.get('value')) }
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+function argumentsOf(node: Syntax | undefined): Argument[] {
+  if (node?.type === 'generator_expression') return [{ value: expression(node) }]
+  return (node?.children ?? []).flatMap((part): Argument[] => {
+    if (part.type === 'comment') return []
+    if (part.type === 'keyword_argument') {
+      return [{ name: part.get('name')?.text ?? '', value: expression(part.get('value')) }]
+    }
+    return [{ value: expression(part), ...(part.type.endsWith('_splat') && { spread: true }) }]
+  })
+}
+
+function mark(node: Syntax): Mark {
+  const inner = node.children[0]!
+  const called = inner.type === 'call'
+  return {
+    name: (called ? inner.get('function') : inner)?.text ?? '',
+    args: called ? argumentsOf(inner.get('arguments')) : [],
+    line: node.line,
+    value: expression(inner),
+  }
+}
+
+function docOf(body: Syntax | undefined): string | undefined {
+  const first = body?.children.find(({ type }) => type !== 'comment')
+  const text = first?.type === 'expression_statement' ? first.children[0] : undefined
+  if (text?.type !== 'string') return undefined
+  const lines = docText(text.text)?.split('\n') ?? []
+  const indents = lines.slice(1).flatMap((line) => (line.trim() ? [line.search(/\S/)] : []))
+  const indent = Math.min(...indents, 200)
+  return lines.map((line, index) => (index ? line.slice(indent) : line)).join('\n') || undefined
+}
+
+function functionCode(node: Syntax, marks: Mark[], imports: Import[]): FunctionCode {
+  const body = node.get('body')
+  const returns = node.get('return_type')
+  const doc = docOf(body)
+  return {
+    ...emptyFunction(node, node.get('name')?.text ?? ''),
+    parameters: (node.get('parameters')?.children ?? []).flatMap(parameter),
+    ...(returns && { returns: type(returns) }),
+    body: block(body, imports),
+    marks,
+    ...(doc && { doc }),
+    exported: !/^_/.test(node.get('name')?.text ?? ''),
+  }
+}
+
+function parameter(node: Syntax): Parameter[] {
+  if (node.type === 'identifier') return [{ name: node.text, marks: [] }]
+  if (!/parameter$|splat_pattern$/.test(node.type)) return []
+  const inner = node.type.startsWith('typed') ? (node.get('name') ?? node.children[0]) : node.get('name')
+  const rest = /splat_pattern/.test(node.type) || /splat_pattern/.test(inner?.type ?? '')
+  const noted = node.get('type')
+  const value = node.get('value')
+  return [
+    {
+      name: (inner ?? node).text.replace(/^\*+/, ''),
+      ...(noted && { type: type(noted) }),
+      ...(value && { value: expression(value), optional: true }),
+      ...(rest && { rest }),
+      marks: [],
+    },
+  ]
+}
+
+function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
+  const body = node.get('body')
+  const code: TypeCode = { ...emptyType(node, 'class', node.get('name')?.text ?? ''), marks, exported: true }
+  const doc = docOf(body)
+  if (doc) code.doc = doc
+  for (const base of node.get('superclasses')?.children ?? []) {
+    if (base.type === 'keyword_argument' || base.type === 'comment') continue
+    const read = type(base)
+    if (read.is === 'named' && /^(?:typing\.)?Generic$/.test(read.name)) {
+      code.parameters.push(...read.of.flatMap((one) => (one.is === 'named' ? [one.name] : [])))
+    } else code.bases.push(read)
+  }
+  if (code.bases.some((base) => base.is === 'named' && /(?:^|\.)(?:Str|Int)?Enum$/.test(base.name))) {
+    code.sort = 'enum'
+  }
+  for (const part of block(body, imports)) {
+    if (part.is === 'function') code.methods.push(method(part.code, code.name))
+    else if (part.is === 'type') code.inner.push(part.code)
+    else if (part.is === 'let' && typeof part.to === 'string') {
+      const { to: name, type: noted, value } = part
+      code.fields.push({
+        name,
+        ...(noted && { type: noted }),
+        ...(value && { value }),
+        ...(!noted && { fixed: true }),
+        ...(name.startsWith('_') && { hidden: true }),
+        marks: [],
+      } satisfies Field)
+    }
+  }
+  return code
+}
+
+/** `self` is not handed over by callers. */
+function method(code: FunctionCode, owner: string): FunctionCode {
+  if (code.marks.some(({ name }) => name === 'staticmethod')) return { ...code, fixed: true }
+  const [self, ...parameters] = code.parameters
+  return {
+    ...code,
+    parameters,
+    receiver: { name: self?.name ?? 'self', type: owner },
+    ...(code.marks.some(({ name }) => name === 'classmethod') && { fixed: true }),
+  }
+}
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'type':
+    case 'parenthesized_expression':
+      return type(node.children[0])
+    case 'identifier':
+    case 'attribute':
+      return named(node.text)
+    case 'none':
+      return named('None')
+    case 'string': {
+      // A name that is defined further down stands between quotes.
+      const text = node.first('string_content')?.text ?? ''
+      if (/^[\w.]+$/.test(text)) return named(text)
+      const inner = parse('python', text).children[0]
+      return inner ? type(inner.children[0]) : { is: 'unknown' }
+    }
+    case 'binary_operator':
+      return either([type(node.get('left')), type(node.get('right'))])
+    case 'generic_type':
+    case 'subscript': {
+      const generic = node.type === 'generic_type'
+      const name = (generic ? node.children[0] : node.get('value'))?.text ?? ''
+      const parts = generic ? (node.children[1]?.children ?? []) : node.all('subscript')
+      const inner = parts.flatMap((one) => (one.type === 'tuple' ? one.children : [one]))
+      const short = name.replace(/^(?:typing|typing_extensions|t)\./, '')
+      if (short === 'Literal') {
+        return {
+          is: 'either',
+          of: inner.map((one): Type => {
+            const value = expression(one)
+            if (value.is === 'text') return { is: 'exactly', value: value.value }
+            if (value.is === 'constant' && value.value !== null) return { is: 'exactly', value: value.value }
+            return { is: 'unknown' }
+          }),
+        }
+      }
+      if (short === 'Union') return either(inner.map(type))
+      if (short === 'Optional') return { is: 'nullable', of: type(inner[0]) }
+      return named(short, inner.map(type))
+    }
+    default:
+      return { is: 'of-value', value: expression(node) }
+  }
+}
+
+function either(of: Type[]): Type {
+  const parts = of.flatMap((one) => (one.is === 'either' ? one.of : [one]))
+  const isNone = (one: Type) => one.is === 'named' && one.name === 'None'
+  const rest = parts.filter((one) => !isNone(one))
+  const joined: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
+  return rest.length < parts.length ? { is: 'nullable', of: joined } : joined
+}

@@ -1,0 +1,547 @@
+import {
+  type Argument,
+  type Expression,
+  type Field,
+  type FunctionCode,
+  type Import,
+  type Mark,
+  named,
+  nothing,
+  type Parameter,
+  type Pattern,
+  type SourceCode,
+  type Statement,
+  type Type,
+  type TypeCode,
+} from '../code'
+import { parse, type Syntax } from '../syntax'
+import { readJavaScript } from './javascript'
+import {
+  binary,
+  branches,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  numberOf,
+  unescaped,
+} from './reading'
+
+export function readRust(root: Syntax): SourceCode {
+  const code: SourceCode = { space: '', imports: [], body: [], modules: [] }
+  const docs = docsOf(root.children, isDoc)
+  for (const [node, marks] of marked(root.children)) {
+    if (node.type === 'use_declaration') {
+      const found = importsOf(node.get('argument'), '', node.line)
+      code.imports.push(...found)
+      // `pub use` passes on what it brings in.
+      if (node.first('visibility_modifier')) {
+        code.exports ??= []
+        for (const { local, imported, from } of found) {
+          code.exports.push({ as: local, from, value: { is: 'name', name: imported } })
+        }
+      }
+    } else if (node.type === 'mod_item') {
+      const name = node.get('name')?.text ?? ''
+      const body = node.get('body')
+      // What is built for tests only is no part of the program.
+      if (marks.some((one) => one.name === 'cfg' && /test/.test(JSON.stringify(one.args)))) continue
+      if (body) code.modules!.push({ name, code: readRust(body) })
+      else code.imports.push({ local: name, imported: '*', from: `self::${name}`, line: node.line })
+    } else code.body.push(...statement(node, marks, docs.get(node)))
+  }
+  return code
+}
+
+const isDoc = (text: string) => /^(?:\/\/\/|\/\*\*)/.test(text)
+
+/** Attributes stand before what they belong to. */
+function marked(nodes: readonly Syntax[]): [Syntax, Mark[]][] {
+  const found: [Syntax, Mark[]][] = []
+  let marks: Mark[] = []
+  for (const node of nodes) {
+    if (node.type === 'attribute_item') marks.push(...markOf(node))
+    else if (!node.type.endsWith('comment')) {
+      found.push([node, marks])
+      marks = []
+    }
+  }
+  return found
+}
+
+function markOf(node: Syntax): Mark[] {
+  const inner = node.first('attribute')
+  const path = inner?.children.find((one) => one.field === null)
+  const name = path?.text ?? ''
+  const value = inner?.get('value')
+  const args = value ? [{ value: expression(value) }] : argumentsIn(inner?.get('arguments'))
+  return [{ name: name.split('::').at(-1)!, args, line: node.line }]
+}
+
+/** What stands between the brackets of a macro is text to the grammar: read as what it looks like, it is a call's. */
+function argumentsIn(node: Syntax | undefined): Argument[] {
+  if (!node || node.children.length === 0) return []
+  const source = `fn a() { a(${node.text.slice(1, -1)}) }`
+  const body = parse('rust', source).children[0]?.get('body')
+  const call = body?.children[0]
+  const inner = call?.type === 'expression_statement' ? call.children[0] : call
+  return argumentsOf(inner?.get('arguments'))
+}
+
+const argumentsOf = (node: Syntax | undefined): Argument[] =>
+  (node?.children ?? []).flatMap((one): Argument[] => {
+    if (one.type.endsWith('comment')) return []
+    if (one.type !== 'assignment_expression') return [{ value: expression(one) }]
+    return [{ name: one.get('left')?.text ?? '', value: expression(one.get('right')) }]
+  })
+
+function importsOf(node: Syntax | undefined, path: string, line: number): Import[] {
+  if (!node) return []
+  const inside = (name: string | undefined) => (path && name ? `${path}::${name}` : (name ?? path))
+  switch (node.type) {
+    case 'scoped_use_list':
+      return (node.get('list')?.children ?? []).flatMap((one) =>
+        importsOf(one, inside(node.get('path')?.text), line),
+      )
+    case 'use_list':
+      return node.children.flatMap((one) => importsOf(one, path, line))
+    case 'use_wildcard':
+      return [{ local: '*', imported: '*', from: inside(node.children[0]?.text), line }]
+    case 'use_as_clause': {
+      const [one] = importsOf(node.get('path'), path, line)
+      return one ? [{ ...one, local: node.get('alias')?.text ?? one.local }] : []
+    }
+    case 'self': {
+      const parts = path.split('::')
+      const name = parts.at(-1)!
+      return [{ local: name, imported: name, from: parts.slice(0, -1).join('::'), line }]
+    }
+    case 'scoped_identifier': {
+      const name = node.get('name')?.text ?? ''
+      return [{ local: name, imported: name, from: inside(node.get('path')?.text), line }]
+    }
+    default:
+      return [{ local: node.text, imported: node.text, from: path, line }]
+  }
+}
+
+const block = (node: Syntax | undefined): Statement[] =>
+  marked(node?.children ?? []).flatMap(([one, marks]) => statement(one, marks))
+
+/** The last line of a block without a semicolon is its value. */
+function body(node: Syntax | undefined, last: 'return' | 'give'): Statement[] {
+  const parts = marked(node?.children ?? [])
+  return parts.flatMap(([one, marks], index) => {
+    const inner = one.type === 'expression_statement' && !one.text.endsWith(';') ? one.children[0]! : one
+    const isLast = index === parts.length - 1 && isExpression(inner)
+    return isLast ? [{ is: last, value: expression(inner) }] : statement(one, marks)
+  })
+}
+
+const isExpression = (node: Syntax) =>
+  /(?:_expression|_literal|identifier|^self|macro_invocation|^block|_block)$/.test(node.type) &&
+  !/^(?:return|for|while|loop|assignment)_expression$/.test(node.type)
+
+function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] {
+  switch (node.type) {
+    case 'function_item':
+      return [{ is: 'function', code: functionCode(node, marks, doc) }]
+    case 'struct_item':
+    case 'enum_item':
+    case 'type_item':
+      return [{ is: 'type', code: typeCode(node, marks, doc) }]
+    case 'impl_item':
+    case 'trait_item': {
+      const owner = type(node.get('type') ?? node.get('name'))
+      const name = owner.is === 'named' ? owner.name : ''
+      const docs = docsOf(node.get('body')?.children ?? [], isDoc)
+      return marked(node.get('body')?.children ?? []).flatMap(([one, own]): Statement[] => {
+        if (one.type !== 'function_item') return []
+        const code = functionCode(one, own, docs.get(one))
+        const fixed = !one.get('parameters')?.first('self_parameter')
+        return [
+          {
+            is: 'function',
+            code: { ...code, receiver: { name: 'self', type: name }, ...(fixed && { fixed }) },
+          },
+        ]
+      })
+    }
+    case 'const_item':
+    case 'static_item':
+    case 'let_declaration': {
+      const noted = node.get('type')
+      const value = node.get('value')
+      return [
+        {
+          is: 'let',
+          to: pattern(node.get('pattern') ?? node.get('name')),
+          ...(noted && { type: type(noted) }),
+          ...(value && { value: expression(value) }),
+        },
+        ...(node.get('alternative') ? [maybe(block(node.get('alternative')))] : []),
+      ]
+    }
+    case 'expression_statement':
+      return node.children.flatMap((one) => statement(one))
+    case 'return_expression':
+      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'assignment_expression':
+      return [{ is: 'set', to: expression(node.get('left')), value: expression(node.get('right')) }]
+    case 'for_expression':
+      return [
+        {
+          is: 'each',
+          to: pattern(node.get('pattern')),
+          over: expression(node.get('value')),
+          body: block(node.get('body')),
+        },
+      ]
+    case 'while_expression':
+    case 'loop_expression':
+      return [maybe(block(node.get('body')))]
+    case 'if_expression': {
+      const alternative = node.get('alternative')?.children[0]
+      const test = node.get('condition')
+      return [
+        ...condition(test),
+        branches(
+          test?.type === 'let_condition' ? nothing : expression(test),
+          block(node.get('consequence')),
+          alternative && (alternative.type === 'block' ? block(alternative) : statement(alternative)),
+        ),
+      ]
+    }
+    case 'match_expression':
+      return [
+        {
+          is: 'ways',
+          ways: (node.get('body')?.children ?? []).map((arm) => {
+            const value = arm.get('value')
+            const matched = arm.get('pattern')?.children[0]
+            const choices = matched?.type === 'or_pattern' ? matched.children : matched ? [matched] : []
+            const isPlain =
+              choices.length > 0 && choices.every(({ type }) => /^scoped_identifier$|literal$/.test(type))
+            return {
+              when: isPlain
+                ? isOneOf(expression(node.get('value')), choices.map(expression))
+                : choices.length > 0
+                  ? nothing
+                  : undefined,
+              body: value?.type === 'block' ? block(value) : value ? statement(value) : [],
+            }
+          }),
+        },
+      ]
+    case 'block':
+    case 'ERROR':
+      return [{ is: 'block', body: block(node) }]
+    case 'empty_statement':
+      return []
+    default:
+      return isExpression(node) ? [{ is: 'do', value: expression(node) }] : []
+  }
+}
+
+/** `if let Some(user) = found` names what was found. */
+function condition(node: Syntax | undefined): Statement[] {
+  if (node?.type === 'let_condition') {
+    return [{ is: 'let', to: pattern(node.get('pattern')), value: expression(node.get('value')) }]
+  }
+  return node ? [{ is: 'do', value: expression(node) }] : []
+}
+
+function pattern(node: Syntax | undefined): Pattern {
+  if (!node) return ''
+  switch (node.type) {
+    // `Path(id)` takes one thing out of its wrapping.
+    case 'tuple_struct_pattern': {
+      const inner = node.children.filter((one) => one.field !== 'type')
+      return inner.length === 1 ? pattern(inner[0]) : { items: inner.map(pattern) }
+    }
+    case 'tuple_pattern':
+      return { items: node.children.map(pattern) }
+    case 'struct_pattern':
+      return {
+        fields: node.every('field_pattern').map((one) => {
+          const key = one.get('name')?.text ?? ''
+          const inner = one.get('pattern')
+          return { key, to: inner ? pattern(inner) : key }
+        }),
+      }
+    case 'mut_pattern':
+    case 'ref_pattern':
+    case 'reference_pattern':
+      return pattern(node.children.at(-1))
+    default:
+      return node.text
+  }
+}
+
+function functionCode(node: Syntax, marks: Mark[], doc?: string): FunctionCode {
+  const returns = node.get('return_type')
+  return {
+    ...emptyFunction(node, node.get('name')?.text ?? ''),
+    parameters: parametersOf(node.get('parameters')),
+    ...(returns && { returns: type(returns) }),
+    body: body(node.get('body'), 'return'),
+    marks,
+    ...(doc && { doc }),
+    exported: node.first('visibility_modifier') !== undefined,
+  }
+}
+
+const parametersOf = (node: Syntax | undefined): Parameter[] =>
+  (node?.children ?? []).flatMap((one): Parameter[] => {
+    if (one.type === 'self_parameter' || one.type.endsWith('comment') || one.type === 'attribute_item')
+      return []
+    const to = pattern(one.type === 'parameter' ? one.get('pattern') : one)
+    const noted = one.get('type')
+    const name = typeof to === 'string' ? to : ''
+    return [{ name, ...(!name && { to }), ...(noted && { type: type(noted) }), marks: [] }]
+  })
+
+function typeCode(node: Syntax, marks: Mark[], doc?: string): TypeCode {
+  const sort = node.type === 'enum_item' ? 'enum' : node.type === 'type_item' ? 'alias' : 'class'
+  const code: TypeCode = {
+    ...emptyType(node, sort, node.get('name')?.text ?? ''),
+    parameters: (node.get('type_parameters')?.children ?? []).flatMap((one) =>
+      one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
+    ),
+    marks,
+    exported: node.first('visibility_modifier') !== undefined,
+    ...(doc && { doc }),
+  }
+  const inner = node.get('body')
+  if (sort === 'alias') return { ...code, type: type(node.get('type')) }
+  if (sort === 'enum') {
+    const docs = docsOf(inner?.children ?? [], isDoc)
+    return {
+      ...code,
+      fields: marked(inner?.children ?? []).map(([one, own]) => {
+        const held = one.get('body')
+        const text = docs.get(one)
+        return {
+          name: one.get('name')?.text ?? '',
+          marks: own,
+          ...(held && { type: membersOf(held) }),
+          ...(text && { doc: text }),
+        }
+      }),
+    }
+  }
+  if (inner?.type === 'ordered_field_declaration_list')
+    return { ...code, sort: 'alias', type: membersOf(inner) }
+  return { ...code, fields: fieldsOf(inner) }
+}
+
+function membersOf(node: Syntax): Type {
+  if (node.type === 'field_declaration_list') return { is: 'object', fields: fieldsOf(node) }
+  const types = node.all('type').map(type)
+  return types.length === 1 ? types[0]! : { is: 'tuple', of: types }
+}
+
+function fieldsOf(node: Syntax | undefined): Field[] {
+  const docs = docsOf(node?.children ?? [], isDoc)
+  return marked(node?.children ?? []).flatMap(([one, marks]): Field[] => {
+    if (one.type !== 'field_declaration') return []
+    const doc = docs.get(one)
+    return [{ name: one.get('name')?.text ?? '', type: type(one.get('type')), marks, ...(doc && { doc }) }]
+  })
+}
+
+const passedOn = new Set(['Ok', 'Some', 'Box', 'Arc'])
+
+function expression(node: Syntax | undefined): Expression {
+  if (!node) return nothing
+  switch (node.type) {
+    case 'string_literal':
+      return { is: 'text', value: unescaped(node.text.replace(/^b?"|"$/g, '')) }
+    case 'raw_string_literal':
+      return { is: 'text', value: node.text.replace(/^b?r#*"|"#*$/g, '') }
+    case 'char_literal':
+      return { is: 'text', value: unescaped(node.text.slice(1, -1)) }
+    case 'integer_literal':
+    case 'float_literal':
+      return numberOf(node.text)
+    case 'boolean_literal':
+      return { is: 'constant', value: node.text === 'true' }
+    case 'identifier':
+    case 'self':
+    case 'crate':
+      return node.text === 'None' ? { is: 'constant', value: null } : { is: 'name', name: node.text }
+    case 'scoped_identifier': {
+      const path = node.get('path')
+      const name = node.get('name')?.text ?? ''
+      return path ? { is: 'member', of: expression(path), name } : { is: 'name', name }
+    }
+    case 'generic_type':
+      return expression(node.get('type'))
+    case 'type_identifier':
+    case 'super':
+      return { is: 'name', name: node.text }
+    case 'field_expression':
+      return { is: 'member', of: expression(node.get('value')), name: node.get('field')?.text ?? '' }
+    case 'index_expression':
+      return { is: 'item', of: expression(node.children[0]), at: expression(node.children[1]) }
+    case 'generic_function':
+      return expression(node.get('function'))
+    case 'call_expression': {
+      const called = node.get('function')
+      const args = argumentsOf(node.get('arguments'))
+      if (called && passedOn.has(called.text) && args.length === 1) return args[0]!.value
+      const types = called?.get('type_arguments')?.children.map(type)
+      const inner = called?.type === 'generic_function' ? called.get('function') : called
+      const line = (inner?.get('field') ?? node).line
+      return { is: 'call', to: expression(called), args, ...(types && { types }), line }
+    }
+    case 'macro_invocation':
+      return macro(node)
+    case 'struct_expression': {
+      const entries = (node.get('body')?.children ?? []).flatMap((one) => {
+        if (one.type === 'base_field_initializer') return [{ value: expression(one.children[0]) }]
+        const key = one.get('field')?.text ?? one.text
+        const value = one.get('value')
+        return [
+          {
+            key: { is: 'text' as const, value: key },
+            value: value ? expression(value) : expression(one.children[0]),
+          },
+        ]
+      })
+      return { is: 'object', entries, type: type(node.get('name')) }
+    }
+    case 'tuple_expression':
+    case 'array_expression':
+      return { is: 'list', items: node.children.map(expression) }
+    case 'closure_expression': {
+      const code = emptyFunction(node, '')
+      code.parameters = parametersOf(node.get('parameters'))
+      const inner = node.get('body')
+      code.body =
+        inner?.type === 'block' ? body(inner, 'return') : [{ is: 'return', value: expression(inner) }]
+      return { is: 'function', code }
+    }
+    case 'if_expression': {
+      const other = node.get('alternative')?.children[0]
+      return {
+        is: 'choice',
+        of: [
+          {
+            is: 'block',
+            body: [...condition(node.get('condition')), ...body(node.get('consequence'), 'give')],
+          },
+          ...(other ? [expression(other)] : []),
+        ],
+      }
+    }
+    case 'match_expression': {
+      const matched = expression(node.get('value'))
+      return {
+        is: 'choice',
+        of: (node.get('body')?.children ?? []).map((arm): Expression => {
+          const value = arm.get('value')
+          const named = arm.get('pattern')?.children[0]
+          const inner: Statement[] =
+            value?.type === 'block'
+              ? body(value, 'give')
+              : value?.type === 'return_expression'
+                ? statement(value)
+                : [{ is: 'give', value: expression(value) }]
+          // `Ok(user) => …`: what was matched goes on under that name.
+          return named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
+            ? { is: 'block', body: [{ is: 'let', to: pattern(named), value: matched }, ...inner] }
+            : { is: 'block', body: inner }
+        }),
+      }
+    }
+    case 'block':
+      return { is: 'block', body: body(node, 'give') }
+    case 'async_block':
+    case 'unsafe_block':
+      return expression(node.first('block'))
+    case 'binary_expression':
+      return binary(
+        node.get('operator')?.text ?? '',
+        expression(node.get('left')),
+        expression(node.get('right')),
+      )
+    case 'unary_expression':
+      return node.text.startsWith('!')
+        ? { is: 'not', of: expression(node.children[0]) }
+        : node.text.startsWith('-')
+          ? numberOf(node.text)
+          : expression(node.children[0])
+    case 'type_cast_expression':
+      return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
+    case 'reference_expression':
+      return expression(node.get('value'))
+    case 'try_expression':
+    case 'await_expression':
+    case 'parenthesized_expression':
+      return expression(node.children[0])
+    default:
+      return { is: 'other', parts: node.children.map(expression) }
+  }
+}
+
+function macro(node: Syntax): Expression {
+  const name = (node.get('macro')?.text ?? '').split('::').at(-1)!
+  const tokens = node.first('token_tree')
+  // JSON looks the same in JavaScript.
+  if (name === 'json') {
+    const script = readJavaScript(parse('javascript', `(${tokens?.text.slice(1, -1) ?? ''})`)).body[0]
+    return script?.is === 'do' ? script.value : nothing
+  }
+  const args = argumentsIn(tokens)
+  if (name === 'vec') return { is: 'list', items: args.map(({ value }) => value) }
+  if (name === 'format') return formatted(args)
+  if (name === 'concat') return { is: 'joined', parts: args.map(({ value }) => value) }
+  return { is: 'call', to: { is: 'name', name: `${name}!` }, args, line: node.line }
+}
+
+/** `format!("{}/users/{id}", base)` */
+function formatted([first, ...rest]: Argument[]): Expression {
+  if (first?.value.is !== 'text') return nothing
+  const parts = first.value.value.split(/(\{[^{}]*\})/).map((part): Expression => {
+    if (!/^\{.*\}$/.test(part)) return { is: 'text', value: part }
+    const name = part.slice(1, -1).replace(/:.*$/, '')
+    if (name && !/^\d+$/.test(name)) {
+      return rest.find((one) => one.name === name)?.value ?? { is: 'name', name }
+    }
+    return rest.shift()?.value ?? nothing
+  })
+  return { is: 'joined', parts }
+}
+
+function type(node: Syntax | undefined): Type {
+  if (!node) return { is: 'unknown' }
+  switch (node.type) {
+    case 'generic_type':
+    case 'generic_type_with_turbofish': {
+      const name = (node.get('type')?.text ?? '').split('::').at(-1)!
+      const of = (node.get('type_arguments')?.children ?? [])
+        .filter((one) => one.type !== 'lifetime')
+        .map(type)
+      return named(name, of)
+    }
+    case 'reference_type':
+    case 'pointer_type':
+      return type(node.get('type'))
+    case 'array_type':
+      return node.get('element')?.text === 'u8'
+        ? named('[u8]')
+        : { is: 'list', of: type(node.get('element') ?? node.children[0]) }
+    case 'tuple_type':
+      return { is: 'tuple', of: node.children.map(type) }
+    case 'unit_type':
+      return named('()')
+    case 'abstract_type':
+    case 'dynamic_type':
+    case 'bounded_type':
+      return named(`impl ${(node.get('trait') ?? node.children[0])?.text ?? ''}`)
+    default:
+      return named(node.text)
+  }
+}

@@ -1,0 +1,21 @@
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { list, shaped, unknown, type Value } from '../program/values'
+import { each, format, integer } from '../types/basics'
+
+/** A set of a database context is a list of its things, which has more to offer than others. */
+const entity = ({ self, tracer }: Call): Value => tracer.itemsOf(self ?? unknown)[0] ?? unknown
+
+export const csharpLibrary: Knowledge = {
+  calls: {
+    ...methodsOf(['list'], each('Update Remove Entry', entity)),
+    ...each('int.Parse Convert.ToInt32', () => shaped(integer)),
+    ...each('Guid.NewGuid', () => shaped(format('uuid'))),
+    'Task.FromResult': ({ args }) => args[0] ?? unknown,
+    ...each('Enumerable.Range', () => list([shaped(integer)], true)),
+    ...each('Array.Empty Enumerable.Empty', (({ types, tracer }) =>
+      types[0] ? list([tracer.instance(types[0])], true) : unknown) as Native),
+  },
+  members: {
+    ...each('DateTime.Now DateTime.UtcNow DateTimeOffset.UtcNow', () => shaped(format('date-time'))),
+  },
+}

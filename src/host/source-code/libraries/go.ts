@@ -1,0 +1,80 @@
+import { becomes } from '../program/builtins'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { hole, list, oneOf, outside, shaped, text, textOf, unknown, type Value } from '../program/values'
+import { boolean, each, format, integer, number, string } from '../types/basics'
+
+/** `fmt.Sprintf("/%s/users", base)` */
+const formatted: Native = ({ args }) => {
+  const pattern = textOf(args[0])
+  if (pattern === undefined) return shaped(string)
+  const rest = args.slice(1)
+  return text(pattern.replace(/%[+#]?[svdq]/g, () => textOf(rest.shift()) ?? hole('value')))
+}
+
+/** What reads a value from a text: the value that is handed over says what it is. */
+const decoded =
+  (source: (call: Call) => Value | undefined): Native =>
+  (call) => {
+    const from = oneOf(source(call))
+    const into = call.args.at(-1)
+    if (from.is === 'input' && into) readInto(from, into)
+    return unknown
+  }
+
+/** Types what came with the request like the variable that it is put into. */
+export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): void {
+  const one = oneOf(into)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  if (typed) from.input.typed = typed
+  else if (one.is === 'list' && one.items[0]?.is === 'instance') {
+    const { type, ...rest } = one.items[0].typed
+    from.input.typed = { ...rest, type: { is: 'list', of: type } }
+  } else if (one.is === 'object') from.input.schema = { type: 'object' }
+}
+
+const converted = (schema: typeof string): Native => {
+  const become = becomes(schema)
+  // The error comes beside it.
+  return (call) => list([become(call) ?? unknown, unknown])
+}
+
+export const goLibrary: Knowledge = {
+  calls: {
+    ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
+    'strconv.ParseFloat': converted(number),
+    'strconv.ParseBool': converted(boolean),
+    ...each('uuid.Parse uuid.FromString', converted(format('uuid'))),
+    ...each('strconv.Itoa strconv.FormatInt', becomes(string)),
+    ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
+    'time.Now': () => shaped(format('date-time')),
+    'fmt.Sprintf': formatted,
+    ...each('fmt.Errorf errors.New', () => shaped(string)),
+    append: ({ args }) => {
+      const [first, ...more] = args
+      const one = oneOf(first)
+      return one.is === 'list' ? list([...one.items, ...more], one.open) : list(more, true)
+    },
+    'any.Error': () => shaped(string),
+    len: () => shaped(integer),
+    ...each('json.Marshal json.MarshalIndent', (({ args }) =>
+      list([outside('json.text', { data: args[0] }), unknown])) as Native),
+    'json.Unmarshal': decoded(({ args }) => args[0]),
+    ...each('json.NewDecoder sonic.ConfigDefault.NewDecoder', (({ args }) =>
+      outside('json.Decoder', { data: args[0] })) as Native),
+    'json.Decoder.Decode': decoded(({ self }) => (self?.is === 'outside' ? (self.data as Value) : undefined)),
+    ...each('json.Decoder.DisallowUnknownFields json.Decoder.UseNumber', () => unknown),
+    ...each('io.ReadAll ioutil.ReadAll io.LimitReader http.MaxBytesReader', (({ args }) => {
+      const body = args.find((one) => one.is === 'input')
+      return body ? list([body, unknown]) : unknown
+    }) as Native),
+    ...methodsOf(['input'], {
+      ...each('Get FormValue', ({ self, args }: Call) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        return one.is === 'input' && name !== undefined
+          ? ({ is: 'input', input: one.input.get(name) } as const)
+          : unknown
+      }),
+    }),
+  },
+}

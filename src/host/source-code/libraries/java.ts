@@ -1,0 +1,47 @@
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { hole, list, shaped, text, textOf, unknown, type Value } from '../program/values'
+import { each, format, integer, string } from '../types/basics'
+
+/** What a store is asked for is of the type that it was declared for. */
+const entity = ({ types, self, tracer }: Call): Value => {
+  const [typed] = types.length > 0 ? types : self?.is === 'outside' ? (self.types ?? []) : []
+  return typed ? tracer.instance(typed) : unknown
+}
+const many: Native = (call) => list([entity(call)], true)
+
+const repositories =
+  'JpaRepository CrudRepository PagingAndSortingRepository ListCrudRepository MongoRepository ReactiveCrudRepository R2dbcRepository PanacheRepository PageableRepository Repository'
+
+export const javaLibrary: Knowledge = {
+  calls: {
+    ...methodsOf(repositories.split(' '), {
+      ...each('findAll findAllById saveAll findAllByOrder listAll list', many),
+      ...each('findById save getById getReferenceById getOne saveAndFlush insert update persist', entity),
+      ...each('count', () => shaped(integer)),
+      ...each('existsById', () => shaped({ type: 'boolean' })),
+    }),
+    ...each('List.of Arrays.asList Set.of Stream.of Flux.just', (({ args }) => list(args)) as Native),
+    ...each(
+      'Optional.of Optional.ofNullable Mono.just Uni.createFrom().item Objects.requireNonNull',
+      (({ args }) => args[0] ?? unknown) as Native,
+    ),
+    ...each('Integer.parseInt Integer.valueOf Long.parseLong Long.valueOf', () => shaped(integer)),
+    ...each('UUID.randomUUID', () => shaped(format('uuid'))),
+    ...each('LocalDateTime.now Instant.now ZonedDateTime.now', () => shaped(format('date-time'))),
+    'String.format': ({ args }) => {
+      const rest = args.slice(1)
+      const pattern = textOf(args[0])
+      return pattern === undefined
+        ? shaped(string)
+        : text(pattern.replace(/%[sd]/g, () => textOf(rest.shift()) ?? hole('value')))
+    },
+    ...each('ArrayList LinkedList HashSet', (({ types, tracer }) =>
+      types[0] ? list([tracer.instance(types[0])], true) : list([])) as Native),
+    ...each('HashMap LinkedHashMap TreeMap', (({ types, tracer }) => ({
+      is: 'object',
+      members: new Map(),
+      ...(types[1] && { each: tracer.instance(types[1]) }),
+    })) as Native),
+    'any.getMessage': () => shaped(string),
+  },
+}

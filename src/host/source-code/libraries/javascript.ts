@@ -1,0 +1,60 @@
+import { becomes, entriesOf, mergedObject } from '../program/builtins'
+import { joined } from '../program/links/paths'
+import type { Knowledge, Native } from '../program/natives'
+import { isKnown, list, membersOf, outside, plainTextOf, shaped, text, unknown } from '../program/values'
+import { each } from '../types/basics'
+
+const required: Native = ({ tracer, args, module }) => {
+  const name = plainTextOf(args[0])
+  if (name === undefined) return unknown
+  const other = tracer.names.moduleAt(name, module)
+  if (!other) return outside(name)
+  return tracer.names.exported(other, '*', 'value') ?? { is: 'module', modules: [other] }
+}
+
+/** Files of a folder of the project are as known as its code. */
+const listed: Native = ({ tracer, args }) => {
+  const folder = plainTextOf(args[0])
+  const path = folder === undefined ? undefined : joined('', folder)
+  if (path === undefined) return unknown
+  const names = tracer.program.paths
+    .filter((one) => one.startsWith(path ? `${path}/` : ''))
+    .map((one) => one.slice(path ? path.length + 1 : 0).split('/')[0]!)
+  return list([...new Set(names)].map(text))
+}
+
+const joinedPath: Native = ({ args }) => {
+  const parts = args.map(plainTextOf)
+  return parts.includes(undefined) ? unknown : text(parts.join('/').replace(/\/{2,}/g, '/'))
+}
+
+export const scriptLibrary: Knowledge = {
+  calls: {
+    require: required,
+    ...each('Number parseFloat', becomes({ type: 'number' })),
+    ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
+    Boolean: becomes({ type: 'boolean' }),
+    Date: becomes({ type: 'string', format: 'date-time' }),
+    'Object.entries': ({ args }) => entriesOf(args[0]),
+    'Object.values': ({ args }) => list([...membersOf(args[0]).values()]),
+    'Object.keys': ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
+    'Object.assign': ({ args }) => mergedObject(args),
+    ...each(
+      'Object.freeze Promise.resolve structuredClone Array.from util.promisify',
+      (({ args }) => args[0]) as Native,
+    ),
+    'Promise.all': ({ args }) => args[0],
+    'JSON.stringify': ({ args }) => args[0],
+    'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),
+    ...each('fs.readdirSync fs.promises.readdir node:fs.readdirSync', listed),
+    ...each('path.join path.resolve node:path.join node:path.resolve', joinedPath),
+    ...each('path.basename node:path.basename', (({ args }) => {
+      const [path, ending = ''] = args.map(plainTextOf)
+      const name = path?.split('/').at(-1)
+      return name === undefined
+        ? unknown
+        : text(name.endsWith(ending) ? name.slice(0, name.length - ending.length) : name)
+    }) as Native),
+    'Date.now': () => shaped({ type: 'integer' }),
+  },
+}

@@ -1,0 +1,66 @@
+import { becomes, mergedObject } from '../program/builtins'
+import { folderOf, joined } from '../program/links/paths'
+import type { Knowledge, Native } from '../program/natives'
+import {
+  hole,
+  itemsOf,
+  list,
+  membersOf,
+  object,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+} from '../program/values'
+import { each, format, integer, number, string } from '../types/basics'
+
+/** `require 'routes.php'` runs a file, and has what that returns. */
+const required: Native = ({ tracer, args, module }) => {
+  const said = plainTextOf(args[0])
+  const path =
+    said === undefined
+      ? undefined
+      : joined(said.startsWith('/') ? '' : folderOf(module.path), said.replace(/^\/+/, ''))
+  const other = path === undefined ? undefined : tracer.program.module(path)
+  if (!other) return unknown
+  tracer.run(other)
+  return other.result ?? unknown
+}
+
+export const phpLibrary: Knowledge = {
+  calls: {
+    require: required,
+    ...each('intval', becomes(integer)),
+    ...each('floatval', becomes(number)),
+    ...each(
+      'strval trim strtolower strtoupper ucfirst json_encode',
+      (({ args }) => args[0] ?? unknown) as Native,
+    ),
+    ...each(
+      'json_decode array_values array_filter array_unique array_reverse collect iterator_to_array',
+      (({ args }) => args[0] ?? unknown) as Native,
+    ),
+    array_map: ({ tracer, args, module }) =>
+      list(
+        tracer.itemsOf(args[1] ?? unknown).map((item) => tracer.call(args[0] ?? unknown, [item], module)),
+        true,
+      ),
+    array_merge: ({ args }) =>
+      args.every((one) => one.is === 'list') ? list(args.flatMap(itemsOf)) : mergedObject(args),
+    ...each('count strlen time', () => shaped(integer)),
+    date: () => shaped(string),
+    ...each('now Carbon.now DateTimeImmutable', () => shaped(format('date-time'))),
+    sprintf: ({ args }) => {
+      const rest = args.slice(1)
+      const pattern = textOf(args[0])
+      return pattern === undefined
+        ? shaped(string)
+        : text(pattern.replace(/%[sd]/g, () => textOf(rest.shift()) ?? hole('value')))
+    },
+    array_key_exists: () => shaped({ type: 'boolean' }),
+    array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
+    compact: ({ args }) =>
+      object(args.flatMap((one) => (plainTextOf(one) ? [[plainTextOf(one)!, unknown] as const] : []))),
+  },
+}

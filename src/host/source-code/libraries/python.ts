@@ -1,0 +1,231 @@
+import type { JsonObject } from '../../../base/record'
+import { becomes } from '../program/builtins'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { checked, Shape, shapeValue } from '../program/shape'
+import {
+  constant,
+  eitherOf,
+  isTrue,
+  itemsOf,
+  list,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  shaped,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
+import { orNull, type Schemas } from '../types/schemas'
+
+const numberIn = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'constant' && typeof one.value === 'number' ? one.value : undefined
+}
+
+const given = (entries: Record<string, unknown>): JsonObject =>
+  Object.fromEntries(Object.entries(entries).filter(([, value]) => value !== undefined))
+
+const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
+
+/** Choices stand as pairs of a value and its name. */
+function choicesIn(value: Value | undefined): JsonObject {
+  const one = oneOf(value)
+  const all = itemsOf(value).map((item) => plainTextOf(item.is === 'list' ? item.items[0] : item))
+  if (one.is === 'outside' && one.self?.is === 'type') {
+    return {
+      enum: one.self.code.fields.map(({ value: of }) =>
+        of?.is === 'list' && of.items[0]?.is === 'text'
+          ? of.items[0].value
+          : of?.is === 'text'
+            ? of.value
+            : '',
+      ),
+    }
+  }
+  return all.length > 0 && !all.includes(undefined) ? { enum: all } : {}
+}
+
+/** A field of a serializer: of Marshmallow or of the REST framework of Django. */
+const field =
+  (schema: JsonObject, isNeeded: boolean): Native =>
+  ({ named, args }) => {
+    const needed = named.get('required')
+    const limits = given({
+      minLength: schema.type === 'string' ? numberIn(named.get('min_length')) : undefined,
+      maxLength: schema.type === 'string' ? numberIn(named.get('max_length')) : undefined,
+      minimum: numberIn(named.get('min_value')),
+      maximum: numberIn(named.get('max_value')),
+      description: plainTextOf(named.get('help_text')),
+      readOnly: isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
+      writeOnly: isTrue(named.get('write_only')) || isTrue(named.get('load_only')) || undefined,
+    })
+    const isNullable = isTrue(named.get('allow_null')) || isTrue(named.get('allow_none'))
+    const said = {
+      ...schema,
+      ...choicesIn(named.get('choices') ?? (schema.isChoice ? args[0] : undefined)),
+      ...limits,
+    }
+    delete said.isChoice
+    const isOptional = needed
+      ? !isTrue(needed)
+      : !isNeeded || Boolean(limits.readOnly) || named.has('default')
+    return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
+  }
+
+const nested: Native = (call) => {
+  const { args, named } = call
+  const schema = schemasOf(call).ofValue(args[0])
+  return shapeValue(
+    'field',
+    new Shape(
+      isTrue(named.get('many')) ? { type: 'array', items: schema } : schema,
+      !isTrue(named.get('required')),
+    ),
+  )
+}
+
+const listField: Native = ({ args, named }) =>
+  shapeValue(
+    'field',
+    new Shape(
+      { type: 'array', items: Shape.in(args[0] ?? named.get('child'))?.schema ?? {} },
+      !isTrue(named.get('required')),
+    ),
+  )
+
+const fields = (isNeeded: boolean): Record<string, Native> => ({
+  ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
+  ...each('Int Integer IntegerField', field(integer, isNeeded)),
+  ...each('Float Number FloatField', field(number, isNeeded)),
+  ...each('Decimal DecimalField', field(format('decimal'), isNeeded)),
+  ...each('Bool Boolean BooleanField NullBooleanField', field(boolean, isNeeded)),
+  ...each('DateTime AwareDateTime NaiveDateTime DateTimeField', field(format('date-time'), isNeeded)),
+  ...each('Date DateField', field(format('date'), isNeeded)),
+  ...each('Time TimeField', field(format('time'), isNeeded)),
+  ...each('Email EmailField', field(format('email'), isNeeded)),
+  ...each('Url URL URLField', field(format('uri'), isNeeded)),
+  ...each('UUID UUIDField', field(format('uuid'), isNeeded)),
+  ...each('FileField ImageField', field(binary, isNeeded)),
+  ...each('Dict Mapping JSONField DictField', field({ type: 'object' }, isNeeded)),
+  ...each('ChoiceField', field({ ...string, isChoice: true }, isNeeded)),
+  ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
+  ...each(
+    'StringRelatedField SlugRelatedField HyperlinkedIdentityField ReadOnlyField',
+    field(string, isNeeded),
+  ),
+  ...each('List ListField', listField),
+  ...each('Nested', nested),
+})
+
+/** A column of SQLAlchemy; its type is the first thing said of it that is one. */
+const columnTypes: Record<string, JsonObject> = {
+  ...each('Integer SmallInteger BigInteger', integer),
+  ...each('String Text Unicode UnicodeText VARCHAR', string),
+  Boolean: boolean,
+  ...each('Float Numeric', number),
+  DateTime: format('date-time'),
+  Date: format('date'),
+  Time: format('time'),
+  ...each('UUID Uuid', format('uuid')),
+  ...each('JSON JSONB', { type: 'object' }),
+  LargeBinary: format('byte'),
+  ForeignKey: integer,
+}
+
+const column: Native = ({ args, named }) => {
+  const schema = args.flatMap((one) => {
+    const path = one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
+    return Object.hasOwn(columnTypes, path) ? [columnTypes[path]!] : []
+  })[0]
+  const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
+  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, false))
+}
+
+/** `User.query.get(1)`, `session.query(User).all()` */
+const entity = (call: Call): Value => {
+  const { self } = call
+  const one = self?.is === 'outside' && self.data ? (self.data as Value) : self
+  return one?.is === 'type' ? shaped(schemasOf(call).ofValue(one)) : unknown
+}
+const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
+const one: Native = (call) => entity(call)
+const many: Native = (call) => list([entity(call)], true)
+
+/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
+const schemaFor = (call: Call) => {
+  const { self } = call
+  const schema = schemasOf(call).ofValue(
+    self?.is === 'object' && self.type ? { is: 'instance', typed: self.type } : self,
+  )
+  const isMany = isTrue(membersOf(self).get('many')) || isTrue(call.named.get('many'))
+  return isMany ? { type: 'array', items: schema } : schema
+}
+
+export const pythonLibrary: Knowledge = {
+  calls: {
+    ...each('int', becomes(integer)),
+    ...each('float', becomes(number)),
+    ...each('bool', becomes(boolean)),
+    // Types are values here: `response_model=list[User]`.
+    ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[] fastapi_pagination.Page[]', (({
+      args,
+    }) => list(args, true)) as Native),
+    ...each(
+      'Optional[] typing.Optional[] Annotated[] typing.Annotated[]',
+      (({ args }) => itemsOf(args[0])[0] ?? args[0]) as Native,
+    ),
+    ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
+    ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
+      is: 'object',
+      members: new Map(),
+      each: itemsOf(args[0]).at(-1) ?? unknown,
+    })) as Native),
+    len: () => shaped(integer),
+    ...each('dict', (({ named }: Call) => ({ is: 'object', members: new Map(named) })) as Native),
+    ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
+    ...each('enumerate', (({ args, tracer }) =>
+      list(tracer.itemsOf(args[0] ?? unknown).map((item) => list([shaped(integer), item])))) as Native),
+    ...each('datetime.datetime.now datetime.datetime.utcnow datetime.now datetime.utcnow', () =>
+      shaped(format('date-time')),
+    ),
+    ...each('uuid.uuid4', () => shaped(format('uuid'))),
+    ...methodsOf(
+      ['marshmallow.fields', 'flask_marshmallow.fields', 'ma', 'flask_restx.fields'],
+      fields(false),
+    ),
+    ...methodsOf(['rest_framework.serializers', 'serializers'], fields(true)),
+    ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
+    ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema'], {
+      load: (call) => checked(call.args[0], schemaFor(call)),
+      dump: (call) => shaped(schemaFor(call)),
+      jsonify: (call) => shaped(schemaFor(call)),
+    }),
+    ...each(
+      'flask_sqlalchemy.SQLAlchemy().session.query sqlalchemy.orm.Session.query sqlalchemy.orm.Session().query',
+      query,
+    ),
+    ...methodsOf(['sql.Query', 'flask_sqlalchemy.SQLAlchemy().Model.query'], {
+      ...each('get first one one_or_none get_or_404 first_or_404 scalar', one),
+      ...each('all', many),
+      ...each(
+        'filter filter_by order_by limit offset options join outerjoin distinct',
+        ({ self }: Call) => self,
+      ),
+      count: () => shaped(integer),
+    }),
+    ...each('flask_sqlalchemy.SQLAlchemy().session.get sqlalchemy.orm.Session.get', ((call) =>
+      shaped(schemasOf(call).ofValue(call.args[0]))) as Native),
+    'any.format': ({ self }) => self ?? unknown,
+    isinstance: () => shaped(boolean),
+    getattr: ({ args, tracer, module }) => {
+      const name = textOf(args[1])
+      return name && args[0] ? tracer.member(args[0], name, module) : unknown
+    },
+    print: () => constant(null),
+  },
+  members: {
+    'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),
+  },
+}

@@ -1,0 +1,29 @@
+import { type Knowledge, methodsOf, type Native } from '../program/natives'
+import { list, shaped, text, textOf, unknown } from '../program/values'
+import { each, format, integer } from '../types/basics'
+
+export const rustLibrary: Knowledge = {
+  calls: {
+    ...each('Vec.new Vec.with_capacity Vec.from', () => list([], true)),
+    'String.from': ({ args }) => args[0] ?? unknown,
+    ...each(
+      'any.to_string any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
+      (({ self }) => self ?? unknown) as Native,
+    ),
+    // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.
+    'query_as!': ({ args, tracer }) => {
+      const [type] = args
+      return type?.is === 'type'
+        ? tracer.instance({ type: { is: 'named', name: type.code.name, of: [] }, module: type.module })
+        : unknown
+    },
+    'any.fetch_all': ({ self }) => list([self ?? unknown], true),
+    ...each('sqlx.query_as', (({ types, tracer }) => {
+      const typed = types.at(-1)
+      return typed ? tracer.instance(typed) : unknown
+    }) as Native),
+    ...each('uuid.Uuid.new_v4 Uuid.new_v4', () => shaped(format('uuid'))),
+    ...each('any.len', () => shaped(integer)),
+    ...methodsOf(['std.env'], { var: ({ args }) => text(`\u0001${textOf(args[0]) ?? 'value'}\u0002`) }),
+  },
+}

@@ -1,0 +1,230 @@
+import type { JsonObject } from '../../../base/record'
+import { each } from '../types/basics'
+import { type Call, type Knowledge, methodsOf, type Native } from './natives'
+import { eitherOf, list, membersOf, object, oneOf, shaped, text, textOf, unknown, type Value } from './values'
+
+// What texts, lists and maps can do is much the same in all languages, under many names.
+
+const selfOf = ({ self }: Call): Value => self ?? unknown
+const itself: Native = selfOf
+
+/** What a test does with each item may say what a request brings. */
+const tested =
+  (result: Native): Native =>
+  (call) => {
+    const [test] = call.args
+    if (test?.is === 'function' && call.self) {
+      for (const item of call.tracer.itemsOf(call.self)) call.tracer.call(test, [item], call.module)
+    }
+    return result(call)
+  }
+
+/** For each item: its result stands for any number of them. */
+const mapped: Native = ({ tracer, self = unknown, args, module }) => {
+  const one = oneOf(self)
+  const isList = one.is === 'list'
+  const [change = unknown] = args
+  // What may be there is changed alone; an unknown thing with a `map` is mostly a list.
+  if (!isList && /^(?:java|rust)$/.test(module.language)) return tracer.call(change, [self], module)
+  const results = tracer.itemsOf(self).map((item) => tracer.call(change, [item], module))
+  return list(results, !isList || oneOf(self).is !== 'list' || (oneOf(self) as { open?: boolean }).open)
+}
+
+const forEach: Native = ({ tracer, self = unknown, args, module }) => {
+  tracer.itemsOf(self).forEach((item, index) => {
+    tracer.call(args[0] ?? unknown, [item, { is: 'constant', value: index }], module)
+  })
+  return self
+}
+
+const anItem: Native = ({ tracer, self = unknown }) => tracer.itemsOf(self)[0] ?? unknown
+
+/** `find(…).orElse(…)`: what is there, or something else. */
+const orElse: Native = ({ self, args, tracer, module }) => {
+  const other = args[0]
+  return eitherOf([self, other?.is === 'function' ? tracer.call(other, [], module) : other])
+}
+
+const orThrow: Native = ({ self = unknown, args, tracer, module }) => {
+  const [error] = args
+  if (error?.is === 'function') tracer.thrown.push(tracer.call(error, [], module))
+  else if (error?.is === 'outside') tracer.thrown.push(tracer.call(error, [], module))
+  return self
+}
+
+/** What comes with a request is known by what the code makes of it. */
+export const becomes =
+  (schema: JsonObject): Native =>
+  ({ args, self }) => {
+    const one = oneOf(args[0] ?? self)
+    if (one.is !== 'input') return shaped(schema)
+    one.input.becomes(schema)
+    return one
+  }
+
+const gives =
+  (schema: JsonObject): Native =>
+  () =>
+    shaped(schema)
+
+const then: Native = ({ self = unknown, args, tracer, module }) => {
+  const [next, failed] = args
+  if (failed) tracer.call(failed, [], module)
+  return next ? tracer.call(next, [self], module) : self
+}
+
+const added: Native = ({ self = unknown, args }) => {
+  const one = oneOf(self)
+  if (one.is === 'list') one.items.push(...args)
+  return self
+}
+
+const textWork = {
+  toLowerCase: changedText((one) => one.toLowerCase()),
+  toUpperCase: changedText((one) => one.toUpperCase()),
+  trim: changedText((one) => one.trim()),
+  replace: changedText((one, from, to) =>
+    from !== undefined && to !== undefined ? one.replace(from, to) : one,
+  ),
+}
+
+function changedText(change: (text: string, ...args: (string | undefined)[]) => string): Native {
+  return ({ self, args }) => {
+    const one = textOf(self)
+    return one === undefined ? (self ?? unknown) : text(change(one, ...args.map(textOf)))
+  }
+}
+
+export const builtins: Knowledge = {
+  calls: {
+    ...methodsOf(['list', 'any'], {
+      ...each('map flatMap Select SelectMany mapMulti', mapped),
+      ...each('forEach each ForEach for_each', forEach),
+    }),
+    ...methodsOf(
+      ['list'],
+      each(
+        'filter sort reverse slice Where OrderBy OrderByDescending ThenBy Skip Take ToList ToArray ToListAsync ToArrayAsync AsEnumerable Distinct iter into_iter iter_mut collect cloned stream parallelStream toList sorted limit skip distinct values unique sortBy copy AsQueryable AsNoTracking Include toArray all flat clone to_vec',
+        tested(itself),
+      ),
+    ),
+    ...methodsOf(
+      ['list'],
+      each(
+        'find at pop shift First FirstOrDefault FirstAsync FirstOrDefaultAsync Single SingleOrDefault SingleAsync SingleOrDefaultAsync Last LastOrDefault Find FindAsync get next findFirst findAny last first firstOrFail findOrFail get_mut getFirst',
+        tested(anItem),
+      ),
+    ),
+    ...methodsOf(['list'], {
+      ...each('push append add Add extend AddRange addAll', added),
+      concat: ({ self = unknown, args, tracer }) =>
+        list([...tracer.itemsOf(self), ...args.flatMap((one) => (one.is === 'list' ? one.items : [one]))]),
+      join: ({ self = unknown, args, tracer }) => {
+        const parts = tracer.itemsOf(self).map(textOf)
+        return parts.includes(undefined)
+          ? shaped({ type: 'string' })
+          : text(parts.join(textOf(args[0]) ?? ','))
+      },
+      ...each(
+        'includes contains Contains some every Any All any AnyAsync isEmpty is_empty indexOf',
+        gives({ type: 'boolean' }),
+      ),
+      ...each('size Count CountAsync LongCount len count', gives({ type: 'integer' })),
+    }),
+    ...methodsOf(['any'], {
+      ...each('then', then),
+      ...each('catch finally', ({ self, args, tracer, module }) => {
+        if (args[0]) tracer.call(args[0], [], module)
+        return self
+      }),
+      ...each('orElse orElseGet unwrap_or unwrap_or_default unwrap_or_else or', orElse),
+      ...each('orElseThrow ok_or ok_or_else map_err', orThrow),
+      ...each(
+        'unwrap expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
+        itself,
+      ),
+      bind: itself,
+      call: ({ self = unknown, args, tracer, module }) => tracer.call(self, args.slice(1), module),
+    }),
+    ...methodsOf(['text'], textWork),
+    'text.split': ({ self, args }) => list((textOf(self) ?? '').split(textOf(args[0]) ?? ',').map(text)),
+    'text.concat': ({ self, args }) => text([self, ...args].map((one) => textOf(one) ?? '').join('')),
+    ...methodsOf(
+      ['input'],
+      each(
+        'trim toLowerCase toUpperCase toString strip lower upper as_str to_string unwrap clone into_inner ToString to_owned validated value as_deref unwrap_or_default',
+        itself,
+      ),
+    ),
+    // Requests hand out their parts by name.
+    ...methodsOf(['input'], {
+      ...each('get getFirst getString', ({ self, args, named }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is !== 'input' || name === undefined) return unknown
+        const input = one.input.get(name)
+        if (args.length > 1 || named.has('default')) input.required = false
+        const kind = oneOf(named.get('type'))
+        if (kind.is === 'outside' && kind.path === 'int') input.becomes({ type: 'integer' })
+        return { is: 'input', input }
+      }),
+      ...each('getAll getlist', ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is !== 'input' || name === undefined) return unknown
+        const input = one.input.get(name)
+        input.schema = { type: 'array', items: { type: 'string' } }
+        return list([{ is: 'input', input }], true)
+      }),
+      ...each('split', ({ self }) => list([self ?? unknown], true)),
+      ...each('has startsWith endsWith includes', gives({ type: 'boolean' })),
+    }),
+    ...methodsOf(['object'], {
+      ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
+        const name = textOf(args[0])
+        return name === undefined || !self ? unknown : eitherOf([tracer.member(self, name, module), args[1]])
+      }),
+      ...each('set put Add insert', ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is === 'object' && args[1]) {
+          if (name === undefined) one.open = true
+          else one.members.set(name, args[1])
+        }
+        return self
+      }),
+      ...each('items entrySet', ({ self }) => entriesOf(self)),
+      ...each('values', ({ self }) => list([...membersOf(self).values()])),
+      ...each('keys keySet', ({ self }) => list([...membersOf(self).keys()].map(text))),
+      update: ({ self, args }) => {
+        const one = oneOf(self)
+        if (one.is === 'object') for (const [name, value] of membersOf(args[0])) one.members.set(name, value)
+      },
+    }),
+    ...each('str String', becomes({ type: 'string' })),
+  },
+  members: {
+    ...methodsOf(
+      ['list', 'text'],
+      each('length Length Count count', () => shaped({ type: 'integer' })),
+    ),
+  },
+}
+
+export const entriesOf = (value: Value | undefined): Value =>
+  list([...membersOf(value)].map(([name, member]) => list([text(name), member])))
+
+/** An object with the members of all; one that we don't know leaves it open. */
+export function mergedObject(values: readonly Value[]): Value {
+  const merged = object([])
+  for (const value of values) {
+    const one = oneOf(value)
+    if (one.is === 'object') {
+      for (const [name, member] of one.members) merged.members.set(name, member)
+      if (one.open) merged.open = true
+      merged.type ??= one.type
+    } else if (one.is === 'instance') merged.type ??= one.typed
+    else merged.open = true
+  }
+  return merged
+}

@@ -1,0 +1,97 @@
+import type { JsonObject } from '../../../base/record'
+import type { GapCode } from '../../../codescan/model/gaps'
+import { Input, sure, type Typed, texts, type Value } from './values'
+
+export interface Reply {
+  status: string
+  description?: string
+  /** None for a reply without a body. */
+  mediaType?: string
+  value?: Value
+  typed?: Typed
+  schema?: JsonObject
+  /** Nobody has said its status so far. */
+  isUsual?: boolean
+}
+
+/** How a request shows who sends it, as OpenAPI's security schemes say it. */
+export const signIns = {
+  bearerAuth: { type: 'http', scheme: 'bearer' },
+  basicAuth: { type: 'http', scheme: 'basic' },
+} as const satisfies Record<string, JsonObject>
+
+const isText = (value: Value | undefined) =>
+  value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
+
+/** What the code says of one operation, noted while it is followed. */
+export class Contract {
+  /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
+  asksMethod = false
+
+  constructor(readonly method = 'GET') {}
+
+  get methodAsked(): Value {
+    this.asksMethod = true
+    return sure(this.method)
+  }
+
+  readonly path = new Input(texts)
+  readonly query = new Input(texts)
+  readonly header = new Input(texts)
+  readonly cookie = new Input(texts)
+  readonly body = new Input()
+  /** How the body may be written; empty while nobody has read one. */
+  readonly bodyTypes = new Set<string>()
+  bodyRequired: boolean | undefined
+  readonly replies: Reply[] = []
+  /** Set before the reply that it belongs to. */
+  status: string | undefined
+  mediaType: string | undefined
+  readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()
+  readonly gaps = new Set<GapCode>()
+  summary: string | undefined
+  description: string | undefined
+  operationId: string | undefined
+  tags: string[] = []
+  deprecated = false
+  /** The code that answers was there to be read. */
+  isFollowed = false
+
+  /** The body, read as this media type. */
+  bodyAs(mediaType: string): Input {
+    this.bodyTypes.add(mediaType)
+    // The fields of a form are texts.
+    if (/form/.test(mediaType)) this.body.usual = texts
+    return this.body
+  }
+
+  /** A status that is set before the reply; one that got no body until the next is a reply itself. */
+  answers(status: string | number | undefined): void {
+    this.endStatus()
+    if (status !== undefined) this.status = String(status)
+  }
+
+  endStatus(): void {
+    if (this.status !== undefined) this.replies.push({ status: this.status })
+    this.status = undefined
+  }
+
+  reply(reply: Partial<Reply> = {}): void {
+    const isUsual = reply.status === undefined && this.status === undefined
+    const { status = this.status ?? '200', mediaType = this.mediaType, ...rest } = reply
+    this.status = undefined
+    const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
+    this.replies.push({
+      status,
+      ...rest,
+      ...(isUsual && { isUsual }),
+      ...(hasBody !== undefined && {
+        mediaType: mediaType ?? (isText(reply.value) ? 'text/plain' : 'application/json'),
+      }),
+    })
+  }
+
+  signedIn(name: keyof typeof signIns): void {
+    this.security.set(name, { scheme: signIns[name], scopes: [] })
+  }
+}

@@ -1,0 +1,25 @@
+import type { LanguageId } from '../languages/languages'
+import type { Holding } from '../types/rules'
+import { typeRules } from '../types/type-rules'
+import type { Meaning } from './meanings'
+import type { Typed } from './values'
+
+/** What a generic type holds, and how: a promise of users, a list of them. */
+export function heldBy(
+  { name, of }: Extract<Meaning, { is: 'foreign' }>,
+  language: LanguageId,
+): { as: Holding; of: Typed } | undefined {
+  const { holds } = typeRules[language]
+  const short = name.slice(name.lastIndexOf('.') + 1)
+  const as = Object.hasOwn(holds, name) ? holds[name] : Object.hasOwn(holds, short) ? holds[short] : undefined
+  const held = as === 'map' ? of.at(-1) : of[0]
+  return as && held ? { as, of: held } : undefined
+}
+
+/** The schema of a type that is none of the project's own. */
+export function basicSchema(name: string, language: LanguageId) {
+  const { basics } = typeRules[language]
+  if (Object.hasOwn(basics, name)) return basics[name]
+  const short = name.slice(name.lastIndexOf('.') + 1)
+  return Object.hasOwn(basics, short) ? basics[short] : undefined
+}

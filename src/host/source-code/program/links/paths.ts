@@ -1,0 +1,22 @@
+/** The path that `relative` names from within a folder; undefined when it leads out of the project. */
+export function joined(folder: string, relative: string): string | undefined {
+  const parts = relative.startsWith('/') ? [] : folder.split('/').filter(Boolean)
+  for (const part of relative.split('/')) {
+    if (part === '..') {
+      if (parts.pop() === undefined) return undefined
+    } else if (part && part !== '.') parts.push(part)
+  }
+  return parts.join('/')
+}
+
+export const folderOf = (path: string): string => path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+
+/** Each folder that a path stands in, the nearest first; the last is the project's own. */
+export function* foldersAbove(path: string): Generator<string> {
+  for (let folder = folderOf(path); ; folder = folderOf(folder)) {
+    yield folder
+    if (!folder) return
+  }
+}
+
+export const within = (folder: string, path: string): string => (folder ? `${folder}/${path}` : path)

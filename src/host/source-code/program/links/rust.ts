@@ -1,0 +1,56 @@
+import type { Program } from '../program'
+import type { Module } from '../values'
+import { folderOf, within } from './paths'
+
+/** The module that a path such as `crate::routes::users` names, seen from another one. */
+export function rustModule(program: Program, path: string, from: Module): Module | undefined {
+  const [first = '', ...rest] = path.split('::')
+  let module: Module | undefined
+  if (first === 'crate') module = crateOf(program, from)
+  else if (first === 'self' || first === '') module = from
+  else if (first === 'super') module = from.parent ?? parentOf(program, from.path)
+  // Another crate of the same workspace, or one of the names here.
+  else module = childOf(program, from, first) ?? otherCrate(program, first)
+  for (const name of rest) {
+    if (!module) return undefined
+    module =
+      name === 'super' ? (module.parent ?? parentOf(program, module.path)) : childOf(program, module, name)
+  }
+  return module
+}
+
+const isRoot = (path: string) => /(?:^|\/)(?:main|lib|mod)\.rs$/.test(path)
+
+function childOf(program: Program, module: Module, name: string): Module | undefined {
+  const inner = module.inner.get(name)
+  if (inner) return inner
+  const folder = isRoot(module.path) ? folderOf(module.path) : module.path.replace(/\.rs$/, '')
+  return program.module(within(folder, `${name}.rs`)) ?? program.module(within(folder, `${name}/mod.rs`))
+}
+
+function parentOf(program: Program, path: string): Module | undefined {
+  const folder = /(?:^|\/)mod\.rs$/.test(path) ? folderOf(folderOf(path)) : folderOf(path)
+  const own = ['mod.rs', 'lib.rs', 'main.rs'].map((name) => within(folder, name))
+  return [...own, `${folder}.rs`]
+    .filter((one) => one !== path && program.has(one))
+    .map((one) => program.module(one))[0]
+}
+
+function crateOf(program: Program, from: Module): Module | undefined {
+  for (let folder = folderOf(from.path); ; folder = folderOf(folder)) {
+    // Its own file first: a crate may have both a program and a library.
+    const roots = [from.path, within(folder, 'main.rs'), within(folder, 'lib.rs')]
+    const root = roots.find((path) => /(?:^|\/)(?:main|lib)\.rs$/.test(path) && program.has(path))
+    if (root) return program.module(root)
+    if (!folder) return undefined
+  }
+}
+
+function otherCrate(program: Program, name: string): Module | undefined {
+  for (const [path, text] of program.settings) {
+    if (!/(?:^|\/)Cargo\.toml$/.test(path)) continue
+    const called = /^\[package\][^[]*?^name\s*=\s*"([^"]+)"/ms.exec(text)?.[1]
+    if (called?.replaceAll('-', '_') === name) return program.module(within(folderOf(path), 'src/lib.rs'))
+  }
+  return undefined
+}

@@ -1,0 +1,79 @@
+import { named, type Type, type TypeCode } from '../code'
+import type { Names } from './names'
+import type { Module, Typed, Value } from './values'
+
+/** What the words of a type stand for. */
+export type Meaning =
+  /** A type of the project. */
+  | { is: 'defined'; code: TypeCode; module: Module; bound: ReadonlyMap<string, Typed> }
+  /** One of the language's or of a package: its name, without the package in languages that import by name. */
+  | { is: 'foreign'; name: string; of: Typed[] }
+  /** No name, but a form: a list, a union. */
+  | { is: 'form'; type: Exclude<Type, { is: 'named' }>; typed: Typed }
+
+/** An alias that leads to itself ends somewhere. */
+const mostAliases = 20
+
+export class Meanings {
+  readonly #known = new WeakMap<Type, Meaning>()
+
+  constructor(private readonly names: Names) {}
+
+  of(typed: Typed, aliases = 0): Meaning {
+    const { type, module, bound } = typed
+    if (type.is !== 'named') return { is: 'form', type, typed }
+    const parameter = bound?.get(type.name)
+    if (parameter && aliases < mostAliases) return this.of(parameter, aliases + 1)
+    const known = bound ? undefined : this.#known.get(type)
+    if (known) return known
+    const meaning = this.#named(typed, type, module, aliases)
+    if (!bound) this.#known.set(type, meaning)
+    return meaning
+  }
+
+  #named(typed: Typed, type: Type & { is: 'named' }, module: Module, aliases: number): Meaning {
+    const { bound } = typed
+    const of = type.of.map((one): Typed => ({ type: one, module, ...(bound && { bound }) }))
+    const found = this.find(module, type.name)
+    if (found?.is !== 'type')
+      return { is: 'foreign', name: found?.is === 'outside' ? found.path : type.name, of }
+    const { code } = found
+    const names = new Map(code.parameters.flatMap((name, index) => (of[index] ? [[name, of[index]]] : [])))
+    if (code.sort === 'alias' && code.type && aliases < mostAliases) {
+      return this.of({ type: code.type, module: found.module, bound: names }, aliases + 1)
+    }
+    return { is: 'defined', code, module: found.module, bound: names }
+  }
+
+  /** The definition of a name such as `User` or `models.User`. */
+  find(module: Module, name: string): Value | undefined {
+    const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
+    let found =
+      this.names.find(module, first, 'type') ??
+      (rest.length > 0 ? this.names.find(module, first, 'value') : undefined)
+    for (const part of rest) {
+      if (found?.is === 'module') {
+        found = found.modules
+          .map((one) => this.names.exported(one, part, 'type'))
+          .find((one) => one !== undefined)
+      } else if (found?.is === 'type') {
+        const code = found.code.inner.find((one) => one.name === part)
+        found = code && { is: 'type', code, module: found.module, statics: new Map() }
+      } else if (found?.is === 'outside') found = { ...found, path: `${found.path}.${part}` }
+      else {
+        // A whole path, as it may stand without an import.
+        const last = rest.at(-1)!
+        const whole = this.names.find(module, last, 'type')
+        return whole ?? (found && { is: 'outside', path: last })
+      }
+    }
+    return found
+  }
+
+  /** The types that a definition builds on, as seen with what its parameters stand for. */
+  bases(meaning: Meaning & { is: 'defined' }): Typed[] {
+    return meaning.code.bases.map((type) => ({ type, module: meaning.module, bound: meaning.bound }))
+  }
+}
+
+export const typedNamed = (name: string, module: Module): Typed => ({ type: named(name), module })

@@ -1,0 +1,219 @@
+import type { Expression, Import } from '../code'
+import { goFiles, goFolder } from './links/go'
+import { ScriptPaths } from './links/javascript'
+import { folderOf } from './links/paths'
+import { pythonModule } from './links/python'
+import { rustModule } from './links/rust'
+import type { Program } from './program'
+import type { Module } from './values'
+import { type Located, outside, type Value } from './values'
+
+/** Values and types have names of their own. */
+type Kind = 'value' | 'type'
+
+/** Finds what a name means in a file: its own, an import, or one of a neighbour's. */
+export class Names {
+  readonly #scripts: ScriptPaths
+  readonly #busy = new Set<string>()
+
+  constructor(
+    readonly program: Program,
+    /** Sees to it that a file has run, in languages whose files do. */
+    private readonly run: (module: Module) => void,
+    private readonly evaluate: (expression: Expression, module: Module) => Value,
+  ) {
+    this.#scripts = new ScriptPaths(program)
+  }
+
+  /** What the name means at the top of this file; undefined for what no file of the project defines. */
+  find(module: Module, name: string, kind: Kind): Value | undefined {
+    const own = kind === 'type' ? module.types.get(name) : this.#own(module, name)
+    if (own) return own
+    // A file that takes a name from another that takes it from the first: neither has it.
+    const key = `${kind} ${name} ${module.path}`
+    if (this.#busy.has(key)) return undefined
+    this.#busy.add(key)
+    try {
+      return this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind)
+    } finally {
+      this.#busy.delete(key)
+    }
+  }
+
+  #own(module: Module, name: string): Value | undefined {
+    const later = module.later.get(name)
+    if (later) {
+      module.later.delete(name)
+      module.scope.names.set(name, later())
+    }
+    return module.scope.names.get(name)
+  }
+
+  /** The file that a relative import, or one of the same project, means. */
+  moduleAt(specifier: string, from: Module): Module | undefined {
+    const path =
+      from.language === 'python'
+        ? pythonModule(this.program, specifier, from.path)
+        : this.#scripts.find(specifier, from.path)
+    return path === undefined ? undefined : this.program.module(path)
+  }
+
+  #imported(module: Module, name: string, kind: Kind): Value | undefined {
+    const { imports } = module.code
+    const found = imports.find(({ local }) => local === name)
+    if (found) return this.brought(module, found, kind)
+    for (const one of imports) {
+      if (one.local !== '*') continue
+      const value = this.brought(module, { imported: name, from: one.from }, kind)
+      if (value && value.is !== 'outside') return value
+    }
+    return undefined
+  }
+
+  /** What an import brings into a file. */
+  brought(module: Module, { imported, from }: Pick<Import, 'imported' | 'from'>, kind: Kind): Value {
+    switch (module.language) {
+      case 'javascript': {
+        const other = this.moduleAt(from, module)
+        if (!other) return outside(/^(?:\*|default)$/.test(imported) ? from : `${from}.${imported}`)
+        if (imported === '*') return { is: 'module', modules: [other] }
+        return this.exported(other, imported, kind) ?? outside(`${from}.${imported}`)
+      }
+      case 'python': {
+        const other = this.moduleAt(from, module)
+        if (imported === '*') return other ? { is: 'module', modules: [other] } : outside(from)
+        const value = other && this.exported(other, imported, kind)
+        if (value && value.is !== 'outside') return value
+        const inner = this.moduleAt(/\.$/.test(from) ? `${from}${imported}` : `${from}.${imported}`, module)
+        return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
+      }
+      case 'go': {
+        const folder = goFolder(this.program, from)
+        const modules = folder === undefined ? [] : this.#package(folder)
+        const name = from
+          .replace(/\/v\d+$/, '')
+          .split('/')
+          .at(-1)!
+        return modules.length > 0 ? { is: 'module', modules } : outside(name)
+      }
+      case 'rust': {
+        const other = rustModule(this.program, from, module)
+        if (other && imported === '*') return { is: 'module', modules: [other] }
+        const value = other && this.exported(other, imported, kind)
+        if (value) return value
+        const inner = rustModule(this.program, from ? `${from}::${imported}` : imported, module)
+        return inner
+          ? { is: 'module', modules: [inner] }
+          : outside(
+              (from && imported !== '*' ? `${from}::${imported}` : from || imported).replaceAll('::', '.'),
+            )
+      }
+      default: {
+        const type = this.#named(module, imported, (space) => space === from)
+        if (type) return type
+        // `import static shop.Paths.USERS`
+        const owner = /\.([A-Z]\w*)$/.exec(from)?.[1]
+        const holder = owner && this.#named(module, owner, () => true)
+        if (holder)
+          return this.evaluate(
+            { is: 'member', of: { is: 'name', name: owner }, name: imported },
+            holder.module,
+          )
+        return outside(imported === '*' ? from : imported)
+      }
+    }
+  }
+
+  /** What others get from a file under this name. */
+  exported(module: Module, name: string, kind: Kind): Value | undefined {
+    this.run(module)
+    const { exports } = module.code
+    if (!exports) return this.find(module, name, kind)
+    const listed = exports.find((one) => one.as === name)
+    if (listed?.from !== undefined) {
+      const imported = listed.value?.is === 'name' ? listed.value.name : '*'
+      return this.brought(module, { imported, from: listed.from }, kind)
+    }
+    if (listed?.value) {
+      const named = listed.value.is === 'name' ? this.find(module, listed.value.name, kind) : undefined
+      return named ?? (kind === 'value' ? this.evaluate(listed.value, module) : undefined)
+    }
+    for (const { as, from } of exports) {
+      if (as !== '*' || from === undefined) continue
+      const value = this.brought(module, { imported: name, from }, kind)
+      if (value.is !== 'outside') return value
+    }
+    // Languages that list what they pass on still show what they define.
+    if (module.language !== 'javascript') return this.find(module, name, kind)
+    return kind === 'value' && exports.length === 0 ? this.#commonJs(module, name) : undefined
+  }
+
+  /** `module.exports = …`, `exports.name = …` */
+  #commonJs(module: Module, name: string): Value | undefined {
+    const holder = module.scope.names.get('module')
+    const all = holder?.is === 'object' ? holder.members.get('exports') : undefined
+    const member = all?.is === 'object' ? all.members.get(name) : undefined
+    return member ?? (name === 'default' || name === '*' ? all : undefined)
+  }
+
+  #package(folder: string): Module[] {
+    return goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? [])
+  }
+
+  /** Files that share their names with this one. */
+  siblings(module: Module): Module[] {
+    return module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
+  }
+
+  #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
+    switch (module.language) {
+      case 'go':
+        for (const other of this.siblings(module)) {
+          const found = kind === 'type' ? other.types.get(name) : this.#own(other, name)
+          if (found) return found
+        }
+        return undefined
+      case 'java':
+      case 'csharp':
+      case 'php': {
+        const { space, imports } = module.code
+        const open = new Set(imports.flatMap(({ local, from }) => (local === '*' ? [from] : [])))
+        const type =
+          this.#named(module, name, (other) => other === space) ??
+          this.#named(
+            module,
+            name,
+            (other) => open.has(other) || (module.language === 'csharp' && space.startsWith(other)),
+          )
+        // C# can import for all files at once, and most programs do.
+        if (type || module.language !== 'csharp') return type
+        return this.#named(module, name, () => true)
+      }
+      case 'rust':
+        return undefined
+      default:
+        return undefined
+    }
+  }
+
+  #named(module: Module, name: string, isRight: (space: string) => boolean): Located<'type'> | undefined {
+    for (const other of this.program.defining(module.language, name)) {
+      const type = isRight(other.code.space) ? other.types.get(name) : undefined
+      if (type) return type
+    }
+    return undefined
+  }
+
+  /** A function that can be called as if it were a method of its first argument. */
+  extension(module: Module, name: string): Value | undefined {
+    for (const other of this.program.defining(module.language, name)) {
+      for (const type of other.types.values()) {
+        const code = type.code.methods.find(
+          (one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'),
+        )
+        if (code) return { is: 'function', code, scope: other.scope, self: type }
+      }
+    }
+    return undefined
+  }
+}

@@ -1,0 +1,67 @@
+import type { JsonObject } from '../../../base/record'
+import type { Expression } from '../code'
+import type { Contract } from './contract'
+import type { Meanings } from './meanings'
+import type { Names } from './names'
+import type { Program } from './program'
+import type { Located, Module, Scope, Typed, Value } from './values'
+
+/** What those who know a package may ask of whoever follows the program. */
+export interface Tracing {
+  readonly program: Program
+  readonly names: Names
+  readonly meanings: Meanings
+  /** What the code that is being followed says of a request. */
+  contract: Contract
+  /** What it throws. */
+  thrown: Value[]
+  /** Where frameworks keep what they have found, by their names. */
+  readonly found: Map<string, unknown>
+  derived(base: string): Derived | undefined
+  run(module: Module): void
+  evaluate(expression: Expression, scope: Scope): Value
+  instance(typed: Typed): Value
+  member(value: Value, name: string, module: Module): Value
+  itemsOf(value: Value): Value[]
+  call(to: Value, args: Value[], module: Module): Value
+  invoke(to: Value, call: Call): Value
+}
+
+/** Something is called: what with, and from where. */
+export interface Call {
+  tracer: Tracing
+  module: Module
+  line: number
+  /** What the called thing is a member of. */
+  self: Value | undefined
+  args: Value[]
+  named: ReadonlyMap<string, Value>
+  types: readonly Typed[]
+  /** What was remembered of the called thing itself. */
+  data?: unknown
+}
+
+/** What calling something outside of the project does, as far as it matters here. */
+export type Native = (call: Call) => Value | undefined
+
+/** A property that is more than a name. */
+export type Property = (self: Value, tracer: Tracing) => Value | undefined
+
+/** The schema of a type of the project that builds on one of a package; `own` are the fields that it defines itself. */
+export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject
+
+/** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
+export interface Knowledge {
+  derived?: Record<string, Derived>
+  calls?: Record<string, Native>
+  members?: Record<string, Property>
+}
+
+/** Methods that several types have in common. */
+export const methodsOf = <Kind>(
+  types: readonly string[],
+  methods: Record<string, Kind>,
+): Record<string, Kind> =>
+  Object.fromEntries(
+    types.flatMap((type) => Object.entries(methods).map(([name, one]) => [`${type}.${name}`, one])),
+  )

@@ -1,0 +1,106 @@
+import type { SourceCode } from '../code'
+import { type LanguageId, languageOf } from '../languages/languages'
+import { readCode } from '../read-source'
+import type { Module } from './values'
+import { Scope } from './values'
+
+const definitions: Partial<Record<LanguageId, RegExp>> = {
+  java: /\b(?:class|interface|enum|record)\s+(\w+)/g,
+  csharp:
+    /\b(?:class|interface|enum|record(?:\s+struct)?|struct)\s+(\w+)|\bstatic\s+[\w<>[\],.? ]+\s(\w+)(?:<\w+>)?\s*\(\s*this\b/g,
+  php: /\b(?:class|interface|enum|trait|function)\s+(\w+)/g,
+}
+
+/** The files of a project. Each is read when something in it is asked for. */
+export class Program {
+  readonly #modules = new Map<string, Module | undefined>()
+  readonly #files: ReadonlySet<string>
+  /** Which files define a name, in languages that import by name and not by file. */
+  readonly #defined = new Map<string, string[]>()
+  /** Files that tools read, by their names: `package.json`, `go.mod`. */
+  readonly settings = new Map<string, string>()
+
+  constructor(
+    readonly paths: readonly string[],
+    private readonly read: (path: string) => string | undefined,
+  ) {
+    this.#files = new Set(paths)
+  }
+
+  has(path: string): boolean {
+    return this.#files.has(path)
+  }
+
+  /** Notes which names a text defines, without reading it as a whole. */
+  index(path: string, source: string): void {
+    const language = languageOf(path)?.id
+    const pattern = language && definitions[language]
+    if (!pattern) return
+    for (const [, name, other] of source.matchAll(pattern)) {
+      const key = `${language} ${name ?? other}`
+      const paths = this.#defined.get(key)
+      if (!paths) this.#defined.set(key, [path])
+      else if (!paths.includes(path)) paths.push(path)
+    }
+  }
+
+  /** The files that may define a name. */
+  defining(language: LanguageId, name: string): Module[] {
+    return (this.#defined.get(`${language} ${name}`) ?? []).flatMap((path) => this.module(path) ?? [])
+  }
+
+  module(path: string): Module | undefined {
+    if (this.#modules.has(path)) return this.#modules.get(path)
+    const source = this.#files.has(path) ? this.read(path) : undefined
+    const code = source === undefined ? undefined : readCode(path, source)
+    const module = code && moduleOf(path, code.language, code)
+    this.#modules.set(path, module)
+    return module
+  }
+
+  /** The lines of a file. */
+  excerpt(path: string, line: number, lastLine: number): string {
+    return (this.read(path) ?? '')
+      .split('\n')
+      .slice(line - 1, lastLine)
+      .join('\n')
+  }
+}
+
+/** Functions and types are there before anything runs. */
+function define(module: Module): void {
+  for (const one of module.code.body) {
+    if (one.is === 'function') {
+      const { code } = one
+      if (code.receiver && module.language !== 'python') {
+        module.methods.set(`${code.receiver.type}.${code.name}`, code)
+      } else module.scope.names.set(code.name, { is: 'function', code, scope: module.scope })
+    } else if (one.is === 'type') {
+      const { code } = one
+      const type = { is: 'type' as const, code, module, statics: new Map() }
+      module.types.set(code.name, type)
+      if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
+    }
+  }
+}
+
+function moduleOf(path: string, language: LanguageId, code: SourceCode, parent?: Module): Module {
+  const module: Module = {
+    path,
+    language,
+    code,
+    scope: undefined!,
+    types: new Map(),
+    methods: new Map(),
+    state: 'fresh',
+    later: new Map(),
+    inner: new Map(),
+    ...(parent && { parent }),
+  }
+  module.scope = new Scope(module)
+  define(module)
+  for (const { name, code: inner } of code.modules ?? []) {
+    module.inner.set(name, moduleOf(path, language, inner, module))
+  }
+  return module
+}

@@ -1,0 +1,247 @@
+import type { JsonObject } from '../../../base/record'
+import type { FunctionCode, SourceCode, Type, TypeCode } from '../code'
+import type { LanguageId } from '../languages/languages'
+
+/** A source file as a part of its program. */
+export interface Module {
+  path: string
+  language: LanguageId
+  code: SourceCode
+  /** Its own names; those of its neighbours and imports are looked up from here. */
+  scope: Scope
+  /** A type may be called like a value. */
+  types: Map<string, Located<'type'>>
+  /** Methods that stand outside of their types, as `Type.method`. */
+  methods: Map<string, FunctionCode>
+  /** Files run once, and some import each other while they do. */
+  state: 'fresh' | 'running' | 'done'
+  /** What it gives to whoever loads it, in languages whose files give something. */
+  result?: Value
+  /** Values that are computed when somebody asks for them. */
+  later: Map<string, () => Value>
+  /** Modules inside of it, of which only Rust has any. */
+  inner: Map<string, Module>
+  parent?: Module
+}
+
+/** A type, and the file in which it is written: its names mean what they mean there. */
+export interface Typed {
+  type: Type
+  module: Module
+  /** What the names of generic parameters stand for. */
+  bound?: ReadonlyMap<string, Typed>
+}
+
+/** What a query, a path and headers bring, unless the code makes something else of it. */
+export const texts: JsonObject = { type: 'string' }
+
+/**
+ * Something that a request brings: its query, a parameter, its body or a part of that. What the code does with it
+ * tells what it is.
+ */
+export class Input {
+  readonly members = new Map<string, Input>()
+  item: Input | undefined
+  /** What the code takes it for. */
+  schema: JsonObject | undefined
+  typed: Typed | undefined
+  required: boolean | undefined
+  /** Handed on as a whole to where we can't follow. */
+  isPassedOn = false
+
+  /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
+  constructor(public usual?: JsonObject) {}
+
+  get(name: string): Input {
+    let member = this.members.get(name)
+    if (!member) {
+      member = new Input()
+      if (this.usual) member.schema = this.usual
+      this.members.set(name, member)
+    }
+    return member
+  }
+
+  get any(): Input {
+    this.item ??= new Input()
+    return this.item
+  }
+
+  /** The code turns it into something else than the text that it arrives as. */
+  becomes(schema: JsonObject): void {
+    if (!this.schema || this.schema.type === 'string') {
+      const { type: _, ...limits } = this.schema ?? {}
+      this.schema = { ...schema, ...limits }
+    }
+  }
+
+  /** Whether the code has said more of it than where it comes from. */
+  get isSaid(): boolean {
+    return this.schema !== undefined && this.schema !== texts
+  }
+
+  get isUsed(): boolean {
+    return this.members.size > 0 || Boolean(this.schema ?? this.typed ?? this.item) || this.isPassedOn
+  }
+}
+
+/** What we know of a value without running the program. */
+export type Value =
+  /** Parts that only the running program knows stand in it as holes. */
+  | { is: 'text'; text: string; isSure?: true }
+  | { is: 'constant'; value: number | boolean | null }
+  /** `each` is what any other member holds; an open one may have members that we don't know. */
+  | {
+      is: 'object'
+      members: Map<string, Value>
+      each?: Value
+      open?: boolean
+      type?: Typed
+      /** It has the members of these, too. */
+      like?: Value[]
+    }
+  /** The items of an open list stand for any number of their kind. */
+  | { is: 'list'; items: Value[]; open?: boolean }
+  | { is: 'function'; code: FunctionCode; scope: Scope; self?: Value }
+  | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
+  /** Of an enumeration it may be known which. */
+  | { is: 'instance'; typed: Typed; variant?: string }
+  /** All that is known of it is its schema. */
+  | { is: 'shaped'; schema: JsonObject }
+  /** It came with a request. */
+  | { is: 'input'; input: Input }
+  | { is: 'module'; modules: readonly Module[] }
+  | Outside
+  | { is: 'either'; of: Value[] }
+  | { is: 'unknown' }
+
+/** Something of a package that is no part of the project, by its name: `express.Router`. */
+export interface Outside {
+  is: 'outside'
+  path: string
+  /** What it was called on. */
+  self?: Value
+  /** What a framework or a library remembers of it. */
+  data?: unknown
+  types?: readonly Typed[]
+}
+
+export type Located<Kind extends Value['is']> = Extract<Value, { is: Kind }>
+
+export const unknown: Value = { is: 'unknown' }
+export const text = (value: string): Value => ({ is: 'text', text: value })
+/** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
+export const sure = (value: string): Value => ({ is: 'text', text: value, isSure: true })
+export const constant = (value: number | boolean | null): Value => ({ is: 'constant', value })
+export const shaped = (schema: JsonObject): Value => ({ is: 'shaped', schema })
+export const outside = (path: string, rest: Partial<Outside> = {}): Outside => ({
+  is: 'outside',
+  path,
+  ...rest,
+})
+export const list = (items: Value[], open?: boolean): Value => ({ is: 'list', items, ...(open && { open }) })
+export const object = (members: Iterable<readonly [string, Value]>): Located<'object'> => ({
+  is: 'object',
+  members: new Map(members),
+})
+
+/** Whether it tells more than that there is something. */
+export const isKnown = (value: Value | undefined): value is Value =>
+  value !== undefined &&
+  value.is !== 'unknown' &&
+  !(value.is === 'outside' && !value.data && value.path.includes('()'))
+
+/** One of these values; what is not known says nothing beside others. */
+export function eitherOf(values: readonly (Value | undefined)[]): Value {
+  const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
+  const known = flat.filter(isKnown)
+  const telling = known.filter((value) => !(value.is === 'constant' && value.value === null))
+  const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
+  const [first = unknown, ...rest] = [...new Set(best)]
+  return rest.length === 0 ? first : { is: 'either', of: [first, ...rest] }
+}
+
+export const oneOf = (value: Value | undefined): Value =>
+  value?.is === 'either' ? (value.of[0] ?? unknown) : (value ?? unknown)
+
+export const allOf = (value: Value | undefined): Value[] =>
+  value?.is === 'either' ? value.of : value ? [value] : []
+
+const [holeStart, holeEnd] = ['\u0001', '\u0002']
+
+/** Stands in a text for what only the running program knows. */
+export const hole = (name: string): string => `${holeStart}${name}${holeEnd}`
+export const holes = /\u0001([^\u0002]*)\u0002/g
+export const hasHole = (value: string): boolean => value.includes(holeStart)
+
+/** The text that a value surely is. */
+export function textOf(value: Value | undefined): string | undefined {
+  // `process.env.BASE ?? '/api'` is '/api' unless somebody sets it.
+  for (const one of allOf(value)) {
+    if (one.is === 'text') return one.text
+    if (one.is === 'constant' && typeof one.value === 'number') return String(one.value)
+  }
+  return undefined
+}
+
+/** A text that is part of a path: a hole when only the running program knows it. */
+export function pathIn(value: Value | undefined): string {
+  const said = textOf(value)
+  if (said !== undefined || value === undefined) return said ?? ''
+  const one = oneOf(value)
+  return hole(one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : 'path')
+}
+
+/** The text without doubt: one with holes is none. */
+export function plainTextOf(value: Value | undefined): string | undefined {
+  const found = textOf(value)
+  return found !== undefined && !hasHole(found) ? found : undefined
+}
+
+export const membersOf = (value: Value | undefined): ReadonlyMap<string, Value> => {
+  const one = oneOf(value)
+  return one.is === 'object' ? one.members : new Map()
+}
+
+export const itemsOf = (value: Value | undefined): Value[] => {
+  const one = oneOf(value)
+  return one.is === 'list' ? one.items : []
+}
+
+export const isTrue = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  return one.is === 'constant' && one.value === true
+}
+
+/** Names and their values, within those around them. */
+export class Scope {
+  readonly names = new Map<string, Value>()
+
+  constructor(
+    readonly module: Module,
+    readonly parent?: Scope,
+    /** What `this` is. */
+    readonly self?: Value,
+  ) {}
+
+  find(name: string): Value | undefined {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      const found = scope.names.get(name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** Where it was declared, or here. */
+  set(name: string, value: Value): void {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
+      if (scope.names.has(name)) return void scope.names.set(name, value)
+    }
+    this.names.set(name, value)
+  }
+
+  get object(): Value | undefined {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) return scope.self
+    return undefined
+  }
+}

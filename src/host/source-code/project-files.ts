@@ -1,0 +1,70 @@
+import { lstat, readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import ignore, { type Ignore } from 'ignore'
+
+/** Made by tools or by others: nothing in them is the project's own source. */
+const foreign = new Set([
+  'node_modules',
+  'bower_components',
+  'vendor',
+  'dist',
+  'build',
+  'out',
+  'target',
+  'bin',
+  'obj',
+  'coverage',
+  'venv',
+  'site-packages',
+  '__pycache__',
+])
+
+/** No person writes a source file of that size. */
+export const largestFile = 1_500_000
+
+export interface ProjectFiles {
+  /** Relative to the root, with slashes, in the order of their names. */
+  paths: string[]
+  /** Left out for their size. */
+  tooLarge: string[]
+}
+
+/**
+ * The files of a project that `wanted` takes, without what its `.gitignore` files leave out. Links are not followed:
+ * what they lead to stands elsewhere in the project, or outside of it.
+ */
+export async function projectFiles(
+  root: string,
+  wanted: (path: string) => boolean,
+  most = 50_000,
+): Promise<ProjectFiles> {
+  const found: ProjectFiles = { paths: [], tooLarge: [] }
+  const visit = async (folder: string, rules: { at: string; ignore: Ignore }[]): Promise<void> => {
+    // A folder without the right to read it says nothing about its neighbours; the root has to be readable.
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch((error) => {
+      if (folder) return []
+      throw error
+    })
+    if (entries.some(({ name }) => name === 'pyvenv.cfg')) return
+    const own = entries.find((entry) => entry.name === '.gitignore' && entry.isFile())
+    const all = own
+      ? [...rules, { at: folder, ignore: ignore().add(await readFile(join(root, folder, own.name), 'utf8')) }]
+      : rules
+    const ignored = (path: string) => all.some(({ at, ignore }) => ignore.ignores(path.slice(at.length)))
+    entries.sort((a, b) => (a.name < b.name ? -1 : 1))
+    for (const entry of entries) {
+      if (found.paths.length >= most) return
+      const path = `${folder}${entry.name}`
+      if (entry.isDirectory()) {
+        const skip = entry.name.startsWith('.') || foreign.has(entry.name)
+        if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, all)
+      } else if (entry.isFile() && wanted(path) && !ignored(path)) {
+        const { size } = await lstat(join(root, path))
+        if (size > largestFile) found.tooLarge.push(path)
+        else found.paths.push(path)
+      }
+    }
+  }
+  await visit('', [])
+  return found
+}

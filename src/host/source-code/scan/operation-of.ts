@@ -1,0 +1,208 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { GapCode } from '../../../codescan/model/gaps'
+import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../../codescan/model/records'
+import type { Parameter } from '../../../openapi/document'
+import type { PathForm } from '../frameworks/path-styles'
+import type { FoundRoute } from '../frameworks/routes'
+import { codeOf } from '../frameworks/script-handlers'
+import { phraseOf } from '../frameworks/status'
+import type { Contract, Reply } from '../program/contract'
+import type { Input } from '../program/values'
+import { anyOf, isEmpty, type Schemas } from '../types/schemas'
+
+/** Every request has these; they say nothing of one operation. */
+const usualHeaders =
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|x-forwarded-.*|x-real-ip)$/i
+
+/** What the code says of one operation, and which parts of it the code does not say. */
+export function operationOf(
+  { route, tags }: FoundRoute,
+  { path, types }: PathForm,
+  contract: Contract,
+  schemas: Schemas,
+): ScanOperation {
+  const gaps = new Set<GapCode>(contract.gaps)
+  const note = (gap: GapCode, isOpen: boolean) => {
+    if (isOpen) gaps.add(gap)
+  }
+  const code = codeOf(route.handlers)?.code
+  const parameters = [
+    ...pathParameters(path, types, contract, schemas, note),
+    ...inputParameters('query', contract.query, schemas, note),
+    ...inputParameters('header', contract.header, schemas, note),
+    ...inputParameters('cookie', contract.cookie, schemas, note),
+  ]
+  const requestBody = bodyOf(contract, schemas, note)
+  const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
+  note('body-unknown', isChange && !requestBody && !contract.isFollowed)
+  const responses = responsesOf(contract, schemas, note)
+  const isDynamic = /\{[^}]*\?\}/.test(path)
+  const name = contract.operationId ?? nameIn(code?.name)
+  const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
+  const allTags = contract.tags.length > 0 ? contract.tags : tags
+  const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
+  return {
+    method: contract.method,
+    path,
+    ...(name && { operationId: name }),
+    ...(summary && { summary }),
+    ...(contract.description && contract.description !== summary && { description: contract.description }),
+    tags: allTags.length > 0 ? allTags : [tagOf(path)],
+    ...(contract.deprecated && { deprecated: true }),
+    parameters,
+    ...(requestBody && { requestBody }),
+    responses,
+    ...(security.length > 0 && { security }),
+    gaps: [...gaps].sort(),
+    confidence: confidenceOf(gaps, isDynamic || !contract.isFollowed),
+  }
+}
+
+const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence => {
+  if (gaps.has('path-dynamic')) return 'low'
+  if (gaps.size === 0) return 'high'
+  return isUnsure ? 'low' : 'medium'
+}
+
+type Note = (gap: GapCode, isOpen: boolean) => void
+
+function pathParameters(
+  path: string,
+  types: PathForm['types'],
+  contract: Contract,
+  schemas: Schemas,
+  note: Note,
+): Parameter[] {
+  const typed = contract.path.typed && schemas.resolved(schemas.ofType(contract.path.typed))
+  return [...path.matchAll(/\{([^}]+)\}/g)].map(([, name]) => {
+    const input = contract.path.members.get(name!)
+    const said = recordOf(typed?.properties)[name!]
+    const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
+    const schema = isEmpty(own) ? (types[name!] ?? own) : own
+    note('path-param-untyped', isEmpty(schema))
+    return { name: name!, in: 'path', required: true, schema }
+  })
+}
+
+function inputParameters(
+  place: 'query' | 'header' | 'cookie',
+  input: Input,
+  schemas: Schemas,
+  note: Note,
+): Parameter[] {
+  const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
+  const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
+    if (place === 'header' && usualHeaders.test(name)) return []
+    const schema = schemas.ofInput(one)
+    return [withDescription({ name, in: place, required: one.required === true, schema })]
+  })
+  if (input.typed) {
+    const schema = schemas.resolved(schemas.ofType(input.typed))
+    const required = new Set(listOf(schema.required))
+    const properties = Object.entries(recordOf(schema.properties))
+    if (properties.length === 0) note(gap, true)
+    for (const [name, property] of properties) {
+      if (parameters.some((one) => one.name === name)) continue
+      parameters.push(
+        withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
+      )
+    }
+  } else note(gap, input.isPassedOn && place !== 'cookie')
+  return parameters
+}
+
+/** What is said of a parameter stands beside its schema. */
+function withDescription({ schema, ...parameter }: Parameter): Parameter {
+  const { description, ...rest } = recordOf(schema)
+  // Nobody can send nothing there; who has nothing to say leaves it out.
+  const type = Array.isArray(rest.type) ? rest.type.find((one) => one !== 'null') : rest.type
+  return {
+    ...parameter,
+    ...(typeof description === 'string' && { description }),
+    schema: { ...rest, ...(type !== undefined && { type }) },
+  }
+}
+
+function bodyOf(contract: Contract, schemas: Schemas, note: Note): ScanOperation['requestBody'] {
+  if (contract.bodyTypes.size === 0) return undefined
+  const schema = schemas.ofInput(contract.body)
+  note('body-schema-unknown', holdsUnknown(schema, schemas))
+  const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
+  return { required: contract.bodyRequired ?? true, content }
+}
+
+function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResponse[] {
+  const byStatus = new Map<string, Reply[]>()
+  for (const reply of contract.replies)
+    byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
+  note('response-unknown', byStatus.size === 0)
+  if (byStatus.size === 0)
+    return [{ statusCode: 'default', description: 'The code does not say what it answers.' }]
+  return [...byStatus]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .map(([statusCode, replies]) => {
+      const content = contentOf(replies, schemas, note)
+      const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
+      return { statusCode, description, ...(content.length > 0 && { content }) }
+    })
+}
+
+function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): ScanMedia[] {
+  const byType = new Map<string, JsonObject[]>()
+  for (const reply of replies) {
+    if (!reply.mediaType) continue
+    const schema = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+    byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
+  }
+  return [...byType].map(([mediaType, all]) => {
+    const schema = anyOf(all)
+    const isStream = mediaType === 'text/event-stream'
+    const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
+    note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
+    return isStream ? { mediaType, itemSchema: schema } : { mediaType, schema }
+  })
+}
+
+/** Whether anything in a schema is left open, also in what it refers to. */
+export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<unknown>()): boolean {
+  if (!isRecord(schema) || seen.has(schema)) return false
+  seen.add(schema)
+  if (typeof schema.$ref === 'string') return holdsUnknown(schemas.resolved(schema), schemas, seen)
+  if (isEmpty(schema) || schema['x-discovery-incomplete']) return true
+  const parts = [
+    ...Object.values(recordOf(schema.properties)),
+    ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
+    ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
+    ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
+  ]
+  return parts.some((part) => holdsUnknown(part, schemas, seen))
+}
+
+/** What a comment says first. */
+export const firstSentence = (doc: string | undefined) =>
+  doc
+    ?.split(/\n\s*\n|(?<=\.)\s/)[0]
+    ?.replace(/\s+/g, ' ')
+    .trim()
+
+/** Names that every handler could have say nothing. */
+const nameIn = (name: string | undefined) =>
+  name &&
+  !/^(?:default|handler|handle|index|constructor|__invoke|invoke|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/.test(
+    name,
+  )
+    ? name
+    : undefined
+
+function sentenceOf(name: string): string {
+  const words = name.match(/[A-Z]+(?![a-z])|[A-Z]?[a-z]+|\d+/g)?.map((word) => word.toLowerCase()) ?? [name]
+  const [first = '', ...rest] = words
+  return [first.charAt(0).toUpperCase() + first.slice(1), ...rest].join(' ')
+}
+
+/** What an operation is about: the first word of its path that is not the same for all. */
+const tagOf = (path: string): string =>
+  path
+    .split('/')
+    .find((part) => part && !part.startsWith('{') && !/^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part)) ??
+  'default'

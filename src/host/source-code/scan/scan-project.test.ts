@@ -1,0 +1,89 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { load } from 'js-yaml'
+import { expect, test } from 'vitest'
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { buildDocument } from '../../../codescan/model/build-document'
+import { listOperations } from '../../../openapi/path-item'
+import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
+import { scanProject } from './scan-project'
+
+const fixtures = join(import.meta.dirname, 'fixtures')
+
+/** The files of a project as they stand in a fixture, and the document that somebody wrote of them by hand. */
+function unpack(name: string): { root: string; wanted: JsonObject } {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  let wanted: JsonObject = {}
+  const text = readFileSync(join(fixtures, name), 'utf8')
+  for (const [, path, content] of text.matchAll(/^```\w+ (\S[^\n]*)\n(.*?)^```$/gms)) {
+    if (path === 'document') wanted = load(content!) as JsonObject
+    else {
+      mkdirSync(dirname(join(root, path!)), { recursive: true })
+      writeFileSync(join(root, path!), content!)
+    }
+  }
+  return { root, wanted }
+}
+
+/** What every document says in its own words is left out, as well as what is usual. */
+function plain(operation: JsonObject, wanted: unknown): JsonObject {
+  const { operationId: _, tags: __, summary, responses, ...rest } = operation
+  const answers = Object.entries(recordOf(responses)).map(([status, response]) => {
+    const { description: ___, ...answer } = recordOf(response)
+    return [status, answer]
+  })
+  return {
+    ...rest,
+    ...(isRecord(wanted) && 'summary' in wanted && { summary }),
+    responses: Object.fromEntries(answers),
+  }
+}
+
+const withoutUsual = (value: unknown): unknown => {
+  if (Array.isArray(value)) return value.map(withoutUsual)
+  if (!isRecord(value)) return value
+  if (Array.isArray(value.parameters)) {
+    const inOrder = [...value.parameters].sort((one, other) =>
+      one.in + one.name < other.in + other.name ? -1 : 1,
+    )
+    return {
+      ...(withoutUsual({ ...value, parameters: undefined }) as JsonObject),
+      parameters: inOrder.map(withoutUsual),
+    }
+  }
+  const entries = Object.entries(value).filter(
+    ([name, one]) => !(name === 'required' && one === false) && name !== 'default',
+  )
+  return Object.fromEntries(
+    entries.map(([name, one]) => [
+      name,
+      name === 'required' && Array.isArray(one) ? [...one].sort() : withoutUsual(one),
+    ]),
+  )
+}
+
+test.each(readdirSync(fixtures))('the document of %s is the one that a person wrote', async (name) => {
+  const { root, wanted } = unpack(name)
+  const { project } = await scanProject(root, () => {})
+  const document = buildDocument(project)
+  expect((await validateOpenApiDocument(document)).errors).toEqual([])
+  const found: JsonObject = {}
+  for (const [path, item] of Object.entries(document.paths ?? {})) {
+    for (const [method, operation] of listOperations(item)) {
+      const same = recordOf(recordOf(wanted.paths)[path])[method]
+      found[path] = { ...recordOf(found[path]), [method]: withoutUsual(plain(operation, same)) }
+    }
+  }
+  expect(found).toEqual(withoutUsual(wanted.paths))
+  expect(withoutUsual(document.components?.schemas ?? {})).toEqual(
+    withoutUsual(recordOf(wanted.components).schemas ?? {}),
+  )
+  const gaps = project.operations.filter((one) => one.gaps.length > 0)
+  expect(Object.fromEntries(gaps.map((one) => [`${one.method} ${one.path}`, one.gaps]))).toEqual(
+    wanted.gaps ?? {},
+  )
+  expect(project.unresolved.map(({ reason, origin }) => `${reason} ${origin?.file}:${origin?.line}`)).toEqual(
+    wanted.unresolved ?? [],
+  )
+})

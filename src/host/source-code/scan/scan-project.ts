@@ -1,0 +1,270 @@
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { type JsonObject, recordOf } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
+import type { ScanOperation, ScanProject, UnresolvedFinding } from '../../../codescan/model/records'
+import { formatOperationRef } from '../../../openapi/operation-ref'
+import type { Framework } from '../frameworks/framework'
+import { frameworks } from '../frameworks/frameworks'
+import type { PathForm } from '../frameworks/path-styles'
+import { type FoundRoute, Routers } from '../frameworks/routes'
+import { codeOf } from '../frameworks/script-handlers'
+import { type LanguageId, languageOf } from '../languages/languages'
+import { docText } from '../languages/reading'
+import { libraries } from '../libraries/libraries'
+import { builtins } from '../program/builtins'
+import { Contract } from '../program/contract'
+import { Program } from '../program/program'
+import { Tracer } from '../program/tracer'
+import { hasHole, holes } from '../program/values'
+import { projectFiles } from '../project-files'
+import { prepareFor } from '../read-source'
+import { isEmpty, Schemas } from '../types/schemas'
+import { firstSentence, operationOf } from './operation-of'
+
+export interface ScanFindings {
+  project: ScanProject
+  filesScanned: number
+  frameworks: string[]
+  /** The code that answers each operation, by its reference. */
+  sources: Record<string, string>
+}
+
+export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
+
+const settings =
+  /(?:^|\/)(?:package\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|application\.(?:properties|ya?ml)|config\/routes(?:\/[\w.-]+)?\.ya?ml|settings\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
+
+/** Code that tries the program out: its servers are none of the project's. */
+const tests =
+  /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
+
+/** A handler that takes more steps than this says nothing new. */
+const handlerSteps = 60_000
+
+export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
+  report('analyze')
+  const { paths } = await projectFiles(
+    root,
+    (path) => settings.test(path) || (languageOf(path) !== undefined && !tests.test(path)),
+  )
+  const sources = paths.filter((path) => !settings.test(path))
+  const read = (path: string) => {
+    try {
+      return readFileSync(join(root, path), 'utf8')
+    } catch {
+      return undefined // gone since the folder was listed
+    }
+  }
+  const program = new Program(sources, read)
+  for (const path of paths) if (settings.test(path)) program.settings.set(path, read(path) ?? '')
+  const users = new Map<Framework, string[]>()
+  for (const path of sources) {
+    const text = read(path) ?? ''
+    program.index(path, text)
+    const language = languageOf(path)!.id
+    for (const framework of frameworks) {
+      if (framework.language !== language || !framework.uses.test(text)) continue
+      users.set(framework, [...(users.get(framework) ?? []), path])
+    }
+  }
+  await prepareFor(sources)
+  report('extract')
+  const found = new Findings(program, report)
+  for (const language of new Set([...users.keys()].map((one) => one.language))) {
+    found.add(language, new Map([...users].filter(([framework]) => framework.language === language)))
+  }
+  return found.result(titleOf(program, root), sources.length)
+}
+
+class Findings {
+  readonly #operations = new Map<string, ScanOperation>()
+  readonly #unresolved: UnresolvedFinding[] = []
+  readonly #components: ScanProject['components'] = []
+  readonly #signIns: JsonObject = {}
+  readonly #sources: Record<string, string> = {}
+  readonly #frameworks = new Set<string>()
+  #fresh: { method: string; path: string }[] = []
+
+  constructor(
+    private readonly program: Program,
+    private readonly report: ReportScan,
+  ) {}
+
+  add(language: LanguageId, users: ReadonlyMap<Framework, readonly string[]>): void {
+    const tracer = new Tracer(this.program, [builtins, ...(libraries[language] ?? []), ...users.keys()])
+    const schemas = new Schemas(tracer)
+    tracer.found.set('schemas', schemas)
+    const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
+    for (const module of modules) tracer.limited(2_000_000, () => tracer.start(module))
+    for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module))
+    for (const [framework, paths] of users) {
+      for (const path of paths) {
+        const module = this.program.module(path)
+        if (module) framework.read?.(tracer, module)
+      }
+    }
+    const routers = Routers.of(tracer)
+    for (const found of routers.routes()) this.#route(found, tracer, schemas)
+    this.#tell()
+    for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
+    for (const framework of users.keys()) this.#frameworks.add(framework.id)
+  }
+
+  #route(found: FoundRoute, tracer: Tracer, schemas: Schemas): void {
+    const { route, style } = found
+    const origin = { file: route.module.path, line: route.line }
+    const isDynamic = hasHole(found.path)
+    if (isDynamic) {
+      const source = this.program.excerpt(route.module.path, route.line, route.line).trim()
+      const message = `The address of this ${route.method} route depends on values that only the running program knows.`
+      this.#unresolved.push({ reason: 'dynamic-path', origin, message, source })
+      if (!/[\w-]/.test(found.path.replace(holes, ''))) return
+    }
+    const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
+    const trimmed = style.isStrict ? path : path.replace(/(?<=.)\/+$/, '')
+    for (const form of style.forms(trimmed || '/')) {
+      const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
+      for (const contract of contractsOf(found, form, tracer)) {
+        if (isDynamic) contract.gaps.add('path-dynamic')
+        const operation = operationOf(found, known, contract, schemas)
+        this.#operation({ ...operation, origin: this.#origin(found) ?? origin }, found)
+        for (const [name, { scheme }] of contract.security) this.#signIns[name] = scheme
+      }
+    }
+  }
+
+  /** Where the handler is defined. */
+  #origin({ route }: FoundRoute) {
+    const handler = codeOf(route.handlers)
+    return handler && { file: handler.scope.module.path, line: handler.code.line }
+  }
+
+  #operation(operation: ScanOperation, { route }: FoundRoute): void {
+    const { method, path } = operation
+    const reference = formatOperationRef(method, path)
+    if (this.#operations.has(reference)) return
+    this.#operations.set(reference, operation)
+    this.#fresh.push({ method, path })
+    if (this.#fresh.length >= 25) this.#tell()
+    const handler = codeOf(route.handlers)
+    if (handler) {
+      const { line, lastLine } = handler.code
+      this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
+    }
+  }
+
+  #tell(): void {
+    if (this.#fresh.length > 0) this.report('routes-discovered', JSON.stringify({ routes: this.#fresh }))
+    this.#fresh = []
+  }
+
+  result(title: string | undefined, filesScanned: number): ScanFindings {
+    const operations = [...this.#operations.values()]
+    nameOnce(operations)
+    shareVariables(operations)
+    return {
+      project: {
+        title: title ?? 'Scanned API',
+        operations,
+        components: inUse(this.#components, operations),
+        unresolved: this.#unresolved,
+        ...(Object.keys(this.#signIns).length > 0 && { securitySchemes: this.#signIns }),
+      },
+      filesScanned,
+      frameworks: [...this.#frameworks],
+      sources: this.#sources,
+    }
+  }
+}
+
+/** A comment that documents what follows it may stand above the line that adds a route. */
+function summaryAbove(program: Program, { module, line }: FoundRoute['route']): string | undefined {
+  const above = program.excerpt(module.path, Math.max(1, line - 30), line - 1)
+  const comment = /\/\*\*(?:(?!\*\/)[\s\S])*\*\/\s*$/.exec(above)?.[0]
+  return comment && firstSentence(docText(comment.trimEnd()))
+}
+
+/** What a route's code says; one that takes any method may answer each in its own way. */
+function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer: Tracer): Contract[] {
+  const follow = (method: string) => {
+    const contract = new Contract(method)
+    for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
+    contract.summary = summaryAbove(tracer.program, route)
+    tracer.contract = contract
+    tracer.thrown = []
+    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, guards }))
+    return contract
+  }
+  if (route.method !== '*') return [follow(route.method)]
+  const first = follow('GET')
+  // Who never asks for the method means the one that fits: nobody sends a body to read something.
+  if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
+  return [first, ...['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)].filter(({ replies }) =>
+    replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
+  )
+}
+
+/** What one method makes of a variable of its path holds for the others. */
+function shareVariables(operations: readonly ScanOperation[]): void {
+  const known = new Map<string, unknown>()
+  const keyOf = (path: string, name: unknown) => `${path.slice(0, path.indexOf(`{${name}}`))} ${name}`
+  const variables = operations.flatMap((operation) =>
+    operation.parameters.flatMap((parameter) => (parameter.in === 'path' ? [{ operation, parameter }] : [])),
+  )
+  for (const { operation, parameter } of variables) {
+    const key = keyOf(operation.path, parameter.name)
+    if (!isEmpty(parameter.schema) && !known.has(key)) known.set(key, parameter.schema)
+  }
+  for (const { operation, parameter } of variables) {
+    const schema = known.get(keyOf(operation.path, parameter.name))
+    if (isEmpty(parameter.schema) && schema) parameter.schema = schema as JsonObject
+  }
+  for (const operation of operations) {
+    const isOpen = operation.parameters.some((one) => one.in === 'path' && isEmpty(one.schema))
+    if (isOpen || !operation.gaps.includes('path-param-untyped')) continue
+    operation.gaps = operation.gaps.filter((gap) => gap !== 'path-param-untyped')
+    if (operation.gaps.length === 0) operation.confidence = 'high'
+  }
+}
+
+/** Types that only led to parameters are no part of the document. */
+function inUse(
+  components: ScanProject['components'],
+  operations: readonly ScanOperation[],
+): ScanProject['components'] {
+  const byName = new Map(components.map((one) => [one.name, one]))
+  const used = new Set<string>()
+  const follow = (value: unknown): void => {
+    for (const [, name] of (JSON.stringify(value) ?? '').matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
+      if (used.has(name!)) continue
+      used.add(name!)
+      follow(byName.get(name!)?.schema)
+    }
+  }
+  for (const operation of operations) follow(operation)
+  return components.filter(({ name }) => used.has(name))
+}
+
+/** A document may use the name of an operation only once. */
+function nameOnce(operations: ScanOperation[]): void {
+  const names = new Map<string, number>()
+  for (const { operationId } of operations) {
+    if (operationId) names.set(operationId, (names.get(operationId) ?? 0) + 1)
+  }
+  for (const operation of operations) {
+    if (operation.operationId && names.get(operation.operationId)! > 1) delete operation.operationId
+  }
+}
+
+/** What the project calls itself. */
+function titleOf({ settings }: Program, root: string): string | undefined {
+  const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
+  const named = json('package.json') ?? json('composer.json')
+  if (typeof named === 'string' && named) return named
+  const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
+  const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
+  if (name) return name
+  const go = /^module\s+"?([^\s"]+)/m.exec(settings.get('go.mod') ?? '')?.[1]
+  return go?.split('/').at(-1) ?? (basename(root) || undefined)
+}

@@ -1,0 +1,17 @@
+import type { Outline } from './outline'
+
+/** What the program that reads source code can be asked for, and what it answers. */
+export interface SourceTasks {
+  /** The outlines of these files of a project; those that can't be read are left out. */
+  outlines: { ask: { root: string; paths: string[] }; answer: Record<string, Outline> }
+}
+
+export type SourceTask = keyof SourceTasks
+
+export interface ToReader<T extends SourceTask = SourceTask> {
+  task: T
+  ask: SourceTasks[T]['ask']
+}
+
+export type FromReader =
+  { progress: { phase: string; detail?: string } } | { answer: unknown } | { failure: string }

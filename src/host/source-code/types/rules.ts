@@ -1,0 +1,25 @@
+import type { JsonObject } from '../../../base/record'
+import type { Field, TypeCode } from '../code'
+
+/** How a language writes its values as JSON. */
+export interface TypeRules {
+  /** Its own types and those of well-known packages, by their names. */
+  basics: Record<string, JsonObject>
+  /** Generic types that hold others: a promise of a user is a user to whoever waits for it. */
+  holds: Record<string, Holding>
+  /** A field as a property of an object; undefined for one that stays inside. */
+  property(field: Field, owner: TypeCode): Property | undefined
+  /** What stands for a choice of an enumeration. */
+  choice(field: Field, owner: TypeCode): string | number | undefined
+}
+
+export type Holding = 'itself' | 'list' | 'map' | 'nullable'
+
+export interface Property {
+  name: string
+  required: boolean
+  /** What else is said of it: limits, a description, its format. */
+  schema?: JsonObject
+  /** Its members belong to the object around it. */
+  isFlat?: boolean
+}

@@ -1,0 +1,387 @@
+import { canonicalJson } from '../../../base/canonical-json'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import { uniqueName } from '../../../base/unique-name'
+import type { Field, Type, TypeCode } from '../code'
+import { basicSchema, heldBy } from '../program/holding'
+import type { Meaning } from '../program/meanings'
+import type { Tracing } from '../program/natives'
+import { Shape } from '../program/shape'
+import type { Input } from '../program/values'
+import { allOf, type Typed, type Value } from '../program/values'
+import { typeRules } from './type-rules'
+
+const componentPrefix = '#/components/schemas/'
+/** Types that hold each other without end, and no person wrote. */
+const deepest = 40
+
+/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
+export class Schemas {
+  readonly components = new Map<string, JsonObject>()
+  readonly #names = new Map<string, string>()
+
+  constructor(private readonly tracer: Tracing) {}
+
+  ofType(typed: Typed, depth = 0): JsonObject {
+    if (depth > deepest) return {}
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'defined') return this.#component(meaning, depth)
+    if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
+    const { type } = meaning
+    const part = (of: Type) => this.ofType({ ...meaning.typed, type: of }, depth + 1)
+    switch (type.is) {
+      case 'list':
+        return { type: 'array', items: part(type.of) }
+      case 'map':
+        return { type: 'object', additionalProperties: part(type.of) }
+      case 'object':
+        return this.#object(
+          { ...emptyOwner, fields: type.fields },
+          (one) => ({ ...meaning.typed, type: one }),
+          meaning.typed.module.language,
+          depth,
+        )
+      case 'nullable':
+        return orNull(part(type.of))
+      case 'either':
+        return choiceOf(type.of, part)
+      case 'all':
+        return joined(type.of.map((one) => this.resolved(part(one))))
+      case 'tuple':
+        return { type: 'array', prefixItems: type.of.map(part) }
+      case 'exactly':
+        return { const: type.value }
+      case 'of-value':
+        return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
+      case 'unknown':
+        return {}
+    }
+  }
+
+  #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
+    const { language } = typed.module
+    const held = heldBy(meaning, language)
+    const name = meaning.name.slice(meaning.name.lastIndexOf('.') + 1)
+    if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
+      return this.#cut(name, meaning.of[0], meaning.of[1], depth)
+    }
+    if (!held) {
+      const basic = basicSchema(meaning.name, language)
+      return basic ? { ...basic } : {}
+    }
+    const inner = this.ofType(held.of, depth + 1)
+    if (held.as === 'list') return { type: 'array', items: inner }
+    if (held.as === 'map') return { type: 'object', additionalProperties: inner }
+    return held.as === 'nullable' ? orNull(inner) : inner
+  }
+
+  /** `Omit<User, 'id'>` and its like. */
+  #cut(how: string, of: Typed, names: Typed | undefined, depth: number): JsonObject {
+    const schema = this.resolved(this.ofType(of, depth + 1))
+    if (how === 'Partial') {
+      const { required: _, ...rest } = schema
+      return rest
+    }
+    if (!isRecord(schema.properties) || !names) return schema
+    const said = this.ofType(names, depth + 1)
+    const listed = new Set([...listOf(said.enum), said.const])
+    const isKept = (name: string) => listed.has(name) === (how === 'Pick')
+    return withProperties(
+      schema,
+      Object.entries(schema.properties).filter(([name]) => isKept(name)),
+      listOf(schema.required).filter((name) => isKept(String(name))),
+    )
+  }
+
+  /** The schema itself where there is a reference to a component. */
+  resolved(schema: JsonObject): JsonObject {
+    const { $ref } = schema
+    return typeof $ref === 'string' ? (this.components.get($ref.slice(componentPrefix.length)) ?? {}) : schema
+  }
+
+  #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { code, module, bound } = meaning
+    const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
+    const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
+    const known = this.#names.get(key)
+    if (known) return { $ref: componentPrefix + known }
+    // `Page<User>` is PageUser.
+    const wanted = code.name + parts.map(nameOfSchema).join('')
+    const name = uniqueName(wanted.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
+    this.#names.set(key, name)
+    // There before its own fields are read: one of them may be of this type.
+    this.components.set(name, {})
+    const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    if (code.doc && !schema.description) schema.description = code.doc
+    if (Object.keys(schema).length === 0) {
+      this.components.delete(name)
+      this.#names.delete(key)
+      return {}
+    }
+    this.components.set(name, schema)
+    return { $ref: componentPrefix + name }
+  }
+
+  #enum({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { choice } = typeRules[module.language]
+    const plain = code.fields.map((field) => choice(field, code)).filter((one) => one !== undefined)
+    const held = code.fields.filter((field) => field.type && module.language === 'rust')
+    if (held.length === 0) {
+      const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
+      return plain.length > 0 ? { type, enum: plain } : {}
+    }
+    return {
+      oneOf: [
+        ...(plain.length > 0 ? [{ type: 'string', enum: plain }] : []),
+        ...held.map(({ name, type }) => ({
+          type: 'object',
+          properties: { [name]: this.ofType({ type: type!, module, bound }, depth + 1) },
+          required: [name],
+        })),
+      ],
+    }
+  }
+
+  #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { code, module, bound } = meaning
+    const derive = this.tracer.meanings
+      .bases(meaning)
+      .map((base) => this.tracer.meanings.of(base))
+      .map((base) => (base.is === 'foreign' ? this.tracer.derived(base.name) : undefined))
+      .find(Boolean)
+    if (derive) {
+      const fields = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
+      return derive({ is: 'type', code, module, statics: new Map() }, fields, this.tracer)
+    }
+    const inherited = this.tracer.meanings.bases(meaning).map((base) => {
+      const of = this.tracer.meanings.of(base)
+      // What a package's type adds is its own affair, unless we know it.
+      if (of.is === 'foreign') return basicSchema(of.name, module.language) ?? {}
+      return this.resolved(this.ofType(base, depth + 1))
+    })
+    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
+    const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
+    const parents = inherited.filter((one) => isRecord(one.properties))
+    if (parents.length > 0) return joined([...parents, own])
+    return hasFields || code.sort === 'class' ? own : {}
+  }
+
+  #object(
+    owner: TypeCode,
+    at: (type: Type) => Typed,
+    language: keyof typeof typeRules,
+    depth: number,
+  ): JsonObject {
+    const properties: JsonObject = {}
+    const required: string[] = []
+    const flat: JsonObject[] = []
+    for (const field of owner.fields) {
+      const property = typeRules[language].property(field, owner)
+      if (!property) continue
+      const typed = field.type && at(field.type)
+      const value = typed ? undefined : this.#valueOf(field, at)
+      const shape = Shape.in(value)
+      // A field of Python without a type is data only if it says so itself.
+      if (language === 'python' && !typed && !shape) continue
+      const said = typed ? this.ofType(typed, depth + 1) : this.ofValue(value, depth + 1)
+      if (property.isFlat) {
+        flat.push(this.resolved(said))
+        continue
+      }
+      properties[property.name] = limited(said, property.schema)
+      if (shape ? !shape.isOptional : property.required) required.push(property.name)
+    }
+    const own = { type: 'object', properties, ...(required.length > 0 && { required }) }
+    return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
+    const { module } = at({ is: 'unknown' })
+    return field.value && this.tracer.evaluate(field.value, module.scope)
+  }
+
+  ofValue(value: Value | undefined, depth = 0): JsonObject {
+    if (!value || depth > deepest) return {}
+    switch (value.is) {
+      case 'text':
+        return { type: 'string' }
+      case 'constant':
+        if (value.value === null) return { type: 'null' }
+        if (typeof value.value === 'boolean') return { type: 'boolean' }
+        return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
+      case 'shaped':
+        return { ...value.schema }
+      case 'instance':
+        return this.ofType(value.typed, depth + 1)
+      case 'type':
+        return this.#component(
+          { is: 'defined', code: value.code, module: value.module, bound: new Map() },
+          depth,
+        )
+      case 'list':
+        return { type: 'array', items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))) }
+      case 'input':
+        return this.ofInput(value.input, depth + 1)
+      case 'outside':
+        return this.#outside(value, depth)
+      case 'either':
+        return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
+      case 'object':
+        return this.#made(value, depth)
+      default:
+        return {}
+    }
+  }
+
+  #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
+    if (value.data instanceof Shape) return { ...value.data.schema }
+    if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
+    if (value.path.includes('()')) return {}
+    const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
+    for (const language of basics) {
+      const found = value.path.includes('.') ? typeRules[language].basics[value.path] : undefined
+      if (found) return { ...found }
+    }
+    return {}
+  }
+
+  #made(value: Extract<Value, { is: 'object' }>, depth: number): JsonObject {
+    const typed = value.type && this.ofType(value.type, depth + 1)
+    const said = typed && this.resolved(typed)
+    if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
+      // `Response{Data: user}`: what the type leaves open, this value fills.
+      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isEmpty(one))
+      const filled = open.flatMap(([name]) => {
+        const member = [...value.members].find(
+          ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
+        )
+        const schema = member && this.ofValue(member[1], depth + 1)
+        return schema && !isEmpty(schema) ? [[name, schema] as const] : []
+      })
+      if (filled.length === 0) return typed
+      return { ...said, properties: { ...recordOf(said.properties), ...Object.fromEntries(filled) } }
+    }
+    if (value.members.size === 0 && value.each) {
+      return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
+    }
+    const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    const isOpen = value.open || like.some((one) => !isRecord(one.properties))
+    const properties = Object.fromEntries(
+      [...value.members].flatMap(([name, member]) =>
+        member.is === 'function' ? [] : [[name, this.ofValue(member, depth + 1)]],
+      ),
+    )
+    const required = Object.keys(properties)
+    const own = {
+      type: 'object',
+      ...(required.length > 0 && { properties, required }),
+    }
+    const all = like.filter((one) => isRecord(one.properties))
+    return {
+      ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
+      ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
+    }
+  }
+
+  ofInput(input: Input, depth = 0): JsonObject {
+    if (depth > deepest) return {}
+    if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
+    if (input.members.size > 0) {
+      const members = [...input.members]
+      const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
+      const properties = Object.fromEntries(
+        members.map(([name, one]) => [name, this.ofInput(one, depth + 1)]),
+      )
+      return {
+        type: 'object',
+        properties,
+        ...(required.length > 0 && { required }),
+        ...(input.isPassedOn && { 'x-discovery-incomplete': ['properties'] }),
+      }
+    }
+    if (input.schema) return { ...input.schema }
+    return input.item ? { type: 'array', items: this.ofInput(input.item, depth + 1) } : {}
+  }
+}
+
+const emptyOwner: TypeCode = {
+  sort: 'interface',
+  name: '',
+  parameters: [],
+  bases: [],
+  fields: [],
+  methods: [],
+  inner: [],
+  marks: [],
+  line: 0,
+  lastLine: 0,
+}
+
+export const isEmpty = (schema: unknown): boolean =>
+  isRecord(schema) &&
+  Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
+
+const nameOfSchema = (schema: JsonObject): string => {
+  if (typeof schema.$ref === 'string') return schema.$ref.slice(componentPrefix.length)
+  if (schema.type === 'array') return `${nameOfSchema(recordOf(schema.items))}List`
+  const type = typeof schema.type === 'string' ? schema.type : 'Value'
+  return type.charAt(0).toUpperCase() + type.slice(1)
+}
+
+/** Limits that hold for texts say nothing of a reference; words always do. */
+function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
+  if (!more || Object.keys(more).length === 0) return schema
+  if (typeof schema.$ref === 'string') {
+    const words = Object.entries(more).filter(([name]) =>
+      /^(?:description|title|readOnly|writeOnly|default)$/.test(name),
+    )
+    return { ...schema, ...Object.fromEntries(words) }
+  }
+  const isNullable = Array.isArray(schema.type)
+  const { type, ...limits } = more
+  return { ...schema, ...(type !== undefined && !isNullable ? { type } : {}), ...limits }
+}
+
+export function orNull(schema: JsonObject): JsonObject {
+  if (isEmpty(schema) || (Array.isArray(schema.type) && schema.type.includes('null'))) return schema
+  if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
+  return { anyOf: [schema, { type: 'null' }] }
+}
+
+function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): JsonObject {
+  const exact = types.flatMap((type) => (type.is === 'exactly' ? [type.value] : []))
+  const rest = types.filter((type) => type.is !== 'exactly').map(part)
+  const kinds = [...new Set(exact.map((one) => typeof one))]
+  const choice: JsonObject[] =
+    exact.length > 0
+      ? [{ ...(kinds.length === 1 && { type: kinds[0] === 'string' ? 'string' : kinds[0] }), enum: exact }]
+      : []
+  return anyOf([...choice, ...rest])
+}
+
+/** One of several; the same schema counts once, and what is not known says nothing beside others. */
+export function anyOf(schemas: readonly JsonObject[]): JsonObject {
+  const different = new Map(schemas.filter((one) => !isEmpty(one)).map((one) => [canonicalJson(one), one]))
+  const all = [...different.values()]
+  if (all.length <= 1) return all[0] ?? {}
+  const rest = all.filter((one) => one.type !== 'null')
+  if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
+  return { anyOf: all }
+}
+
+function withProperties(
+  schema: JsonObject,
+  properties: [string, unknown][],
+  required: unknown[],
+): JsonObject {
+  const { properties: _, required: __, ...rest } = schema
+  return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
+}
+
+/** One object with the properties of all; what comes later wins. */
+function joined(schemas: readonly JsonObject[]): JsonObject {
+  const objects = schemas.filter((one) => isRecord(one.properties))
+  if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
+  const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))
+  const required = [...new Set(objects.flatMap((one) => listOf(one.required)))]
+  return withProperties({ type: 'object' }, [...new Map(properties)], required)
+}

@@ -1,0 +1,55 @@
+import { clippedValue } from '../../base/clipped'
+import { isRecord, isText, listOf, recordOf } from '../../base/record'
+import { formatOperationRef } from '../operation-ref'
+import { operationsOf, type PlacedOperation } from '../operations-of'
+import type { ApiInventory, InventoryEndpoint } from './api-inventory'
+import { detectOperationProtocol } from './declared-protocol'
+import { writeDigest } from './digest'
+
+const sorted = (texts: Iterable<string>): string[] => [...new Set(texts)].sort()
+
+export function buildApiInventory(document: unknown): ApiInventory | undefined {
+  if (!isRecord(document) || !isRecord(document.paths)) return undefined
+  const info = recordOf(document.info)
+  const components = recordOf(document.components)
+  const securitySchemes = Object.keys(recordOf(components.securitySchemes))
+  const openapi = clippedValue(document.openapi, 16)
+  const endpoints = operationsOf(document)
+    .filter(({ path }) => path.startsWith('/'))
+    .map((placed) => describe(placed, document.security))
+  const inventory = {
+    title: clippedValue(info.title, 80) ?? 'Untitled API',
+    version: clippedValue(info.version, 40) ?? '1.0.0',
+    ...(openapi && { openapi }),
+    endpointCount: endpoints.length,
+    schemaCount: Object.keys(recordOf(components.schemas)).length,
+    protocols: sorted(endpoints.map(({ protocol }) => protocol)),
+    hasSecurity: securitySchemes.length > 0,
+    securitySchemes,
+    tags: sorted(endpoints.flatMap(({ tags }) => tags)),
+    endpoints,
+  }
+  return { ...inventory, digest: writeDigest(inventory) }
+}
+
+function describe(
+  { method, path, operation, pathItems }: PlacedOperation,
+  documentSecurity: unknown,
+): InventoryEndpoint {
+  const operationId = clippedValue(operation.operationId, 80)
+  const summary = clippedValue(operation.summary, 120)
+  const security =
+    operation.security ?? pathItems.map((item) => item.security).find(Array.isArray) ?? documentSecurity
+  return {
+    id: formatOperationRef(method, path),
+    method: method.toUpperCase(),
+    path,
+    ...(operationId && { operationId }),
+    ...(summary && { summary }),
+    tags: listOf(operation.tags).filter(isText),
+    protocol: detectOperationProtocol(operation, ...pathItems),
+    hasParams: [operation, ...pathItems].some(({ parameters }) => listOf(parameters).length > 0),
+    hasRequestBody: isRecord(operation.requestBody),
+    secured: Array.isArray(security) && security.length > 0 && security.every(isRecord),
+  }
+}

@@ -1,0 +1,109 @@
+import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
+import { PROTOCOLS } from '../operation-protocol'
+import { letsIn } from './credentials'
+import { asReference, asRemoved } from './stand-in'
+import { publicProse, publicText, publicUrl } from './text'
+import { publicValue } from './value'
+
+// Documentation leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
+
+/** An address holds the values of its server's variables; the secret ones give way to their names. */
+export function withoutSecretVariables(url: string, servers: unknown[]): string {
+  const variables = servers.flatMap((server) =>
+    isRecord(server) && isRecord(server.variables) ? Object.entries(server.variables) : [],
+  )
+  return variables.reduce((shown, [name, variable]) => {
+    const value = isRecord(variable) && textOf(variable.default)
+    return value && letsIn(name, value) ? shown.replaceAll(value, asReference(name)) : shown
+  }, url)
+}
+
+const values = new Set(['example', 'default', 'const', 'value'])
+
+/** The author names what stands in these. So "default" is a response there, and no value. */
+const maps = new Set(
+  (
+    '$defs callbacks definitions headers links parameters pathItems patternProperties properties requestBodies ' +
+    'responses schemas securitySchemes variables'
+  ).split(' '),
+)
+const protocolKeys = new Set(PROTOCOLS.map((protocol) => `x-${protocol}`))
+
+/** One of the values to choose from tells nothing when it is a word. */
+const isWord = (value: unknown): boolean =>
+  typeof value === 'string' && /^[a-z]+(?:[ _-][a-z]+)*$/i.test(value)
+
+/**
+ * A document or a part of it. The examples in it go by the name of their parameter or property.
+ *
+ * @param copies what occurs in several places does so in the copy
+ */
+export function publicPart(part: unknown, name = '', copies: Copies = new Map()): unknown {
+  if (typeof part === 'string') {
+    return looksRandom(part) && isSecretValue(name, part) ? asRemoved(name, part) : publicProse(part)
+  }
+  return copiedOnce(part, name, copies, () => {
+    if (isRecord(part)) return publicRecord(part, name, copies)
+    if (!Array.isArray(part)) return part
+    // The texts of a list name fields, tags or scopes: they are no values of what is around them.
+    return part.map((item) => publicPart(item, typeof item === 'string' ? '' : name, copies))
+  })
+}
+
+type Copies = Map<unknown, unknown>
+
+function copiedOnce(source: unknown, name: string, copies: Copies, copy: () => unknown): unknown {
+  // By the name of a secret, the same object loses more than elsewhere.
+  if (typeof source !== 'object' || mayNameSecret(name)) return copy()
+  if (!copies.has(source)) copies.set(source, copy())
+  return copies.get(source)
+}
+
+/** Undefined for what is no parameter. A cookie is the key to a session, whatever it is called. */
+export function parameterName({ in: place, name }: { in?: unknown; name?: unknown }): string | undefined {
+  const text = place ? textOf(name) : undefined
+  return place === 'cookie' && text && !mayNameSecret(text) ? 'session key' : text
+}
+
+function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObject {
+  const own = parameterName(part) ?? around
+  const choices = Array.isArray(part.enum) ? part.enum.filter(isWord) : []
+  const open = (value: unknown) =>
+    choices.includes(value) ? value : copiedOnce(value, own, copies, () => publicValue(value, own))
+  return mapMembers(part, (member, key) => {
+    if (values.has(key)) return open(member)
+    if (Array.isArray(member) && (key === 'enum' || key === 'examples')) {
+      return [...new Set(member.map(open))]
+    }
+    if (isRecord(member)) {
+      if (protocolKeys.has(key)) return publicSettings(member)
+      if (maps.has(key)) return mapMembers(member, (each, name) => publicPart(each, name, copies))
+      if (key === 'examples') return mapMembers(member, (each) => publicPart(each, own, copies))
+    }
+    if (typeof member !== 'string') return publicPart(member, own, copies)
+    return key === 'url' ? publicText(publicUrl(member)) : publicPart(member, key)
+  })
+}
+
+/** An "x-…" object of a protocol: where it connects, with what, and what is said then. */
+export const publicSettings = (settings: JsonObject): JsonObject =>
+  mapMembers(settings, (member, key) => {
+    if (key === 'messages' && Array.isArray(member)) {
+      return member.map((message) => (isRecord(message) ? publicSettings(message) : publicValue(message)))
+    }
+    if (/schema$/i.test(key)) return publicPart(member)
+    if (typeof member !== 'string' || !codeAndProse.has(key)) return publicValue(member, key)
+    const open = member.replace(
+      /(\w+)(\s*:\s*)"([^"\n]+)"/g,
+      (all, name: string, sign: string, value: string) =>
+        isSecretValue(name, value) ? `${name}${sign}"${asRemoved(name, value)}"` : all,
+    )
+    return publicProse(open)
+  })
+
+/** "token: String" or "string token = 1" declare one, they don't tell it. */
+const codeAndProse = new Set(['query', 'proto', 'protoText', 'description'])
+
+const mapMembers = (record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject =>
+  Object.fromEntries(Object.entries(record).map(([name, member]) => [name, change(member, name)]))

@@ -1,0 +1,28 @@
+// What stands where a secret was, or will be.
+
+export const removed = '[redacted]'
+
+/** A request that is sent with this fails with a sentence that names what is missing. */
+export const asReference = (name: string): string => `{{${name.replace(/[{}]/g, '')}}}`
+
+const onlyVariables = /^(?:\s*(?:basic|bearer|token)?\s*\{\{[^{}]+\}\})+\s*$/i
+
+/** "Bearer {{token}}" tells no secret. */
+export const holdsOnlyVariables = (value: string): boolean => onlyVariables.test(value)
+
+/** What stands where a reader puts the secret: `<token>`, `YOUR_API_KEY`, `$API_KEY`, `sk-xxxx`, "eyJh...", "password". */
+const placeholder = new RegExp(
+  [
+    '<[^<>]+>',
+    '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|pass(?:word)?)',
+    '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
+    'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',
+  ]
+    .map((form) => `^["']?(?:(?:basic|bearer|token) )?(?:${form})["']?$`)
+    .join('|'),
+  'i',
+)
+
+/** Placeholders stay: they tell what belongs there. */
+export const asRemoved = (_name: string, value: unknown): string =>
+  typeof value === 'string' && placeholder.test(value) ? value : removed

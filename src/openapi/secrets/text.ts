@@ -1,0 +1,74 @@
+import { isSecretValue, looksRandom } from '../../base/secret-name'
+import { letsIn } from './credentials'
+import { asRemoved, holdsOnlyVariables, removed } from './stand-in'
+
+/**
+ * Secrets that give themselves away: signed tokens, private keys, hashes of passwords, and the keys and bot addresses
+ * of large services. But "Basic authentication" and "Bearer YOUR_TOKEN" are words.
+ */
+const secretFormats = new RegExp(
+  [
+    /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?/,
+    /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
+    /\$(?:2[abxy]?|[156y]|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}|\bpbkdf2_\w+\$\d+\$[\w./+=$-]{20,}/,
+    /\b(?:sk|rk|pk)_(?:live|test)_\w{8,}/,
+    /\b(?:gh[pousr]|github_pat)_\w{20,}/,
+    /\b(?:dop_v1|hf|lin_api|npm|shp[a-z]{2}|whsec)_[A-Za-z\d+/]{30,}/,
+    /\b(?:sk|glpat|GOCSPX|PMAK)-[\w-]{20,}/,
+    /\bxox[abeprs]-[\w-]{10,}/,
+    /\bA(?:KIA|SIA)[A-Z\d]{16}\b/,
+    /\bAIza[\w-]{30,}|\bya29\.[\w-]{20,}/,
+    /\bSG\.[\w-]{16,}\.[\w-]{16,}/,
+    /\b(?:bot)?\d{6,}:[\w-]{30,}/,
+    /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
+    /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
+    /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'g',
+)
+
+export const holdsSecretFormat = (text: string): boolean => text.search(secretFormats) >= 0
+
+/** A text for people, without the secrets that can be told from other words. */
+export const publicText = (text: string): string =>
+  text
+    .replace(secretFormats, removed)
+    .replace(/\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'<>]+:[^\s/?#@"'<>]+@/gi, '$1')
+
+/** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
+export const publicProse = (text: string): string =>
+  publicText(text).replace(
+    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.%-]{12,})(\(?)/gi,
+    (all, name: string, sign: string, value: string, call: string) =>
+      !call && looksRandom(value) && isSecretValue(name, value)
+        ? `${name}${sign}${asRemoved(name, value)}`
+        : all,
+  )
+
+/** An example that is no JSON: elements and attributes of XML, pairs of name and value. */
+export const publicMarkup = (text: string): string =>
+  publicText(
+    publicElements(text).replace(
+      /(?<![\w.-])([\w.-]{1,80})(\s{0,9}[=:]\s{0,9})("[^"\n]*"|'[^'\n]*'|(?:(?:Basic|Bearer)\s)?[^\s"'&<>,;]+)(?=([ \t]+\w)?)/gi,
+      (all, name: string, sign: string, value: string, more: string | undefined) => {
+        // "Password: must have 8 characters"
+        const isProse = more && sign.includes(':') && /^[a-z]+$/.test(value)
+        return isSecretValue(name, value) && !isProse && !value.includes('{{')
+          ? `${name}${sign}${asRemoved(name, value)}`
+          : all
+      },
+    ),
+  )
+
+const publicElements = (text: string): string =>
+  text.replace(/(<([\w:.-]+)[^<>]*>)([^<>]+)(?=<\/\2>)/g, (all, tag: string, name: string, value: string) =>
+    isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + asRemoved(name, value) : all,
+  )
+
+/** Any text: the parameters of the addresses in it. */
+export const publicUrl = (text: string): string =>
+  text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
+    letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
+  )

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { withoutSecrets } from './without-secrets'
+
+const pem = '-----BEGIN RSA PRIVATE KEY-----\nMIIEow\n-----END RSA PRIVATE KEY-----'
+
+test.each([
+  ['It answers 401 to Authorization: Bearer abc123.', 'It answers 401 to Authorization: Bearer [redacted]'],
+  [`curl -H 'Cookie: sid=s%3Aabc; theme=dark' a.test`, `curl -H 'Cookie: [redacted]' a.test`],
+  ['refused: Bearer k2J9dkcl20dkLL', 'refused: Bearer [redacted]'],
+  [
+    'wss://t0ken@live.test and db://me:pa%20ss@db.test/x',
+    'wss://[redacted]@live.test and db://[redacted]@db.test/x',
+  ],
+  [
+    'http://a.test/?page=2&api_key=abc&sig=h7Gf53kLmn0Q#x',
+    'http://a.test/?page=2&api_key=[redacted]&sig=[redacted]#x',
+  ],
+  [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
+  [
+    '{"user":"ann","password":"correct \\"horse\\", battery","page":2}',
+    '{"user":"ann","password":"[redacted]","page":2}',
+  ],
+  [
+    '{"text":"{\\"token\\":\\"abc\\",\\"page\\":2}","to":"b"}',
+    '{"text":"{\\"token\\":\\"[redacted]\\",\\"page\\":2}","to":"b"}',
+  ],
+  ['"set-cookie": [\n  "sid=abc"\n]', '"set-cookie": [\n  "[redacted]"\n]'],
+  ['{"name": "X-Api-Key", "value": "abc"}', '{"name": "X-Api-Key", "value": "[redacted]"}'],
+  ['{"secret": "cut o', '{"secret": "[redacted]'],
+  ['DB_HOST=db\nDB_PASS=swordfish\nLOG=all', 'DB_HOST=db\nDB_PASS=[redacted]\nLOG=all'],
+  ['login:\n  password: hunter2\n  page: 2', 'login:\n  password: [redacted]\n  page: 2'],
+  ['run --token hunter2 --page 2', 'run --token [redacted] --page 2'],
+])('%s leaves without its secrets', (text, open) => {
+  expect(withoutSecrets(text)).toBe(open)
+  expect(withoutSecrets(open)).toBe(open)
+})
+
+test.each([
+  'Password: at least 8 letters. Use the token: it is needed.',
+  'Authorization: Bearer tokens are needed, as in Authorization: Bearer <token>, or "token": "{{token}}"',
+  'class Login { password: string; token: Token; constructor(apiKey: string = read()) {} }',
+  'const password = request.body.password\nconst token=getToken(user)\nif (secret == other) return',
+  'password:\n  type: string\n  minLength: 8\ntoken:\n  $ref: "#/components/schemas/Token"',
+  '{"authorization_decision": "APPROVED", "max_tokens": 4096, "pageToken": "h7Gf53kLmn0Q", "pass": 12}',
+  '{"required": ["password", "token"], "securitySchemes": {"key": {"type": "apiKey", "name": "X-Api-Key", "in": "header"}}}',
+])('%s has none', (text) => {
+  expect(withoutSecrets(text)).toBe(text)
+})
+
+test('known secrets go wherever they stand, but no words that mean something else', () => {
+  const known = ['swordfish', 'a b"c&1', 'admin', 'x', 'sword', 'k-1']
+  expect(withoutSecrets('swordfish, "a b\\"c&1" or ?q=a%20b%22c%261; swords for the admin', known)).toBe(
+    '[redacted], "[redacted]" or ?q=[redacted]; swords for the admin',
+  )
+})
+
+test('long and hostile texts take no time', () => {
+  const started = performance.now()
+  for (const piece of [
+    'a.',
+    'token ',
+    'https://a',
+    'token:"',
+    'token:\\"',
+    "token:'",
+    'password=',
+    '--token ',
+    'cookie: ',
+    '&a=',
+  ]) {
+    withoutSecrets(piece.repeat(100_000))
+  }
+  expect(performance.now() - started).toBeLessThan(5000)
+})

@@ -1,0 +1,35 @@
+import { textOf } from '../../../base/record'
+import type { TransportOptions } from '../transport-options'
+import { isA2aStreaming } from './prepare-a2a'
+import type { PreparedRequest } from './prepared-request'
+import type { RequestContext } from './request-context'
+
+/** The call of an agent over gRPC. Fails before anything is sent for what this road can't carry. */
+export function a2aCall(
+  { url, headers, cookies, query, payload }: PreparedRequest,
+  { request }: RequestContext,
+  { proxy, tls }: TransportOptions,
+) {
+  const { settings, protocolConfig, scripts } = request
+  if (Object.keys(cookies).length > 0 || Object.keys(query).length > 0) {
+    throw new Error('gRPC accepts metadata, not cookies or URL query parameters.')
+  }
+  if (scripts.before.trim() || scripts.after.trim()) {
+    throw new Error('A2A gRPC does not execute HTTP scripts. Clear them before sending.')
+  }
+  if (proxy && proxy.mode !== 'off') throw new Error('A2A gRPC does not support HTTP proxy settings.')
+  const { strictSSL, ...others } = tls ?? {}
+  const isCustom = Object.values(others).some((value) => (Array.isArray(value) ? value.length > 0 : value))
+  if (strictSSL === false || isCustom) {
+    throw new Error('Custom TLS settings are not supported by A2A gRPC. Use system certificate trust.')
+  }
+  return {
+    endpoint: url,
+    method: textOf(protocolConfig.method),
+    params: JSON.parse(String(payload)) as unknown,
+    headers,
+    timeoutMs: isA2aStreaming(request) ? settings.maxStreamMs : settings.timeoutMs,
+    maxResponseSize: settings.maxResponseSize,
+    maxEvents: settings.maxEvents,
+  }
+}

@@ -1,0 +1,81 @@
+import { base64 } from '../../../base/base64'
+import { isFormType } from '../form-rows'
+import { requestError } from '../request-error'
+import { applyA2a } from './prepare-a2a'
+import type { PreparedRequest } from './prepared-request'
+import { requestAddress, textOf, withQuery } from './request-address'
+import {
+  filledInHere,
+  isLocalProcess,
+  isResolvedByHost,
+  isSessionProtocol,
+  type RequestContext,
+} from './request-context'
+import { authenticate, type Headers, hasHeader, requestHeaders, withoutHeaders } from './request-headers'
+import { checkGraphqlBody, requestPayload } from './request-payload'
+import { collectValues, type RequestValues } from './request-values'
+
+/** Where the request goes, and as whom. */
+export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'payload'> {
+  const { path, query = {}, header = {}, cookie = {} } = requestValues(context)
+  const headers = requestHeaders(context, header)
+  const isComplete = isResolvedByHost(context)
+  if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
+  const url = requestAddress(context, path ?? {})
+  const hasQuery = url !== '' && context.protocol !== 'grpc'
+  if (hasQuery && !URL.canParse(url)) {
+    const kind = context.protocol === 'websocket' ? 'useWsUrl' : 'useHttpUrl'
+    throw requestError('invalid_request', context.t(`debug.errors.${kind}`))
+  }
+  if (hasQuery && context.auth.type === 'none' && !hasHeader(headers, 'authorization')) {
+    Object.assign(headers, credentialsIn(url))
+  }
+  return {
+    url: hasQuery ? withQuery(url, isComplete ? {} : query) : url,
+    method: context.request.requestMethod,
+    query,
+    headers,
+    cookies: Object.fromEntries(Object.entries(cookie).map(([name, value]) => [name, textOf(value)])),
+  }
+}
+
+/** User and password as somebody has typed them into the address. */
+function credentialsIn(url: string): Headers {
+  const { username, password } = new URL(url)
+  if (!username && !password) return {}
+  // Unlike the usual decoder this one leaves a lone "%" as it is.
+  const decode = (text: string) => new URLSearchParams(`x=${text.replaceAll('+', '%2B')}`).get('x')
+  const credentials = new TextEncoder().encode(`${decode(username)}:${decode(password)}`)
+  return { Authorization: `Basic ${base64(credentials)}` }
+}
+
+/** Fails with a message for the user, and a code where the kind of failure is known. */
+export function prepareRequest(context: RequestContext): PreparedRequest {
+  const { protocol } = context
+  const prepared = { ...connectionOf(context), payload: requestPayload(context) }
+  if (protocol === 'graphql') checkGraphqlBody(String(prepared.payload ?? ''), context)
+  const complete = protocol === 'a2a' ? applyA2a(prepared, context) : prepared
+  return { ...complete, headers: withContentType(complete.headers, context) }
+}
+
+/** The values as they go out, their names and texts filled in; those of the path wait for the address. */
+function requestValues(context: RequestContext): RequestValues {
+  if (isLocalProcess(context)) return {}
+  const { request, document, t } = context
+  const { path, ...others } = collectValues(request.parameters, request.values, t, document)
+  const fill = (value: unknown) => (typeof value === 'string' ? filledInHere(value, context) : value)
+  const filled = Object.entries(others).map(([location, values]) => [
+    location,
+    Object.fromEntries(
+      Object.entries(values).map(([name, value]) => [filledInHere(name, context), fill(value)]),
+    ),
+  ])
+  return { path, ...Object.fromEntries(filled) }
+}
+
+function withContentType(headers: Headers, { request, protocol }: RequestContext): Headers {
+  const { body, bodyType } = request
+  if (isFormType(bodyType)) return { ...withoutHeaders(headers, 'content-type'), 'Content-Type': bodyType }
+  if (!body || !bodyType || isSessionProtocol(protocol) || hasHeader(headers, 'content-type')) return headers
+  return { ...headers, 'Content-Type': bodyType }
+}

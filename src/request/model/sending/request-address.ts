@@ -1,0 +1,62 @@
+import type { SnippetParameter } from '../../../snippets/request'
+import { serializeParameter } from '../../../snippets/serialize-parameter'
+import { encodeComponent } from '../../../snippets/text'
+import { requestError } from '../request-error'
+import { filledIn, isLocalProcess, type RequestContext } from './request-context'
+import { pathPlaceholders } from './url-parameters'
+
+/** The URL with its variables and {placeholders} filled in. */
+export function requestAddress(context: RequestContext, pathValues: Record<string, unknown>): string {
+  const { request, baseUrl, t } = context
+  if (isLocalProcess(context)) return ''
+  const fail = (message: string) => requestError('invalid_request', message)
+  const url = filledIn(request.url, context).replaceAll('{{baseUrl}}', () => baseUrl)
+  const placeholders = pathPlaceholders(url)
+  for (const name of Object.keys(pathValues)) {
+    if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
+  }
+  if (url.includes('{{')) throw fail(t('debug.errors.resolveUrlVars'))
+  return url.replace(/\{([^{}]+)\}/g, (_, name: string) => {
+    if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
+    const value = pathValues[name]
+    if (typeof value !== 'object') return encodeURIComponent(filledIn(String(value), context))
+    // A list or an object, from an example or a program: its style says how it stands in a path.
+    const declared = request.parameters.find((each) => each.in === 'path' && each.name === name)
+    return serializeParameter({ ...(declared as Partial<SnippetParameter>), name, in: 'path', value })
+      .map(([, text]) => text)
+      .join(',')
+  })
+}
+
+/** The query as somebody has typed it; undefined where the address has none. */
+export const typedQuery = (address: string): string | undefined => /^[^?#]*\?([^#]*)/.exec(address)?.[1]
+
+const nameOf = (pair: string): string =>
+  Array.from(new URLSearchParams(`&${pair}`), ([name]) => name)[0] ?? ''
+
+/** A query without the pairs of these names. */
+export const queryWithout = (query: string, names: readonly string[]): string =>
+  query
+    .split('&')
+    .filter((pair) => !names.includes(nameOf(pair)))
+    .join('&')
+
+/** Encodes what no URL may hold. All else means to its server what it was typed for. */
+const encodeIllegal = (query: string): string => query.replace(/[^\x21-\x7e]+|["<>]/g, encodeComponent)
+
+/** The URL with these values in its query, each in place of what stands there under its name. The rest stays as typed. */
+export function withQuery(address: string, query: Record<string, unknown>): string {
+  const { protocol, host, pathname, hash } = new URL(address)
+  const added = new URLSearchParams()
+  for (const [name, value] of Object.entries(query)) {
+    for (const item of Array.isArray(value) ? value : [value]) added.append(name, textOf(item))
+  }
+  const typed = typedQuery(address)
+  const kept = encodeIllegal(queryWithout(typed ?? '', Object.keys(query)))
+  const search = [kept, String(added)].filter(Boolean).join('&')
+  return `${protocol}//${host}${pathname}${search || typed === '' ? `?${search}` : ''}${hash}`
+}
+
+/** What a value looks like in an address or a header. */
+export const textOf = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')

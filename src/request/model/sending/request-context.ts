@@ -1,0 +1,46 @@
+import type { OpenApiDocument } from '../../../openapi/document'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import type { AuthConfig } from '../auth/auth-config'
+import type { Translate } from '../translate'
+import { substituteVariables, type Variable } from '../variables'
+import type { RequestState } from './request-state'
+
+/** All that decides what a request will look like when it goes out. */
+export interface RequestContext {
+  request: RequestState
+  protocol: Protocol
+  /** The root of references. */
+  document?: OpenApiDocument
+  /** As it applies now: a token may have been refreshed. */
+  auth: AuthConfig
+  /** Those of the selected server. */
+  variables: readonly Variable[]
+  /** Every brace means itself: whoever made the request knows no variables. */
+  isLiteral?: boolean
+  baseUrl: string
+  /** The page has a host that sends for it. */
+  onDesktop: boolean
+  t: Translate
+}
+
+/** Whether the host fills in variables and authentication itself, after the request's scripts have run. */
+export const isResolvedByHost = ({ onDesktop, protocol, request }: RequestContext): boolean =>
+  onDesktop &&
+  (protocol === 'http' ||
+    protocol === 'sse' ||
+    (protocol === 'a2a' && request.protocolConfig.binding !== 'GRPC'))
+
+/** An MCP server that runs as a process of this machine has neither address nor headers. */
+export const isLocalProcess = ({ protocol, request }: RequestContext): boolean =>
+  protocol === 'mcp' && request.protocolConfig.transport === 'stdio'
+
+export const isSessionProtocol = (protocol: Protocol): boolean =>
+  protocol === 'websocket' || protocol === 'grpc' || protocol === 'mcp'
+
+/** With the variables' values in place of their names. */
+export const filledIn = (text: string, { variables, baseUrl, isLiteral }: RequestContext): string =>
+  isLiteral ? text : substituteVariables(text, variables, baseUrl)
+
+/** The same, unless the host does it later. */
+export const filledInHere = (text: string, context: RequestContext): string =>
+  isResolvedByHost(context) ? text : filledIn(text, context)

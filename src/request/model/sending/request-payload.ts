@@ -1,0 +1,51 @@
+import { isRecord } from '../../../base/record'
+import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
+import { parseJsonOrRequestError } from '../parse-json'
+import { requestError } from '../request-error'
+import { graphqlSyntaxLocation } from './graphql-syntax'
+import { filledInHere, isLocalProcess, isResolvedByHost, type RequestContext } from './request-context'
+
+/**
+ * A body as typed, or the fields of a form that are switched on. JSON is read only to check it: a parsed value has lost
+ * the digits of its large numbers.
+ */
+export type Payload = string | FormFieldRow[] | undefined
+
+const longestBody = 1024 * 1024
+
+export function requestPayload(context: RequestContext): Payload {
+  const { request, protocol, t } = context
+  const { body, bodyType } = request
+  if (isLocalProcess(context)) return undefined
+  if (body.length > longestBody) throw requestError('invalid_request', t('debug.errors.bodyTooLarge'))
+  if (isFormType(bodyType)) return formFields(context)
+  const text = filledInHere(body, context)
+  const isHttp = protocol === 'http' || protocol === 'sse'
+  if (protocol !== 'websocket' && !(isHttp && bodyType !== 'application/json')) {
+    if (!text.trim()) return undefined
+    // {"count": {{count}}} is JSON only when the host has filled it in.
+    const isOpen = isResolvedByHost(context) && text.includes('{{')
+    if (!isOpen) parseJsonOrRequestError(text, t)
+  }
+  return text || undefined
+}
+
+const formFields = (context: RequestContext): FormFieldRow[] =>
+  parseFormRows(context.request.body)
+    .filter(({ enabled, key }) => enabled && key)
+    .map((row) => ({
+      ...row,
+      key: filledInHere(row.key, context),
+      value: filledInHere(row.value, context),
+    }))
+
+/** Fails with the place of the mistake when a GraphQL body can't be understood by any server. */
+export function checkGraphqlBody(body: string, { t }: RequestContext): void {
+  const payload = parseJsonOrRequestError(body || '{}', t)
+  const { query, variables } = isRecord(payload) ? payload : {}
+  if (variables !== undefined && !isRecord(variables)) {
+    throw requestError('invalid_request', t('debug.errors.graphqlVariables'))
+  }
+  const mistake = graphqlSyntaxLocation(query)
+  if (mistake) throw requestError('invalid_request', t('debug.errors.graphqlSyntax', { ...mistake }))
+}

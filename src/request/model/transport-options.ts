@@ -1,0 +1,19 @@
+import type { JsonObject } from '../../base/record'
+
+/** How a request leaves the machine. */
+export interface TransportOptions {
+  proxy?: {
+    mode: 'off' | 'system' | 'custom'
+    url?: string
+    username?: string
+    password?: string
+    /** One host per line; commas separate too. */
+    bypass?: string
+  }
+  tls?: {
+    strictSSL?: boolean
+    caEnabled?: boolean
+    caCertPath?: string
+    clientCertificates?: JsonObject[]
+  }
+}

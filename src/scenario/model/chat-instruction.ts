@@ -1,0 +1,119 @@
+import { planLimits } from './plan/scenario-plan'
+
+/** What a message asks of the latest plan. A member that is missing was not spoken of. */
+export interface ScenarioInstruction {
+  run: boolean
+  refine: boolean
+  iterations?: number
+  stopOnFailure?: boolean
+}
+
+const number = '(?:\\d+|[一二两三四五六七八九十]+)'
+const failure = '(?:错误|失败|报错|异常)'
+const addOrChange = '添加|增加|新增|补充|修改|调整|更新|删除|移除|去掉|改成|设为|设置'
+const partOfPlan = '测试数据|数据行|数据集|断言|检查点|步骤'
+const dataOrSteps = 'test data|data rows?|dataset|assertions?|steps?'
+
+/** At most so many characters of the same sentence. */
+const gap = (most: number) => `[^.。\\n\\r\\u2028\\u2029]{0,${most}}`
+const chinese = (source: string) => new RegExp(source)
+/** `<a|b>` stands for one of these words, whole. */
+const english = (source: string) => new RegExp(source.replace(/<([^<>]+)>/g, '\\b(?:$1)\\b'), 'i')
+
+const questions = [
+  chinese('实际运行|并没|没用上|没有用上|未生效|为什么|怎么回事|什么原因'),
+  chinese('其实|仍然|还是停了|只运行了|只跑了|只执行了|又说|我说过|(?:刚才|之前)[让说]|上次'),
+  english('<bug|issue|problem>'),
+]
+
+const runs = [
+  chinese('开始(?:测试|执行|运行|跑)'),
+  chinese('跑一?下'),
+  chinese('(?:现在|马上|直接|去|帮我|请|立即)(?:执行|运行|跑)'),
+  chinese('(?:执行|运行|跑)(?:一下|下)?(?:这个|该|此|这些)?(?:场景|流程|测试|用例|接口|api|API|计划)'),
+  chinese('启动(?:场景|测试|流程)'),
+  english(`<start|begin|run|execute|go ahead with>${gap(30)}<scenario|test|flow|it|this|plan>`),
+  english("<let's> <run|test>"),
+]
+
+const refinements = [
+  chinese(
+    '(?:修改|调整|更新|完善|细化)(?:当前|这个|该|此|现有|原有)?[^。\\n\\r\\u2028\\u2029]{0,8}(?:场景|流程|计划)',
+  ),
+  english('<modify|adjust|update|refine>\\s+(?:<the|this|current|existing|active>\\s+)*<scenario|flow|plan>'),
+  chinese(`(?:加|${addOrChange})${gap(16)}(?:用例|${partOfPlan})`),
+  chinese(`(?:${partOfPlan})${gap(16)}(?:${addOrChange})`),
+  chinese(
+    `(?:再|来|给|需要|要|想|准备|加|补|换|配|弄|整|安排)${gap(12)}${number}\\s*[条个组行]?${gap(6)}(?:测试数据|数据|断言|用例)`,
+  ),
+  english(
+    `<add|include|append|create|generate|build|update|change|modify|adjust|set|remove|delete|drop>${gap(32)}<${dataOrSteps}|checks?|test cases?>`,
+  ),
+  english(`<${dataOrSteps}>${gap(32)}<add|include|update|change|modify|remove|delete|generate>`),
+  english('<\\d+>\\s+more\\s+<assertions?|data rows?|test cases?|test data>'),
+]
+
+const counts = [
+  chinese(`循环(?:执行|运行|跑)?${gap(8)}[次遍轮]`),
+  chinese(`(?:执行|运行|跑|重复)${gap(8)}${number}\\s*[次遍轮]`),
+  chinese('[次遍轮]\\s*(?:循环|重复)'),
+  english(`<run|execute|repeat|loop>${gap(24)}<\\d+>\\s*<times?>`),
+  english('<\\d+>\\s*<times|iterations|loops|runs>'),
+  english(`<loop>${gap(16)}<\\d+>`),
+]
+
+const continuations = [
+  chinese(`遇到?${failure}${gap(8)}(?:不要|不用|无需|别|继续)${gap(4)}停`),
+  chinese('(?:不要|别|不用|无需)停'),
+  chinese(`${failure}(?:也|仍|继续)`),
+  chinese('继续执行|忽略(?:错误|失败)'),
+  english(
+    `<continue|proceed|keep going>${gap(24)}<on|despite|past|through|after|when|if>${gap(12)}<errors?|failures?|fails?|failing steps?>`,
+  ),
+  english("<don'?t> stop\\b|<do not stop>"),
+  english('<ignore>\\s+(?:the\\s+)?<errors?|failures?|failings?>'),
+]
+
+const stops = [
+  chinese(`遇到?${failure}${gap(6)}就?停`),
+  chinese('出错就?停'),
+  english(`<stop>${gap(20)}<on|at|after|when>${gap(12)}<errors?|failures?|fails?>`),
+  english('<halt on>'),
+]
+
+const holds = [
+  /(?:不要|别|不必|无需|不)(?:立即|马上|现在)?(?:运行|执行|启动)/,
+  english("<do not|don't|not yet|never>\\s+<run|execute|start>"),
+]
+
+const runVerb = /执行|运行|跑|重复|run|execute|loop|repeat/i
+
+/** Reads English and Chinese. A question about a run asks for nothing. */
+export function parseScenarioInstruction(message: string): ScenarioInstruction {
+  const text = message.trim()
+  const says = (phrases: readonly RegExp[]) => phrases.some((phrase) => phrase.test(text))
+  if (!text || says(questions)) return { run: false, refine: false }
+  const isCounted = says(counts)
+  const iterations = isCounted ? countIn(text) : undefined
+  const asksToRun = says(runs) || (isCounted && runVerb.test(text))
+  const stopOnFailure = says(continuations) ? false : says(stops) ? true : undefined
+  return {
+    run: asksToRun && !says(holds),
+    refine: says(refinements),
+    ...(iterations && { iterations: Math.min(iterations, planLimits.iterations) }),
+    ...(stopOnFailure !== undefined && { stopOnFailure }),
+  }
+}
+
+const digits = '一二三四五六七八九'
+const digitValue = (digit: string): number => (digit === '两' ? 2 : digits.indexOf(digit) + 1)
+
+/** The first number of the whole message. */
+function countIn(text: string): number | undefined {
+  const written = Number(/\d+/.exec(text)?.[0])
+  if (written > 0 && Number.isFinite(written)) return written
+  const [, tens, units] = /([二三四五六七八九]?)十([一二三四五六七八九]?)/.exec(text) ?? []
+  if (tens !== undefined) return 10 * digitValue(tens || '一') + (units ? digitValue(units) : 0)
+  const digit = /[一二两三四五六七八九]/.exec(text)?.[0]
+  return digit ? digitValue(digit) : undefined
+}

@@ -1,0 +1,52 @@
+import type { OpenApiDocument } from '../../../openapi/document'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import { resolveServerUrl } from '../../../openapi/server-url'
+import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
+import type { Translate } from '../../../request/model/translate'
+import type { ScenarioDefinition, ScenarioStep } from './scenario-plan'
+
+/** Where a run goes; neither member when it needs no server of its own. */
+export type ServerUrlChoice = { serverUrl?: string; reason?: string }
+
+/** The URL without slashes at its end; nothing for one that is no absolute web address. */
+export function webAddress(url: unknown): string | undefined {
+  const text = typeof url === 'string' ? url.trim() : ''
+  const isWeb = URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)
+  return isWeb ? text.replace(/\/+$/, '') : undefined
+}
+
+/** The first server of a document that has an address of its own. */
+export function documentServerUrl(document: OpenApiDocument): string | undefined {
+  for (const server of documentServers(document)) {
+    if (!/^\s*https?:\/\//i.test(String(server.url))) continue
+    try {
+      const url = webAddress(resolveServerUrl(server))
+      if (url) return url
+    } catch {
+      // A variable without a value: the next server may do.
+    }
+  }
+  return undefined
+}
+
+/** The server of a run: what the user has chosen, else the plan's, else the document's; or why there is none. */
+export function resolveScenarioServerUrl(
+  document: OpenApiDocument,
+  explicitUrl: string,
+  plan: ScenarioDefinition,
+  resolvedSteps: readonly { endpoint: { protocol: string }; raw: ScenarioStep }[] | undefined,
+  t: Translate,
+): ServerUrlChoice {
+  const serverUrl =
+    webAddress(explicitUrl) ?? webAddress(plan.variables?.baseUrl) ?? documentServerUrl(document)
+  if (serverUrl) return { serverUrl }
+  const needsServer =
+    !resolvedSteps ||
+    resolvedSteps.some(
+      ({ endpoint, raw }) => usesServer.has(endpoint.protocol) && !webAddress(raw.request?.serverUrl),
+    )
+  return needsServer ? { reason: t('aiChat.scenarioFlow.originNoServerUrl') } : {}
+}
+
+/** The others name their address themselves. */
+const usesServer: ReadonlySet<string> = new Set<Protocol>(['http', 'sse'])

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest'
+import { i18n } from '../../../locales/i18n'
+import { resolveScenarioServerUrl } from './scenario-server-url'
+import { buildSingleTestPlan, variableNameFor } from './single-test-plan'
+
+const { t } = i18n
+
+test('each name becomes a variable of its own', () => {
+  const used = new Set<string>()
+  const names = ['X-Request-ID', 'page[size]', 'user_id', 'API_KEY', '[]', 'id', 'id', 'Id', 'constructor']
+  expect(names.map((name) => variableNameFor(name, used))).toEqual([
+    'xRequestId',
+    'pageSize',
+    'user_id',
+    'aPI_KEY',
+    'value',
+    'id',
+    'id2',
+    'id3',
+    'constructor',
+  ])
+})
+
+const document = {
+  servers: [{ url: '/v1' }, { url: 'https://{host}' }, { url: 'https://a.example/api/' }],
+  paths: {
+    '/pets/{id}': {
+      parameters: [{ $ref: '#/components/parameters/Id' }],
+      get: {
+        summary: 'One pet',
+        parameters: [
+          { name: 'page-size', in: 'query', required: true },
+          { name: 'sort', in: 'query' },
+          { name: 'session', in: 'cookie', required: true },
+        ],
+        responses: { 404: {}, '2XX': {} },
+      },
+      delete: { responses: { default: {} } },
+    },
+    '/pets': {
+      post: {
+        responses: { 201: {}, 200: {} },
+        requestBody: {
+          content: { 'application/json': { schema: { $ref: '#/components/schemas/new~1pet' } } },
+        },
+      },
+    },
+  },
+  components: {
+    parameters: { Id: { name: 'id', in: 'path', required: true } },
+    schemas: { 'new/pet': { required: ['name', 'id', 'lost'], properties: { id: {}, name: {}, tag: {} } } },
+  },
+}
+
+test('a single operation is tested with all that it must be given', () => {
+  expect(buildSingleTestPlan('get /pets/{id}', document, t)).toEqual({
+    plan: {
+      name: 'Single test · GET /pets/{id}',
+      description: 'One pet',
+      stopOnFailure: true,
+      steps: [
+        {
+          ref: 'GET /pets/{id}',
+          name: 'One pet',
+          request: {
+            values: { path: { id: '{{id}}' }, query: { 'page-size': '{{pageSize}}' } },
+            assertions: [{ name: 'Responds with 200', assert: 'status', value: 200 }],
+          },
+        },
+      ],
+    },
+  })
+  const [creating] = buildSingleTestPlan('POST /pets', document, t).plan!.steps
+  expect(creating!.request).toMatchObject({
+    values: { body: { name: '{{name}}', id: '{{id}}' } },
+    assertions: [{ value: 200 }],
+  })
+  const [deleting] = buildSingleTestPlan('DELETE /pets/{id}', document, t).plan!.steps
+  expect(deleting!.request!.assertions).toMatchObject([{ value: 204 }])
+  expect(buildSingleTestPlan('users', document, t).error).toBe('Choose a specific endpoint to test.')
+  expect(buildSingleTestPlan('get /nowhere', document, t).error).toBe(
+    'Endpoint GET /NOWHERE is not in the specification.',
+  )
+})
+
+test('a run goes to the server that was chosen, else to that of the plan, else to that of the document', () => {
+  const choose = (explicit: string, baseUrl: string, protocol = 'http', servers = document.servers) =>
+    resolveScenarioServerUrl(
+      { servers },
+      explicit,
+      { name: '', variables: { baseUrl }, steps: [] },
+      [{ endpoint: { protocol }, raw: {} }],
+      t,
+    )
+  expect(choose(' http://b.example// ', 'http://c.example')).toEqual({ serverUrl: 'http://b.example' })
+  expect(choose('b.example', 'http://c.example')).toEqual({ serverUrl: 'http://c.example' })
+  expect(choose('', '')).toEqual({ serverUrl: 'https://a.example/api' })
+  const [relative] = document.servers
+  expect(choose('', '', 'http', [relative!]).reason).toContain('No absolute server URL.')
+  expect(choose('', '', 'websocket', [relative!])).toEqual({})
+})

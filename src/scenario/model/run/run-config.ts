@@ -1,0 +1,14 @@
+import type { RunnerSettings } from '../../../request/model/runner-settings'
+import type { TransportOptions } from '../../../request/model/transport-options'
+
+/** How the requests of a run are sent. */
+export interface RunConfig {
+  /** Of each request, in milliseconds. */
+  timeout: number
+  /** For steps that name no other. */
+  serverUrl?: string
+  transport: TransportOptions
+  requester: Partial<
+    Pick<RunnerSettings, 'followRedirects' | 'maxRedirects' | 'disableCookies' | 'protocolVersion'>
+  >
+}

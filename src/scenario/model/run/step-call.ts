@@ -1,0 +1,141 @@
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import type { OpenApiDocument, Operation } from '../../../openapi/document'
+import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
+import { parseOperationRef } from '../../../openapi/operation-ref'
+import { findOperation, type PlacedOperation } from '../../../openapi/operations-of'
+import { fillJson } from '../../../request/model/fill-json'
+import { operationRequest } from '../../../request/model/operation-request'
+import { RunnerDefaults } from '../../../request/model/runner-settings'
+import { requestSchemaFor } from '../../../request/model/schemas/operation-schemas'
+import {
+  type CallValues,
+  callContext,
+  type OperationCall,
+} from '../../../request/model/sending/operation-call'
+import { fillPlaceholders } from '../../../request/model/variables'
+import { jsonTemplate } from '../flow/json-template'
+import { withValues } from '../flow/placeholders'
+import { type ScenarioStep, type ScenarioValues, stepRef } from '../plan/scenario-plan'
+import { webAddress } from '../plan/scenario-server-url'
+import { writtenValue } from '../written-value'
+import type { RunConfig } from './run-config'
+import type { Variables } from './scenario-report'
+
+/** One execution of a step, with what applies to it. */
+export interface StepOrder {
+  step: ScenarioStep
+  document: OpenApiDocument
+  config: RunConfig
+  variables: Variables
+}
+
+/** The call that a step stands for. Fails for a variable that nobody has given a value. */
+export function stepCall({ step, document, config, variables }: StepOrder): {
+  protocol: Protocol
+  call: OperationCall
+} {
+  const { values = {}, scripts = {}, serverUrl } = step.request ?? {}
+  const ref = stepRef(step)
+  const place = parseOperationRef(ref)
+  const found = place && findOperation(document, place)
+  if (!found) throw new Error(`The document has no operation ${ref}.`)
+  const protocol = operationProtocol(found.operation)
+  const { preRequest: before = '', test: after = '' } = scripts
+  const hasScripts = Boolean(before || after)
+  const isWeb = protocol === 'http' || protocol === 'sse'
+  if (hasScripts && !isWeb && protocol !== 'graphql') {
+    throw new Error('Scripts run only with HTTP, SSE and GraphQL requests.')
+  }
+
+  const known = new Map(Object.entries(variables))
+  const filled = <Value>(value: Value) => withValues(value, (name) => valueIn(known, name)) as Value
+  const server =
+    webAddress(filled(serverUrl)) ??
+    webAddress(config.serverUrl) ??
+    // The others name their address themselves.
+    (isWeb ? webAddress(known.get('baseUrl')) : undefined)
+  if (server && !known.get('baseUrl')) known.set('baseUrl', server)
+
+  for (const [name, value] of Object.entries(filled(values.path ?? {}))) {
+    if (value === '') throw new Error(`The value of the path parameter "${name}" is empty.`)
+  }
+  const { timeout } = config
+  const call: OperationCall = {
+    document,
+    place,
+    ...(server && { serverUrl: server }),
+    values: callValues(values, { document, found, known, isOpen: hasScripts }),
+    // A script may change them first. What is filled in already means what it says, braces included.
+    ...(hasScripts && { variables: Object.fromEntries(known) }),
+    // Those of the document were written for somebody else's request.
+    scripts: { before, after },
+    settings: { timeoutMs: timeout, maxStreamMs: timeout, ...config.requester },
+  }
+  return { protocol, call: hasScripts && protocol === 'graphql' ? asPost(call) : call }
+}
+
+interface Filling {
+  document: OpenApiDocument
+  found: PlacedOperation
+  known: ReadonlyMap<string, string>
+  /** Whoever sends the request fills it in. */
+  isOpen: boolean
+}
+
+const valueIn = (known: ReadonlyMap<string, string>, name: string): string =>
+  fillPlaceholders(`{{${name}}}`, (each) => known.get(each))
+
+function callValues(values: ScenarioValues, filling: Filling): CallValues {
+  const { known, isOpen } = filling
+  const fill = <Value>(value: Value) =>
+    withValues(value, (name) => (isOpen ? `{{${name}}}` : valueIn(known, name))) as Value
+  const { path, query, header, cookie, querystring, body, contentType } = values
+  return {
+    ...fill({ path, query, header, cookie }),
+    ...(querystring && { querystring: queryText(withValues(querystring, (name) => valueIn(known, name))) }),
+    ...(contentType && { contentType }),
+    ...(body !== undefined && { body: jsonBody(values, filling) ?? fill(body) }),
+  }
+}
+
+/** The text of a body that goes out as JSON; nothing for any other. */
+function jsonBody({ body, contentType, header = {} }: ScenarioValues, filling: Filling): string | undefined {
+  const { document, found, known, isOpen } = filling
+  const given = contentType ?? Object.entries(header).find(([name]) => /^content-type$/i.test(name))?.[1]
+  const type = given ? String(given) : operationRequest(document, found, RunnerDefaults)!.bodyType
+  if (!/[/+]json\b/i.test(type)) return undefined
+  const written = withValues(body, (name) => `{{${name}}}`)
+  const schema = requestSchemaFor(found.operation, type, document)
+  const text =
+    typeof written === 'string' ? written : jsonTemplate(written, schema, document, (name) => known.get(name))
+  return isOpen ? text : fillJson(text, known)
+}
+
+/** A whole query: as a text, or in its members. Its braces would be taken for those of a path. */
+const queryText = (querystring: unknown): string =>
+  Object.entries(recordOf(querystring))
+    .map(([name, value]) => {
+      if (typeof value === 'string' && value.includes('=')) return value
+      return pairsText(isRecord(value) ? value : { [name]: value })
+    })
+    .join('&')
+    .replace(/[{}]/g, encodeURIComponent)
+
+const pairsText = (pairs: JsonObject): string =>
+  new URLSearchParams(
+    Object.entries(pairs).map(([name, value]): [string, string] => [name, writtenValue(value)]),
+  ).toString()
+
+/** A GraphQL request as what it is on its way: the debugger fills it in before scripts could see it. */
+function asPost(call: OperationCall): OperationCall {
+  const { url, body } = callContext(call, String).context.request
+  const { origin, pathname, search } = new URL(url)
+  const operation: Operation = { requestBody: { content: { 'application/json': {} } } }
+  return {
+    ...call,
+    document: { paths: { [pathname]: { post: operation } } },
+    place: { path: pathname, method: 'post' },
+    serverUrl: origin,
+    values: { ...call.values, querystring: search.slice(1), body },
+  }
+}

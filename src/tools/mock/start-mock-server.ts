@@ -1,0 +1,15 @@
+import { granted } from '../../bridge/answers'
+import type { MockOptions, RunningMock } from '../../bridge/services/mock'
+import { readDocument } from '../../documents/read-document'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { flushEdits } from '../../editor/pending-edits'
+import { i18n } from '../../locales/i18n'
+
+/** Starts a mock server for a document as it stands, also with what is just being typed. */
+export async function startMockServer(documentId: string, options: MockOptions): Promise<RunningMock> {
+  flushEdits()
+  const { name } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
+  const spec = await readDocument(documentId)
+  const answer = await window.mockApi!.start(spec, { documentId, documentName: name, ...options })
+  return granted(answer, i18n.t('mockServer.errStart')).mock
+}

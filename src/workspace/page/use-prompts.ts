@@ -1,0 +1,19 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import type { LiveConversation } from '../../assistant/live-conversation'
+import { goTo, shownPath } from '../../platform/navigation'
+import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
+
+/** Sends what other screens ask the assistant, as soon as it knows the conversation. */
+export function usePrompts({ store, stage, send }: LiveConversation) {
+  const { prompt, promptNonce, consumePrompt } = useTroubleshootStore()
+  const isReading = useStore(store, ({ history }) => history === 'reading')
+  useEffect(() => {
+    if (prompt === null || isReading) return
+    consumePrompt(promptNonce)
+    if (shownPath() !== '/spec') goTo('/spec')
+    useTroubleshootStore.getState().setOpen(true)
+    stage.setState({ isOpen: true })
+    send(prompt)
+  }, [prompt, isReading])
+}
