@@ -530,6 +530,7 @@ const remember =
 export const aspnet: Framework = {
   id: 'aspnet',
   language: 'csharp',
+  style,
   uses: /\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(/,
   read,
   calls: {

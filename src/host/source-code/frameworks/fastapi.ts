@@ -329,6 +329,7 @@ const dependency: Native = ({ args, named }) =>
 export const fastapi: Framework = {
   id: 'fastapi',
   language: 'python',
+  style,
   uses: /^\s*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,

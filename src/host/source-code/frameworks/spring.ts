@@ -209,6 +209,7 @@ const unchanged: Native = ({ self }: Call) => self
 export const spring: Framework = {
   id: 'spring',
   language: 'java',
+  style,
   uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web/,
   read,
   calls: {

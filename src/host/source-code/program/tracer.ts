@@ -21,6 +21,7 @@ import type { Program } from './program'
 import { isVague } from './vague'
 import {
   constant,
+  decided,
   eitherOf,
   hole,
   isKnown,
@@ -112,6 +113,10 @@ export class Tracer implements Tracing {
       const exports = object([])
       scope.names.set('exports', exports)
       scope.names.set('module', object([['exports', exports]]))
+      for (const one of code.imports) {
+        const other = one.local === '' ? this.names.moduleAt(one.from, module) : undefined
+        if (other) this.run(other)
+      }
       // The project's folder is the top of all folders here.
       scope.names.set('__dirname', text(`/${folderOf(module.path)}`))
     }
@@ -199,14 +204,14 @@ export class Tracer implements Tracing {
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
     const one = oneOf(this.evaluate(test, scope))
-    const isDecided = test.is === 'same' || test.is === 'not'
-    return isDecided && one.is === 'constant' && typeof one.value === 'boolean' ? one.value : undefined
+    return one.is === 'constant' && one.isSure ? one.value === true : undefined
   }
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
       case 'let': {
         const value = this.#declared(one, scope)
+        if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         this.bind(one.to, value, scope, (name, found) => scope.names.set(name, found))
         return false
       }
@@ -275,6 +280,10 @@ export class Tracer implements Tracing {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
       if (!isVague(type) && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
+    }
+    // A result and its error, each of a type of its own.
+    if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
+      return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
@@ -418,11 +427,11 @@ export class Tracer implements Tracing {
         // What a variable holds here may have changed on a way that was not taken.
         const isDecided = sides.some((part) => part.is === 'text' && part.isSure)
         if (!isDecided || left === undefined || right === undefined) return shaped({ type: 'boolean' })
-        return constant((left === right) !== Boolean(one.not))
+        return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {
         const holds = this.#holds(one.of, scope)
-        return holds === undefined ? shaped({ type: 'boolean' }) : constant(!holds)
+        return holds === undefined ? shaped({ type: 'boolean' }) : decided(!holds)
       }
       case 'put': {
         const value = this.evaluate(one.value, scope)
@@ -470,20 +479,11 @@ export class Tracer implements Tracing {
     const local = scope.find(name)
     if (local) return local
     const { module } = scope
-    if (
-      name === 'this' ||
-      name === 'self' ||
-      name === 'super' ||
-      name === 'base' ||
-      name === 'parent' ||
-      name === 'static'
-    ) {
-      const self = scope.object
-      if (self) return self
-    }
+    const self = scope.object
+    if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
+    if (self && /^(?:this|self|static)$/.test(name)) return self
     // A method calls the others of its object without saying whose they are.
     if (module.language === 'java' || module.language === 'csharp') {
-      const self = scope.object
       const own = self && this.#ownMember(self, name, module)
       if (own) return own
     }
@@ -571,6 +571,8 @@ export class Tracer implements Tracing {
         // `AppError::Internal(text)` is that choice with something in it.
         return to.variant ? to : this.#unknownCall(undefined, call)
       case 'outside': {
+        const above = to.path.startsWith('super') && this.#above(to, call)
+        if (above) return above
         const own = { ...call, self: to.self ?? call.self, data: to.data }
         const found = this.#native(to.path, own) ?? (own.self && this.#native(`any.${lastOf(to.path)}`, own))
         if (found) return found
@@ -579,6 +581,31 @@ export class Tracer implements Tracing {
       default:
         return this.#unknownCall(undefined, call)
     }
+  }
+
+  /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */
+  #above({ path, self }: Outside, call: Call): Value | undefined {
+    const object = self?.is === 'outside' ? self.self : self
+    const name = path.split('.')[1]
+    // Python asks for the class first: `super().__init__()`
+    if (!name && call.module.language === 'python') return outside('super', object ? { self: object } : {})
+    const typed = object?.is === 'object' ? object.type : object?.is === 'instance' ? object.typed : undefined
+    const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
+    let meaning = typed && this.meanings.of(typed)
+    const running = this.#running.at(-1)
+    for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
+      const isHere = running !== undefined && meaning.code.methods.includes(running)
+      const next: Meaning | undefined = this.meanings
+        .bases(meaning)
+        .map((base) => this.meanings.of(base))
+        .find((base) => base.is === 'defined')
+      if (isHere) {
+        const method = next?.is === 'defined' ? this.#method(next, wanted) : undefined
+        return method && object ? this.#follow({ ...method, self: object }, call) : undefined
+      }
+      meaning = next
+    }
+    return undefined
   }
 
   #native(path: string, call: Call): Value | undefined {
@@ -626,6 +653,8 @@ export class Tracer implements Tracing {
       this.#running.pop()
     }
     const value = eitherOf(frame.returned)
+    // What a function makes is known by that function.
+    if (value.is === 'function' && !value.code.name) value.name ??= code.name
     return typed ? this.typed(value, typed) : value
   }
 
@@ -634,6 +663,8 @@ export class Tracer implements Tracing {
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.evaluate(usual, scope)
     const typed = type && { type, module: scope.module }
+    // `authenticate(true)` means just that for the whole of the call.
+    if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.bind(to, typed && !rest ? this.typed(value, typed) : (value ?? unknown), scope, (local, found) =>
       scope.names.set(local, found),
     )

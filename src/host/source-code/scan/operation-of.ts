@@ -25,7 +25,8 @@ export function operationOf(
   const note = (gap: GapCode, isOpen: boolean) => {
     if (isOpen) gaps.add(gap)
   }
-  const code = codeOf(route.handlers)?.code
+  const handler = codeOf(route.handlers)
+  const code = handler?.code
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),
     ...inputParameters('query', contract.query, schemas, note),
@@ -37,7 +38,7 @@ export function operationOf(
   note('body-unknown', isChange && !requestBody && !contract.isFollowed)
   const responses = responsesOf(contract, schemas, note)
   const isDynamic = /\{[^}]*\?\}/.test(path)
-  const name = contract.operationId ?? nameIn(code?.name)
+  const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
   const allTags = contract.tags.length > 0 ? contract.tags : tags
   const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
@@ -135,7 +136,8 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   const byStatus = new Map<string, Reply[]>()
   for (const reply of contract.replies)
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
-  note('response-unknown', byStatus.size === 0)
+  // Refusals alone are no answer.
+  note('response-unknown', ![...byStatus.keys()].some((status) => /^[123d]/.test(status)))
   if (byStatus.size === 0)
     return [{ statusCode: 'default', description: 'The code does not say what it answers.' }]
   return [...byStatus]

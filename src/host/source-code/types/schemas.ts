@@ -32,7 +32,7 @@ export class Schemas {
       case 'list':
         return { type: 'array', items: part(type.of) }
       case 'map':
-        return { type: 'object', additionalProperties: part(type.of) }
+        return mapOf(part(type.of))
       case 'object':
         return this.#object(
           { ...emptyOwner, fields: type.fields },
@@ -70,7 +70,7 @@ export class Schemas {
     }
     const inner = this.ofType(held.of, depth + 1)
     if (held.as === 'list') return { type: 'array', items: inner }
-    if (held.as === 'map') return { type: 'object', additionalProperties: inner }
+    if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
   }
 
@@ -90,6 +90,15 @@ export class Schemas {
       Object.entries(schema.properties).filter(([name]) => isKept(name)),
       listOf(schema.required).filter((name) => isKept(String(name))),
     )
+  }
+
+  /** A component of this name; one that says something else keeps the name, and this gets another. */
+  named(name: string, schema: JsonObject): JsonObject {
+    const isFree = (one: string) =>
+      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
+    this.components.set(key, schema)
+    return { $ref: componentPrefix + key }
   }
 
   /** The schema itself where there is a reference to a component. */
@@ -284,6 +293,13 @@ export class Schemas {
 
   ofInput(input: Input, depth = 0): JsonObject {
     if (depth > deepest) return {}
+    // What a schema says of it is more than which parts of it are used.
+    if (
+      input.schema &&
+      /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
+    ) {
+      return { ...input.schema }
+    }
     if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
     if (input.members.size > 0) {
       const members = [...input.members]
@@ -376,6 +392,12 @@ function withProperties(
   const { properties: _, required: __, ...rest } = schema
   return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
 }
+
+/** Whose values may be of any type says so itself. */
+const mapOf = (schema: JsonObject): JsonObject => ({
+  type: 'object',
+  additionalProperties: isEmpty(schema) ? true : schema,
+})
 
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {
