@@ -90,8 +90,8 @@ export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'co
 export function statusOfError(error: Value): string | undefined {
   const one = oneOf(error)
   if (one.is === 'object') {
-    for (const name of ['status', 'statusCode', 'status_code', 'code', 'httpStatus']) {
-      const status = statusOf(one.members.get(name))
+    for (const [name, value] of one.members) {
+      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
       if (status) return status
     }
     return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined

@@ -11,6 +11,13 @@ const definitions: Partial<Record<LanguageId, RegExp>> = {
   php: /\b(?:class|interface|enum|trait|function)\s+(\w+)/g,
 }
 
+/** What a type builds on stands between its name and its members. */
+const builtOn: Partial<Record<LanguageId, RegExp>> = {
+  java: /\b(?:class|record|enum)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+  csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
+  php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+}
+
 /** The files of a project. Each is read when something in it is asked for. */
 export class Program {
   readonly #modules = new Map<string, Module | undefined>()
@@ -36,17 +43,26 @@ export class Program {
     const language = languageOf(path)?.id
     const pattern = language && definitions[language]
     if (!pattern) return
-    for (const [, name, other] of source.matchAll(pattern)) {
-      const key = `${language} ${name ?? other}`
-      const paths = this.#defined.get(key)
-      if (!paths) this.#defined.set(key, [path])
-      else if (!paths.includes(path)) paths.push(path)
+    for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
+    for (const [, bases = ''] of source.matchAll(builtOn[language]!)) {
+      for (const [name] of bases.matchAll(/\w+/g)) this.#note(`${language} < ${name}`, path)
     }
+  }
+
+  #note(key: string, path: string): void {
+    const paths = this.#defined.get(key)
+    if (!paths) this.#defined.set(key, [path])
+    else if (!paths.includes(path)) paths.push(path)
   }
 
   /** The files that may define a name. */
   defining(language: LanguageId, name: string): Module[] {
     return (this.#defined.get(`${language} ${name}`) ?? []).flatMap((path) => this.module(path) ?? [])
+  }
+
+  /** The files with types that may build on one of this name. */
+  building(language: LanguageId, name: string): Module[] {
+    return this.defining(language, `< ${name}`)
   }
 
   module(path: string): Module | undefined {

@@ -635,7 +635,7 @@ export class Tracer implements Tracing {
 
   #follow(to: Located<'function'>, call: Call): Value {
     const { code } = to
-    const typed = code.returns && { type: code.returns, module: to.scope.module }
+    const typed = code.returns && { type: code.returns, module: to.scope.module, bound: to.bound }
     const isAgain = this.#running.filter((one) => one === code).length > 1
     if (isAgain || this.#running.length > deepest || this.#steps > this.#most) {
       return typed && !isVague(typed.type) ? this.instance(typed) : unknown
@@ -643,7 +643,9 @@ export class Tracer implements Tracing {
     const self = to.self ?? (code.receiver ? call.self : undefined)
     const scope = new Scope(to.scope.module, to.scope, self)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
-    for (const [index, parameter] of code.parameters.entries()) this.#parameter(parameter, index, call, scope)
+    code.parameters.forEach((parameter, index) => {
+      this.#parameter(parameter, index, call, scope, to.bound)
+    })
     const frame: Frame = { returned: [], given: [] }
     this.#followed.add(code)
     this.#running.push(code)
@@ -658,11 +660,17 @@ export class Tracer implements Tracing {
     return typed ? this.typed(value, typed) : value
   }
 
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope): void {
+  #parameter(
+    parameter: Parameter,
+    index: number,
+    call: Call,
+    scope: Scope,
+    bound: Typed['bound'],
+  ): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.evaluate(usual, scope)
-    const typed = type && { type, module: scope.module }
+    const typed = type && { type, module: scope.module, bound }
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.bind(to, typed && !rest ? this.typed(value, typed) : (value ?? unknown), scope, (local, found) =>
@@ -779,7 +787,10 @@ export class Tracer implements Tracing {
   ): Value | undefined {
     const { code, module: home, bound } = meaning
     const method = this.#method(meaning, name, false)
-    if (method) return { ...method, self }
+    if (method) {
+      const isOpen = method.code.body.length === 0 && self.is !== 'type'
+      return (isOpen && this.#implemented(meaning, name)) || { ...method, self }
+    }
     const field = code.fields.find((one) => one.name === name)
     // Scripts use the value of a choice, others the choice itself.
     const isChoice = code.sort === 'enum' && !/^(?:javascript|python)$/.test(home.language)
@@ -801,6 +812,33 @@ export class Tracer implements Tracing {
       }
     }
     return undefined
+  }
+
+  /** What the only type that builds on this one does under that name. */
+  #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
+    const { code, module, bound } = meaning
+    const found = this.program.building(module.language, code.name).flatMap((other) =>
+      [...other.types.values()].flatMap((type) => {
+        if (type.code.sort !== 'class') return []
+        const base = type.code.bases
+          .map((one) => this.meanings.of({ type: one, module: other }))
+          .find((one) => one.is === 'defined' && one.code === code)
+        return base?.is === 'defined' ? [{ type, base }] : []
+      }),
+    )
+    const [only] = found
+    if (!only || found.length > 1) return undefined
+    // `Store<T> implements Reads<T>`: the same for both.
+    const own = new Map(
+      [...only.base.bound].flatMap(([parameter, { type }]) => {
+        const stands = bound.get(parameter)
+        return stands && type.is === 'named' ? [[type.name, stands]] : []
+      }),
+    )
+    const typed: Typed = { type: named(only.type.code.name), module: only.type.module, bound: own }
+    const of = this.meanings.of(typed)
+    const method = of.is === 'defined' ? this.#method(of, name) : undefined
+    return method && { ...method, self: { is: 'instance', typed } }
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
@@ -825,10 +863,10 @@ export class Tracer implements Tracing {
     name: string | RegExp,
     inherited = true,
   ): Located<'function'> | undefined {
-    const { code, module } = meaning
+    const { code, module, bound } = meaning
     const is = (one: FunctionCode) => (typeof name === 'string' ? one.name === name : name.test(one.name))
     const own = code.methods.find(is)
-    if (own) return { is: 'function', code: own, scope: module.scope }
+    if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
       for (const one of this.names.siblings(module)) {
         const found = one.methods.get(`${code.name}.${name}`)

@@ -103,7 +103,15 @@ export type Value =
   /** The items of an open list stand for any number of their kind. */
   | { is: 'list'; items: Value[]; open?: boolean }
   /** One without a name of its own is called like the variable that it was put into. */
-  | { is: 'function'; code: FunctionCode; scope: Scope; self?: Value; name?: string }
+  | {
+      is: 'function'
+      code: FunctionCode
+      scope: Scope
+      self?: Value
+      name?: string
+      /** What the parameters of its type stand for. */
+      bound?: ReadonlyMap<string, Typed>
+    }
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
   /** Of an enumeration it may be known which. */
   | { is: 'instance'; typed: Typed; variant?: string }

@@ -114,14 +114,21 @@ function inputParameters(
 
 /** What is said of a parameter stands beside its schema. */
 function withDescription({ schema, ...parameter }: Parameter): Parameter {
-  const { description, ...rest } = recordOf(schema)
-  // Nobody can send nothing there; who has nothing to say leaves it out.
-  const type = Array.isArray(rest.type) ? rest.type.find((one) => one !== 'null') : rest.type
+  const { description, ...rest } = withoutNull(recordOf(schema))
   return {
     ...parameter,
     ...(typeof description === 'string' && { description }),
-    schema: { ...rest, ...(type !== undefined && { type }) },
+    schema: rest,
   }
+}
+
+/** Nobody can send nothing there; who has nothing to say leaves it out. */
+function withoutNull(schema: JsonObject): JsonObject {
+  const { type, anyOf: any } = schema
+  if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
+  if (!Array.isArray(any)) return schema
+  const { anyOf: _, ...rest } = schema
+  return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
 }
 
 function bodyOf(contract: Contract, schemas: Schemas, note: Note): ScanOperation['requestBody'] {
@@ -153,7 +160,9 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   const byType = new Map<string, JsonObject[]>()
   for (const reply of replies) {
     if (!reply.mediaType) continue
-    const schema = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+    const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+    const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
+    const schema = isText && isEmpty(said) ? { type: 'string' } : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
   return [...byType].map(([mediaType, all]) => {

@@ -404,6 +404,11 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
   const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))
-  const required = [...new Set(objects.flatMap((one) => listOf(one.required)))]
+  const isRequired = new Map<string, boolean>()
+  for (const one of objects) {
+    const required = new Set(listOf(one.required))
+    for (const name of Object.keys(recordOf(one.properties))) isRequired.set(name, required.has(name))
+  }
+  const required = [...isRequired].flatMap(([name, is]) => (is ? [name] : []))
   return withProperties({ type: 'object' }, [...new Map(properties)], required)
 }
