@@ -1,4 +1,4 @@
-import type { SourceCode } from '../code'
+import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { readCode } from '../read-source'
 import type { Module } from './values'
@@ -95,8 +95,19 @@ function define(module: Module): void {
       const { code } = one
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
+      defineInner(module, code)
       if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
     }
+  }
+}
+
+/** What is defined within a type is known to its neighbours by its own name, too. */
+function defineInner(module: Module, { inner }: TypeCode): void {
+  for (const code of inner) {
+    if (!module.types.has(code.name)) {
+      module.types.set(code.name, { is: 'type', code, module, statics: new Map() })
+    }
+    defineInner(module, code)
   }
 }
 

@@ -12,7 +12,7 @@ import {
   type Way,
 } from '../code'
 import { Contract } from './contract'
-import { basicSchema, heldBy } from './holding'
+import { basicSchema, heldBy, wrappedBy } from './holding'
 import { folderOf } from './links/paths'
 import { type Meaning, Meanings } from './meanings'
 import { Names } from './names'
@@ -307,7 +307,8 @@ export class Tracer implements Tracing {
       if (inner?.as === 'itself') return this.instance(inner.of, depth + 1)
       if (inner?.as === 'list') return list([this.instance(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.instance(inner.of, depth + 1) }
-      if (basicSchema(meaning.name, typed.module.language)) return { is: 'instance', typed }
+      const { language } = typed.module
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language)) return { is: 'instance', typed }
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning

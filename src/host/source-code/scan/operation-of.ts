@@ -40,7 +40,6 @@ export function operationOf(
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
-  const allTags = contract.tags.length > 0 ? contract.tags : tags
   const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
   return {
     method: contract.method,
@@ -48,7 +47,7 @@ export function operationOf(
     ...(name && { operationId: name }),
     ...(summary && { summary }),
     ...(contract.description && contract.description !== summary && { description: contract.description }),
-    tags: allTags.length > 0 ? allTags : [tagOf(path)],
+    tags: contract.tags.length > 0 ? contract.tags : tags,
     ...(contract.deprecated && { deprecated: true }),
     parameters,
     ...(requestBody && { requestBody }),
@@ -162,7 +161,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
     const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
-    const schema = isText && isEmpty(said) ? { type: 'string' } : said
+    const schema = isText && (isEmpty(said) || said.format === 'binary') ? { type: 'string' } : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
   return [...byType].map(([mediaType, all]) => {
@@ -210,10 +209,3 @@ function sentenceOf(name: string): string {
   const [first = '', ...rest] = words
   return [first.charAt(0).toUpperCase() + first.slice(1), ...rest].join(' ')
 }
-
-/** What an operation is about: the first word of its path that is not the same for all. */
-const tagOf = (path: string): string =>
-  path
-    .split('/')
-    .find((part) => part && !part.startsWith('{') && !/^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part)) ??
-  'default'

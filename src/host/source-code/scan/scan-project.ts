@@ -181,6 +181,7 @@ class Findings {
   result(title: string | undefined, filesScanned: number): ScanFindings {
     const operations = [...this.#operations.values()]
     nameOnce(operations)
+    tagRest(operations)
     shareVariables(operations)
     return {
       project: {
@@ -286,6 +287,25 @@ function nameOnce(operations: ScanOperation[]): void {
   }
 }
 
+/** What an operation is about, where the code does not say: the first word of its path that is not the same for all. */
+function tagRest(operations: readonly ScanOperation[]): void {
+  const paths = operations.map(({ path }) => path.split('/').slice(1))
+  const [first = []] = paths
+  let shared = 0
+  while (paths.every((parts) => shared < parts.length - 1 && parts[shared] === first[shared])) {
+    if (first.length === 0) break
+    shared++
+  }
+  for (const [index, operation] of operations.entries()) {
+    if (operation.tags?.length) continue
+    const words = paths[index]!.filter(
+      (part) => part && !/^\{|^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part),
+    )
+    const own = words.find((word) => paths[index]!.indexOf(word) >= shared)
+    operation.tags = [own ?? words.at(-1) ?? 'default']
+  }
+}
+
 /** What the project calls itself. */
 function titleOf({ settings }: Program, root: string): string | undefined {
   const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
@@ -294,6 +314,11 @@ function titleOf({ settings }: Program, root: string): string | undefined {
   const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
   const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
   if (name) return name
+  const maven = (settings.get('pom.xml') ?? '').replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
+  const gradle = settings.get('settings.gradle') ?? settings.get('settings.gradle.kts') ?? ''
+  const java =
+    /<artifactId>\s*([^<\s]+)/.exec(maven)?.[1] ?? /rootProject\.name\s*=\s*['"]([^'"]+)/.exec(gradle)?.[1]
+  if (java) return java
   const go = /^module\s+"?([^\s"]+)/m.exec(settings.get('go.mod') ?? '')?.[1]
   return go?.split('/').at(-1) ?? (basename(root) || undefined)
 }

@@ -2,7 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import type { Field, Type, TypeCode } from '../code'
-import { basicSchema, heldBy } from '../program/holding'
+import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import type { Meaning } from '../program/meanings'
 import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
@@ -63,6 +63,11 @@ export class Schemas {
     const name = meaning.name.slice(meaning.name.lastIndexOf('.') + 1)
     if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
       return this.#cut(name, meaning.of[0], meaning.of[1], depth)
+    }
+    const wrap = wrappedBy(meaning.name, language)
+    if (wrap && meaning.of[0]) {
+      const inner = this.ofType(meaning.of[0], depth + 1)
+      return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
       const basic = basicSchema(meaning.name, language)
