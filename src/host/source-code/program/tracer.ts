@@ -308,7 +308,8 @@ export class Tracer implements Tracing {
       if (inner?.as === 'list') return list([this.instance(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.instance(inner.of, depth + 1) }
       const { language } = typed.module
-      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language)) return { is: 'instance', typed }
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language))
+        return { is: 'instance', typed }
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning
@@ -661,13 +662,7 @@ export class Tracer implements Tracing {
     return typed ? this.typed(value, typed) : value
   }
 
-  #parameter(
-    parameter: Parameter,
-    index: number,
-    call: Call,
-    scope: Scope,
-    bound: Typed['bound'],
-  ): void {
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, bound: Typed['bound']): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.evaluate(usual, scope)
