@@ -49,7 +49,7 @@ function stateMessage(
       task.scenarioDebug &&
       `${debugRules}\n\nFAILURE CONTEXT (authoritative runtime evidence):\n${json(task.scenarioDebug)}`,
     targetContext && !isWhole && `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
-    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec}`,
+    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec || '(empty)'}`,
   ]
   return pieces.filter(Boolean).join('\n')
 }

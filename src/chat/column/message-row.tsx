@@ -1,5 +1,5 @@
 import { Check, Copy, Ellipsis, Pencil, Route, Target } from 'lucide-react'
-import { memo } from 'react'
+import { memo, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -27,9 +27,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const isUser = role === 'user'
   return (
     <div className="kr-chat-message">
-      {isFirst && (
-        <span className="kr-chat-avatar" aria-hidden="true" data-thinking={loading}>
-          {isUser ? 'U' : <AppLogo width={20} height={20} />}
+      {isFirst && !isUser && (
+        <span className="kr-chat-avatar" data-thinking={loading}>
+          <AppLogo width={20} height={20} />
         </span>
       )}
       {loading ? (
@@ -46,9 +46,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             </span>
           )}
           {content && (
-            <div className="kr-chat-bubble">
+            <Bubble isFolded={isUser && content.length > longText}>
               <MessageText text={content} actions={isUser ? undefined : message.actions} />
-            </div>
+            </Bubble>
           )}
           {!isUser && cards.map((card, index) => <ChatCard key={card.cardId ?? index} card={card} />)}
           <footer>
@@ -60,6 +60,24 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     </div>
   )
 })
+
+/** Mostly files that went along: their beginning tells enough. */
+const longText = 1500
+
+function Bubble({ isFolded, children }: { isFolded: boolean; children: ReactNode }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <div className="kr-chat-bubble" data-folded={isFolded && !isOpen}>
+      {children}
+      {isFolded && !isOpen && (
+        <button type="button" onClick={() => setOpen(true)}>
+          {t('baseUi.showMore')}
+        </button>
+      )}
+    </div>
+  )
+}
 
 /** A stored time may be anything. */
 const isoOf = (timestamp: number) =>

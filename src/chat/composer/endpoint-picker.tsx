@@ -17,7 +17,9 @@ export const optionId = (listId: string, index: number) => `${listId}-${index}`
 export function EndpointPicker({ id, items, marked, onMark, onChoose }: EndpointPickerProps) {
   const { t } = useTranslation()
   const list = useRef<HTMLDivElement>(null)
-  useEffect(() => list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' }))
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+  })
   return (
     <div
       ref={list}

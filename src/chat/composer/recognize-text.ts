@@ -1,5 +1,8 @@
 import { createWorker, OEM } from 'tesseract.js'
 
+const chinese = '[\\p{Script=Han}，。、；：？！（）《》“”]'
+const spacesInChinese = new RegExp(`(?<=${chinese}) +(?=${chinese})`, 'gu')
+
 /** Put there by vite.config.ts: the reader fetches its parts by these names. */
 const parts = new URL('/text-recognition', location.href).href
 
@@ -15,7 +18,7 @@ export async function recognizeText(image: Blob): Promise<string> {
   try {
     const { data } = await reader.recognize(image)
     // It sets Chinese characters apart like words.
-    return data.text.replace(/(?<=\p{Script=Han}) +(?=\p{Script=Han})/gu, '').trim()
+    return data.text.replace(spacesInChinese, '').trim()
   } finally {
     void reader.terminate()
   }

@@ -2,7 +2,7 @@ import { Mic } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveReplyLocale } from '../../ai/reply-languages'
-import { isDesktop } from '../../platform/is-desktop'
+import { isOwnWindow } from '../../platform/is-desktop'
 import { IconButton } from '../../ui-kit/icon-button'
 
 interface Recognizer {
@@ -31,7 +31,7 @@ export function VoiceButton({ language, disabled, onSaid }: VoiceButtonProps) {
 
   const { SpeechRecognition, webkitSpeechRecognition } = window as SpeechWindow
   const Recognition = SpeechRecognition ?? webkitSpeechRecognition
-  if (!Recognition && !isDesktop()) return null
+  if (!Recognition && !isOwnWindow()) return null
 
   const toggle = () => {
     if (isListening) return recognizer.current!.stop()
@@ -47,14 +47,14 @@ export function VoiceButton({ language, disabled, onSaid }: VoiceButtonProps) {
     listener.start()
     setListening(true)
   }
-  const title = isDesktop() ? 'voiceBrowserOnly' : isListening ? 'voiceStop' : 'voice'
+  const title = isOwnWindow() ? 'voiceBrowserOnly' : isListening ? 'voiceStop' : 'voice'
   return (
     <IconButton
       icon={<Mic />}
       label={t('aiChat.composer.voice')}
       title={t(`aiChat.composer.${title}`)}
       active={isListening}
-      disabled={disabled || isDesktop()}
+      disabled={disabled || isOwnWindow()}
       onMouseDown={(event) => event.preventDefault()}
       onClick={toggle}
     />

@@ -13,6 +13,7 @@ import type {
   ReportRequest,
   ReportResponse,
   ReportStep,
+  Variables,
 } from '../../scenario/model/run/scenario-report'
 import { type StepOrder, stepCall } from '../../scenario/model/run/step-call'
 import { type CallRoad, callOperation } from '../calls/call-operation'
@@ -21,7 +22,7 @@ export type ScenarioRoad = Pick<CallRoad, 'engine' | 'folder'>
 
 /** What a step leaves to the next ones. */
 export interface Carried {
-  variables: Readonly<Record<string, string>>
+  variables: Variables
   cookies: Opaque[]
 }
 
@@ -94,11 +95,7 @@ export async function executeStep(
 const since = (started: number): number => Math.round(performance.now() - started)
 
 /** What scripts have changed goes on; what they found and left alone may be a cell of the step's row. */
-function afterScripts(
-  variables: Carried['variables'],
-  given: Carried['variables'],
-  scripts: ScriptReport | undefined,
-): Carried['variables'] {
+function afterScripts(variables: Variables, given: Variables, scripts: ScriptReport | undefined): Variables {
   const left = (scripts?.test.at(-1) ?? scripts?.prerequest.at(-1))?.environment
   if (!left) return variables
   const after = new Map(Object.entries(variables))

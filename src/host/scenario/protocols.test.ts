@@ -119,6 +119,39 @@ test('one scenario speaks all seven protocols, and hands a value through them', 
   expect(report.steps.map(({ response }) => response!.status)).toEqual([200, 200, 200, 101, 200, 200, 200])
 })
 
+test('the server that was chosen gets the requests, whatever address the document names', async () => {
+  const socket = await started(startWebSocketServer())
+  const mcp = await started(startMcpServer())
+  const agent = await started(startAgent())
+  const production = 'production.example'
+  const message = { messageId: '1', role: 'ROLE_USER', parts: [{ text: 'hi' }] }
+  const { run } = openScenarios(engine)
+  const serverOf = (url: string) => new URL(url).origin.replace('ws', 'http')
+  const { steps } = await run(
+    {
+      'GET /socket': { 'x-websocket': { url: `wss://${production}/` } },
+      'POST /mcp': { 'x-mcp': { endpoint: `https://${production}/mcp` } },
+      'POST /a2a': { 'x-a2a': { endpoint: `https://${production}/`, method: 'SendMessage' } },
+    },
+    {
+      stopOnFailure: false,
+      steps: [
+        { ref: 'GET /socket', request: { serverUrl: serverOf(socket.url), values: { body: 'hi' } } },
+        { ref: 'POST /mcp', request: { serverUrl: '{{mcp}}', values: { body: { method: 'tools/list' } } } },
+        {
+          ref: 'POST /a2a',
+          request: {
+            values: { body: { jsonrpc: '2.0', id: 1, method: 'SendMessage', params: { message } } },
+          },
+        },
+      ],
+      variables: { mcp: serverOf(mcp.endpoint) },
+    },
+    { serverUrl: serverOf(agent.endpoint) },
+  )
+  expect(steps.map(({ status, error }) => [status, error])).toEqual(Array(3).fill(['passed', undefined]))
+})
+
 test('what a server refuses in the words of its protocol has not passed', async () => {
   const graphql = await started(startGraphqlServer())
   const grpc = await started(startGrpcServer())

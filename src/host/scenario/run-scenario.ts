@@ -71,11 +71,10 @@ export async function runScenario(
           stepIterations: rows.length,
           stepIteration: row,
         }
-        const reason = step.skip
-          ? 'Skipped by plan'
-          : halt
-            ? reasonAfter(halt, run, index)
-            : signal.aborted && cancelled
+        const reason =
+          (step.skip && 'Skipped by plan') ||
+          (halt && reasonAfter(halt, run, index)) ||
+          (signal.aborted && cancelled)
         if (reason) {
           isCancelled ||= reason === cancelled
           finish('step:skip', place, notRun(index, step, reason))
@@ -88,12 +87,8 @@ export async function runScenario(
         const { outcome } = execution
         carried = execution.carried
         isCancelled ||= signal.aborted && !outcome.response
-        finish('step:finish', place, {
-          index,
-          ...namesOf(step),
-          ...outcome,
-          variablesAfter: { ...carried.variables },
-        })
+        const variablesAfter = carried.variables
+        finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter })
         if (stopOnFailure && outcome.status !== 'passed' && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
@@ -115,7 +110,7 @@ export async function runScenario(
     generatedAt: new Date().toISOString(),
     summary,
     iterations: { scenarioCount: runs },
-    variables: { ...carried.variables },
+    variables: carried.variables,
     steps,
   }
 }

@@ -99,8 +99,8 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
           contentOpen={isOpen && hasDocument}
           storageKey="korrindal.workspace.chat.v4"
           label={t('workspace.resizeAssistant')}
-          initialSizes={[30, 70]}
-          minLeading="260px"
+          initialSizes={[40, 60]}
+          minLeading="300px"
           maxLeading="80%"
           minContent="380px"
           leading={

@@ -10,7 +10,7 @@ const pets = [
   { id: 8, name: 'Tom', tags: ['a'] },
   { id: 9, name: 'Tom', tags: null },
 ]
-const text = JSON.stringify({ count: 3, pets, 'next-page': null })
+const text = `{"count":3,"big":9007199254740993,"price":"1.5","next-page":null,"pets":${JSON.stringify(pets)}}`
 const response = {
   status: 201,
   headers: { 'X-Kind': 'dogs, cats', 'Set-Cookie': ['session=abc', 'b=2'] },
@@ -36,6 +36,7 @@ test.each<Operands>([
   // A variable is a text, whatever the answer has in its place.
   { assert: 'jsonPath', path: '$.pets[0]', equals: { tags: [], name: 'Rex', id: '{{ id }}' } },
   { assert: 'jsonPath', path: '$.pets[?(@.id == {{id}})].name', equals: 'Rex' },
+  { assert: 'jsonPath', path: '$.big', equals: Number('9007199254740993') },
   // Nobody has a value for it: the braces are meant.
   { assert: 'jsonPath', path: '$.pets[?(@.name === "{{nobody}}")]', exists: false },
 ])('%j holds', (assertion) => {
@@ -60,6 +61,7 @@ test.each<[Operands, string, unknown, unknown]>([
   ],
   [{ assert: 'responseTime', max: 39.5 }, 'Expected at most 39.5 ms, took 40 ms', '≤ 39.5 ms', 40],
   [{ assert: 'jsonPath', path: '$.count', equals: '3' }, 'Expected "3", got 3', '3', 3],
+  [{ assert: 'jsonPath', path: '$.price', equals: 1.5 }, 'Expected 1.5, got "1.5"', 1.5, '1.5'],
   [{ assert: 'jsonPath', path: '$.pets[0].id', equals: 8, exists: true }, 'Expected 8, got 7', 8, 7],
   [{ assert: 'jsonPath', path: '$.sum', equals: 8 }, 'Expected 8 at $.sum, found nothing', 8, undefined],
   [{ assert: 'jsonPath', path: '$.sum', exists: true }, 'Expected a value at $.sum', true, false],

@@ -143,8 +143,8 @@ function isSame(actual: unknown, expected: unknown, valueFor: ValueFor): boolean
       expected.every((item, index) => isSame(actual[index], item, valueFor))
     )
   }
-  if (typeof expected === 'number' && !Number.isSafeInteger(expected) && typeof actual === 'string') {
-    // It stands as a text for an integer that is too large; the plan's own has been rounded.
+  if (typeof expected === 'number' && Math.abs(expected) > Number.MAX_SAFE_INTEGER) {
+    // The answer has such an integer as a text; the plan's own has been rounded.
     return Number(actual) === expected
   }
   if (!isRecord(expected)) return actual === expected

@@ -1,3 +1,6 @@
+/** Values by name. */
+export type Variables = Readonly<Record<string, string>>
+
 /** Where an execution stands among the repetitions: totals, and positions from 0. */
 export interface Repetition {
   scenarioIterations?: number
@@ -64,8 +67,8 @@ export interface ReportStep extends Repetition {
   assertions?: CheckedAssertion[]
   request?: ReportRequest
   response?: ReportResponse
-  extracted?: Record<string, string>
-  variablesAfter?: Record<string, string>
+  extracted?: Variables
+  variablesAfter?: Variables
 }
 
 export type ReportStatus = 'passed' | 'failed' | 'error' | 'cancelled'
@@ -89,7 +92,7 @@ export interface ScenarioReport {
   generatedAt?: string
   summary: ReportSummary
   iterations?: { scenarioCount: number }
-  variables: Record<string, string>
+  variables: Variables
   steps: ReportStep[]
 }
 

@@ -19,13 +19,14 @@ import { type ScenarioStep, type ScenarioValues, stepRef } from '../plan/scenari
 import { webAddress } from '../plan/scenario-server-url'
 import { writtenValue } from '../written-value'
 import type { RunConfig } from './run-config'
+import type { Variables } from './scenario-report'
 
 /** One execution of a step, with what applies to it. */
 export interface StepOrder {
   step: ScenarioStep
   document: OpenApiDocument
   config: RunConfig
-  variables: Readonly<Record<string, string>>
+  variables: Variables
 }
 
 /** The call that a step stands for. Fails for a variable that nobody has given a value. */

@@ -1,0 +1,70 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, expect, test, vi } from 'vitest'
+import { newId } from '../../base/id'
+import { i18nReady } from '../../platform/texts-ready'
+import { createConversation } from '../conversation/conversation'
+import type { ChatCard, ChatMessage } from '../model/chat-session'
+import { type Chat, ChatContext } from './chat-context'
+import { groupMessages } from './message-groups'
+import { MessageList } from './message-list'
+
+afterEach(cleanup)
+
+const message = (role: ChatMessage['role'], content = '', more: Partial<ChatMessage> = {}): ChatMessage => ({
+  ...{ id: newId(), role, content, timestamp: 1 },
+  ...more,
+})
+
+async function show(...messages: ChatMessage[]) {
+  await i18nReady
+  const conversation = createConversation({ id: newId(), documentId: '', onRestored: () => {} })
+  conversation.store.setState({ messages, history: 'read' })
+  const actions = { openRef: vi.fn(), doMessageAction: vi.fn(), act: vi.fn(), deleteMessage: vi.fn() }
+  const chat = { ...conversation, ...actions } as unknown as Chat
+  await act(async () => {
+    render(
+      <ChatContext value={chat}>
+        <MessageList toEndRef={null} />
+      </ChatContext>,
+    )
+  })
+  return { ...chat, ...actions }
+}
+
+test('what one side says without a break is one group; the system speaks alone', () => {
+  const roles = ['user', 'user', 'assistant', 'system', 'system', 'assistant'] as const
+  const groups = groupMessages(roles.map((role) => message(role)))
+  expect(groups.map(({ role, messages }) => `${role} ${messages.length}`)).toEqual([
+    ...['user 2', 'assistant 1', 'system 1', 'system 1', 'assistant 1'],
+  ])
+})
+
+test('operations in a text can be opened, and its other words stay as they are', async () => {
+  const text = 'See get /pets/{id}, then FOO /bar。\nGo /home is no method. POST /orders'
+  const { openRef } = await show(message('assistant', text))
+  const buttons = screen.getAllByTitle('Preview this endpoint')
+  expect(buttons.map(({ textContent }) => textContent)).toEqual([
+    ...['GET /pets/{id}', 'FOO /bar', 'POST /orders'],
+  ])
+  await userEvent.click(buttons[0]!)
+  expect(openRef).toHaveBeenCalledWith('GET /pets/{id}')
+  expect(buttons[0]!.parentElement!.textContent).toBe(text.replace('get', 'GET'))
+})
+
+test('a card asks for what its user chose; a damaged or unknown one takes nothing else along', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const options = ['a', 'b', 'c'].map((value) => ({ value, label: value.toUpperCase() }))
+  const question = { type: 'question', cardId: 'q', question: 'Which?', options, multiSelect: true }
+  const cards: ChatCard[] = [{ type: 'patch', summary: 'Half a card' }, { type: 'constructor' }, question]
+  const { act: asked, store } = await show(message('assistant', 'Hello', { cards }))
+  for (const name of ['C', 'A', 'B', 'A']) await userEvent.click(await screen.findByRole('button', { name }))
+  await userEvent.click(screen.getByRole('button', { name: 'Confirm' }))
+  expect(asked.mock.calls).toEqual([[{ type: 'question', card: question, action: ['c', 'b'] }]])
+  expect(screen.getByText('Hello')).toBeTruthy()
+
+  // Nothing can be asked of an assistant that is busy.
+  act(() => store.setState({ running: [{ kind: 'request', since: 1, stop() {} }] }))
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Confirm' }).disabled).toBe(true)
+})

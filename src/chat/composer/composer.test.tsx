@@ -1,0 +1,123 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { newId } from '../../base/id'
+import { i18nReady } from '../../platform/texts-ready'
+import { type Chat, ChatContext } from '../column/chat-context'
+import { createConversation } from '../conversation/conversation'
+import { attachmentKind, withAttachments } from './attachment'
+import { Composer } from './composer'
+import { findMention, matchingEndpoints } from './mention'
+
+test.each([
+  ['a log of the most bytes', 'a.log', 204_800, '', 0, 'text'],
+  ['one byte more', 'a.log', 204_801, '', 0, 'textTooLarge'],
+  ['an ending in capitals', 'A.JSON', 1, '', 0, 'text'],
+  ['a PDF document', 'a.pdf', 1, 'application/pdf', 0, 'unsupported'],
+  ['a picture without a type', 'a.png', 1, '', 0, 'unsupported'],
+  ['a picture', 'a', 9_000_000, 'image/webp', 5, 'image'],
+  ['a seventh file', 'a.txt', 1, '', 6, 'tooMany'],
+])('%s is %s', (_, name, size, type, count, expected) => {
+  const kind = attachmentKind({ name, size, type }, count)
+  expect(typeof kind === 'string' ? kind : kind.refusal.split('.').at(-1)).toBe(expected)
+})
+
+test('a message names each file before its text', () => {
+  const image = { kind: 'image', name: 'a.png', width: 10, height: 20, text: 'Seen' } as const
+  const unread = { kind: 'image', name: 'b.png', text: '' } as const
+  const file = { kind: 'text', name: 'c.md', text: 'Read' } as const
+  expect(withAttachments(' Look: ', [image, unread, file])).toBe(
+    'Look:\n\n[Image: a.png · 10x20]\nSeen\n\n[Image: b.png]\n\n[File: c.md]\nRead',
+  )
+  expect(withAttachments(' ', [unread])).toBe('[Image: b.png]')
+})
+
+test('an "@" that begins a word finds operations by method, path or summary, eight at most', () => {
+  const at = (text: string) => findMention(text, text.length)
+  expect([at('@'), at('see @pet'), at('mail@pet'), at('@pet '), at('@a@b')]).toEqual([
+    { start: 0, query: '' },
+    { start: 4, query: 'pet' },
+    ...[null, null, null],
+  ])
+  const endpoints = Array.from({ length: 9 }, (_, index) => ({ method: 'get', path: `/${index}` }))
+  expect(matchingEndpoints(endpoints, '')).toEqual(endpoints.slice(0, 8))
+  const sell = { method: 'delete', path: '/pets/{id}', summary: 'Sell a pet' }
+  expect(matchingEndpoints([...endpoints, sell], 'SELL')).toEqual([sell])
+})
+
+beforeEach(() => i18nReady)
+afterEach(cleanup)
+
+async function open() {
+  const conversation = createConversation({ id: newId(), documentId: '', onRestored: () => {} })
+  const actions = { send: vi.fn(), editMessage: vi.fn(), pause: vi.fn() }
+  const chat = { ...conversation, ...actions } as unknown as Chat
+  await act(async () => {
+    render(
+      <ChatContext value={chat}>
+        <Composer onSent={() => {}} />
+      </ChatContext>,
+    )
+  })
+  return { ...chat, ...actions, field: screen.getByRole('textbox') as HTMLTextAreaElement }
+}
+
+test('Enter sends, but not while an input method composes, and never nothing', async () => {
+  const { field, send } = await open()
+  await userEvent.type(field, '  {Enter}')
+  await userEvent.clear(field)
+  await userEvent.type(field, 'にほん')
+  fireEvent.keyDown(field, { key: 'Enter', isComposing: true })
+  // Some browsers end a composition with a key that only has this number.
+  fireEvent.keyDown(field, { key: 'Enter', keyCode: 229 })
+  expect(send).not.toHaveBeenCalled()
+  await userEvent.type(field, '{Shift>}{Enter}{/Shift}!{Enter}')
+  expect(send.mock.calls).toEqual([['にほん\n!']])
+  expect(field.value).toBe('')
+})
+
+test('a message that is taken up again is replaced; the quote goes with what was sent', async () => {
+  const { field, draft, store, editMessage } = await open()
+  const message = { id: 'm1', role: 'user' as const, content: 'Add pets', timestamp: 1 }
+  act(() => {
+    draft.setState({ text: message.content, editing: message })
+    store.setState({ quote: { kind: 'endpoint', target: 'GET /pets', title: 'GET /pets' } })
+  })
+  expect(document.activeElement).toBe(field)
+  await userEvent.keyboard(' and dogs{Enter}')
+  expect(editMessage.mock.calls).toEqual([['m1', 'Add pets and dogs']])
+  expect(screen.queryByText('GET /pets')).toBeNull()
+  expect(screen.queryByText('Editing message')).toBeNull()
+})
+
+test('of eight files six are attached, and the reason is said', async () => {
+  const { draft } = await open()
+  const files = Array.from({ length: 8 }, (_, index) => new File([`${index}`], `${index}.txt`))
+  await userEvent.upload(screen.getByLabelText('Add a text file or image', { selector: 'input' }), files)
+  expect(draft.getState().attachments.map(({ name }) => name)).toHaveLength(6)
+  expect(screen.getByRole('alert').textContent).toBe('Up to 6 attachments per message.')
+})
+
+test('what is said is written behind what is there, where the browser listens', async () => {
+  let listener: { lang: string; onresult: (event: unknown) => void; onend: () => void } | undefined
+  vi.stubGlobal(
+    'webkitSpeechRecognition',
+    class {
+      lang = ''
+      onresult = () => {}
+      onend = () => {}
+      start() {
+        listener = this
+      }
+      stop() {}
+    },
+  )
+  const { field } = await open()
+  await userEvent.type(field, 'Add')
+  await userEvent.click(screen.getByRole('button', { name: 'Voice input' }))
+  expect(listener?.lang).toBe('en-US')
+  act(() => listener!.onresult({ results: [[{ transcript: 'two pets' }]] }))
+  expect(field.value).toBe('Add two pets')
+  vi.unstubAllGlobals()
+})
