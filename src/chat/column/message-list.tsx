@@ -1,6 +1,7 @@
 import { ArrowDown, Trash2 } from 'lucide-react'
 import { type ReactNode, startTransition, useEffect, useImperativeHandle, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
@@ -60,13 +61,14 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
           {(isWhole ? groups : groups.slice(-firstGroups)).map(({ key, role, messages: said }) => (
             <section key={key} data-role={role}>
               {said.map((message, index) => (
-                <MessageRow
-                  key={message.id}
-                  message={message}
-                  isFirst={index === 0}
-                  isLast={index === said.length - 1}
-                  {...row}
-                />
+                <ChunkErrorBoundary key={message.id} scope="chat-message" shows={message}>
+                  <MessageRow
+                    message={message}
+                    isFirst={index === 0}
+                    isLast={index === said.length - 1}
+                    {...row}
+                  />
+                </ChunkErrorBoundary>
               ))}
             </section>
           ))}
