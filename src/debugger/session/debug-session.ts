@@ -38,6 +38,10 @@ export interface SessionActions extends Runner, Discovery {
   requestValues: () => RequestValues
   /** Keeps the request as it is over restarts, and calls it saved. Fails when the storage is full. */
   saveDebug: () => boolean
+  /** Whether something of it was edited or saved, so that it may differ from its document. */
+  isOwn: () => boolean
+  /** Forgets what was edited and saved: the request is what its document says. */
+  returnToDocument: () => void
   /** Writes down at once what was edited. */
   flushDraft: () => void
 }
