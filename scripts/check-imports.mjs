@@ -62,6 +62,7 @@ const hostOrder = [
   'host/import',
   'host/oauth2',
   'host/source-code',
+  'host/codescan',
   'host/terminal',
   'host/updates',
   // It starts them all.

@@ -2,6 +2,7 @@ import { serveAccount } from './account/serve-account'
 import { serveAi } from './ai/serve-ai'
 import { serveAiTools } from './ai/serve-ai-tools'
 import { serveCloudHosting } from './cloud-hosting/serve-cloud-hosting'
+import { serveCodeScan } from './codescan/serve-code-scan'
 import { serveConversations } from './conversations/serve-conversations'
 import { serveDatabase } from './database/serve-database'
 import { serveDevMcp } from './dev-mcp/serve-dev-mcp'
@@ -28,7 +29,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const documents = serveDocuments(host)
-  serveAi(host)
+  const model = serveAi(host)
   serveAiTools(host, () => documents.activePath())
   serveTerminal(host, () => documents.activePath())
   serveVariables(host)
@@ -38,6 +39,7 @@ export async function serveAll(host: Host): Promise<void> {
   host.onShutdown(() => engine.end())
   serveProtocol(host, engine)
   serveScenario(host, engine)
+  serveCodeScan(host, model)
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveCloudHosting(host)

@@ -1,5 +1,5 @@
 import { addressesMeant } from '../../ai/model/own-model'
-import { UnreachableError } from '../../ai/model/transport'
+import { type AiTransport, UnreachableError } from '../../ai/model/transport'
 import { errorText } from '../../base/error-text'
 import type { AiBackend } from '../../bridge/services/ai'
 import { answering } from '../answering'
@@ -15,8 +15,11 @@ import { tryModel } from './try-model'
 /** The page gives up first and says after how long; only where it does not is this the limit. */
 const slackMs = 2000
 
-/** The window's way to a model, and the connection to one of the user's own. */
-export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): void {
+/**
+ * The window's way to a model, and the connection to one of the user's own. Answers the same way for other services
+ * of the host.
+ */
+export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): AiTransport {
   const transport = postOnce(() => storedTransport(host.folder))
   const stored = storedModel(host.folder)
   const ask = aiAddresses({
@@ -39,7 +42,7 @@ export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): vo
 
   host.handle('ai:chat', ({ requestId, url, headers, body, timeoutMs }, caller) =>
     underWay(requestId, caller, async (signal) => {
-      const path = URL.canParse(url) && /^\/api\/ai(\/.+)$/.exec(new URL(url).pathname)?.[1]
+      const path = pathIn(url)
       if (!path || typeof body !== 'string') {
         return { success: false, kind: 'validation', error: 'This is no address of an AI service.' }
       }
@@ -90,6 +93,13 @@ export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): vo
     }),
   )
 
+  return {
+    post: (url, options) => {
+      const path = pathIn(url)
+      return path ? ask(path, options) : Promise.reject(new Error('This is no address of an AI service.'))
+    },
+  }
+
   /** The stored key, but for no other server than its own. */
   async function keyFor(address: string): Promise<string> {
     const own = await stored.read()
@@ -97,3 +107,7 @@ export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): vo
     return own && originOf(addressesMeant(address)[0]!) === originOf(own.address) ? own.key : ''
   }
 }
+
+/** What follows "/api/ai" in an address. */
+const pathIn = (url: string) =>
+  URL.canParse(url) ? /^\/api\/ai(\/.+)$/.exec(new URL(url).pathname)?.[1] : undefined

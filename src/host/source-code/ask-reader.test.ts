@@ -2,18 +2,15 @@ import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { buildSourceReader } from '../../../scripts/build.mjs'
 import { askReader } from './ask-reader'
 import { projectFiles } from './project-files'
+import { builtReader } from './test/built-reader'
 
-const folder = mkdtempSync(join(tmpdir(), 'source-reader-'))
-const program = join(folder, 'main.js')
-const root = join(folder, 'project')
+const root = mkdtempSync(join(tmpdir(), 'project-'))
+let program = ''
 
 beforeAll(async () => {
-  await buildSourceReader(folder)
-  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
-  symlinkSync(join(import.meta.dirname, '../../../node_modules'), join(folder, 'node_modules'))
+  program = await builtReader()
   mkdirSync(join(root, 'src/made'), { recursive: true })
   writeFileSync(join(root, 'src/a.ts'), "import { b } from './b'\nexport const a = b()\n")
   writeFileSync(join(root, 'src/b.py'), 'def b(): pass\n')

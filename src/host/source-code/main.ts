@@ -1,5 +1,7 @@
 import { errorText } from '../../base/error-text'
+import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
 import { readOutlines } from './outlines'
+import { scan } from './scan/scan'
 import type { FromReader, SourceTask, SourceTasks, ToReader } from './tasks'
 
 /**
@@ -7,6 +9,8 @@ import type { FromReader, SourceTask, SourceTasks, ToReader } from './tasks'
  * make it do, it can be stopped, and its memory is its own.
  */
 const tasks: { [T in SourceTask]: (ask: SourceTasks[T]['ask']) => Promise<SourceTasks[T]['answer']> } = {
+  scan: (ask) => scan(ask, (phase, detail) => say({ progress: { phase, ...(detail && { detail }) } })),
+  validate: async ({ document }) => (await validateOpenApiDocument(document)).valid,
   outlines: ({ root, paths }) => readOutlines(root, paths),
 }
 
@@ -15,7 +19,9 @@ const say = (message: FromReader, then?: () => void) => process.send!(message, u
 process.once('message', async ({ task, ask }: ToReader) => {
   const end = () => process.disconnect()
   try {
-    say({ answer: await tasks[task](ask) }, end)
+    // The types of a table can't say that both belong together.
+    const work = tasks[task] as (ask: unknown) => Promise<unknown>
+    say({ answer: await work(ask) }, end)
   } catch (error) {
     say({ failure: errorText(error) }, end)
   }

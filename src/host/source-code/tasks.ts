@@ -1,7 +1,13 @@
+import type { ScanResult } from '../../codescan/model/records'
+import type { OpenApiDocument } from '../../openapi/document'
 import type { Outline } from './outline'
 
 /** What the program that reads source code can be asked for, and what it answers. */
 export interface SourceTasks {
+  /** The document of a project, and what its code leaves open. */
+  scan: { ask: { root: string; reviewRoutes?: string[] }; answer: ScanResult }
+  /** Whether a document passes the validation. */
+  validate: { ask: { document: OpenApiDocument }; answer: boolean }
   /** The outlines of these files of a project; those that can't be read are left out. */
   outlines: { ask: { root: string; paths: string[] }; answer: Record<string, Outline> }
 }

@@ -5,6 +5,7 @@ import { fragmentTo, pointerKeys, valueAt } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { operationKeys, operationServers } from '../../../openapi/operations-of'
 import { localKeys } from '../../../openapi/references/local-reference'
+import { schemaHome } from '../../../openapi/schema-home'
 import { lineFinder } from '../../../openapi/text/line-finder'
 import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
@@ -29,11 +30,10 @@ const mostCounted = (names: string[]): Record<string, number> =>
 const tagsOf = ({ operation }: LocatedOperation): string[] => listOf(operation.tags).map(textOf)
 
 /** Where a document of its version keeps what it describes once for many. */
-const schemaKeys = ({ swagger }: OpenApiDocument) => (swagger ? ['definitions'] : ['components', 'schemas'])
 const securityKeys = ({ swagger }: OpenApiDocument) =>
   swagger ? ['securityDefinitions'] : ['components', 'securitySchemes']
 
-const schemas = (document: OpenApiDocument): JsonObject => recordOf(valueAt(document, schemaKeys(document)))
+const schemas = (document: OpenApiDocument): JsonObject => recordOf(valueAt(document, schemaHome(document)))
 
 const securitySchemes = (document: OpenApiDocument): unknown => {
   const keys = securityKeys(document)
@@ -143,7 +143,7 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run({ name, from = 0 }, { specification }) {
       const document = await specification.document()
-      const keys = localKeys(document, String(name)) ?? [...schemaKeys(document), String(name)]
+      const keys = localKeys(document, String(name)) ?? [...schemaHome(document), String(name)]
       const value = valueAt(document, keys)
       if (value !== undefined) {
         const shown = { ref: `#${fragmentTo(keys)}`, ...pagedPart(value, keys, Number(from), wholeRoom) }

@@ -1,0 +1,73 @@
+import { canonicalJson } from '../../base/canonical-json'
+import { fingerprint } from '../../base/fingerprint'
+import type { OpenApiDocument } from '../../openapi/document'
+import { formatOperationRef } from '../../openapi/operation-ref'
+import { pathShape } from './merge-scan'
+import type { GapReview, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
+
+export const reportOf = (
+  { operations }: ScanProject,
+  found: Pick<ScanReport, 'filesScanned' | 'frameworks'>,
+): ScanReport => {
+  const isConfirmed = ({ confidence }: ScanOperation) => confidence === 'high'
+  return {
+    ...found,
+    routesConfirmed: operations.filter(isConfirmed).length,
+    routesPartial: operations.filter((operation) => !isConfirmed(operation)).length,
+    gaps: operations
+      .filter(({ gaps }) => gaps.length > 0)
+      .map(({ method, path, gaps }) => ({ route: formatOperationRef(method, path), gaps })),
+  }
+}
+
+/** What is kept of a scan: the next one is compared with it, and merged by it. */
+export function sidecarOf({ operations, components }: ScanProject, document: OpenApiDocument): ScanSidecar {
+  const schemas = new Map(components.map(({ name, schema }) => [name, schema]))
+  return {
+    version: 1,
+    routes: operations.map((operation) => {
+      const { method, path, origin: _, ...contract } = operation
+      const content = canonicalJson([contract, schemasWithin(contract, schemas)]) ?? ''
+      return {
+        key: formatOperationRef(method, pathShape(path)),
+        fingerprint: fingerprint(content),
+        method,
+        path,
+      }
+    }),
+    document,
+  }
+}
+
+/** A route has changed when one of the types that it speaks of has. */
+function schemasWithin(contract: unknown, schemas: ReadonlyMap<string, unknown>): unknown[] {
+  const found = new Map<string, unknown>()
+  const follow = (value: unknown): void => {
+    for (const [, name] of JSON.stringify(value ?? null).matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
+      if (found.has(name!)) continue
+      found.set(name!, schemas.get(name!))
+      follow(schemas.get(name!))
+    }
+  }
+  follow(contract)
+  return [...found.entries()]
+}
+
+/**
+ * What a model may be asked about: operations whose code is there to be read. All that have gaps, or those that are
+ * named.
+ */
+export function gapReviewsOf(
+  operations: readonly ScanOperation[],
+  sources: Record<string, string>,
+  wanted?: readonly string[],
+): GapReview[] {
+  return operations.flatMap((operation) => {
+    const { method, path, gaps } = operation
+    const reference = formatOperationRef(method, path)
+    const handlerSource = sources[reference]
+    const isWanted = wanted ? wanted.includes(reference) : gaps.length > 0
+    if (!handlerSource || !isWanted) return []
+    return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
+  })
+}

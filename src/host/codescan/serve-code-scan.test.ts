@@ -1,0 +1,253 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { type AiTransport, httpResponse } from '../../ai/model/transport'
+import type { GapReview, ScanAiSettings } from '../../codescan/model/records'
+import type { OpenApiDocument } from '../../openapi/document'
+import { builtReader } from '../source-code/test/built-reader'
+import { hostForTests, windowOf } from '../test/host-for-tests'
+import { serveCodeScan } from './serve-code-scan'
+
+let program = ''
+beforeAll(async () => {
+  program = await builtReader()
+}, 60_000)
+
+const app = (routes: string) => `
+import express from 'express'
+const app = express()
+${routes}
+app.listen(3000)
+`
+const pets = "app.get('/pets', (req, res) => { res.json([{ id: 1 }]) })"
+const open =
+  "app.post('/pets', (req, res) => { const { name } = req.body; res.status(201).json(save(name)) })"
+
+function project(code: string): string {
+  const root = mkdtempSync(join(tmpdir(), 'api-'))
+  mkdirSync(join(root, 'src'))
+  writeFileSync(join(root, 'package.json'), '{"name":"@shop/pets"}')
+  writeFileSync(join(root, 'src/app.ts'), app(code))
+  return root
+}
+
+const noModel: AiTransport = { post: async () => httpResponse(503, 'Service Unavailable', '') }
+
+/** A host with a window whose user answers each question as `answers` says. */
+function scanner(answers: (string[] | null)[], model = noModel) {
+  const { host } = hostForTests()
+  serveCodeScan(host, model, { program })
+  const questions: string[] = []
+  host.ask = async (_, question) => {
+    questions.push(question.title)
+    return answers.shift() ?? null
+  }
+  return { ...windowOf(host), questions }
+}
+
+test('a folder that was chosen is scanned, and its snapshot is there the next time', async () => {
+  const root = project(`${pets}\n${open}`)
+  const { ask, heard, questions } = scanner([[root], [root]])
+  expect(await ask('code-scan:select-folder')).toEqual({ success: true, root, previousSidecar: null })
+
+  const result = await ask('code-scan:run', { root })
+  if (!result.success) throw new Error(result.error)
+  const { document, documentValid, report, sidecar, gapReviews } = result
+  expect([documentValid, document.info!.title, Object.keys(document.paths!)]).toEqual([
+    true,
+    '@shop/pets',
+    ['/pets'],
+  ])
+  expect(report).toMatchObject({
+    filesScanned: 1,
+    frameworks: ['express'],
+    routesConfirmed: 1,
+    routesPartial: 1,
+  })
+  expect(gapReviews!.map(({ id, request }) => [id, request.handlerSource])).toEqual([['POST /pets', open]])
+  const phases = heard('code-scan:progress').map(({ phase }) => phase)
+  expect(phases).toEqual(['analyze', 'extract', 'routes-discovered'])
+
+  const all = await ask('code-scan:run', { root, review: true, reviewRoutes: ['GET /pets'] })
+  expect(all.gapReviews!.map(({ id }) => id)).toEqual(['GET /pets'])
+
+  await ask('code-scan:write-sidecar', { root, sidecar: { ...sidecar, documentId: 'd1' } })
+  const again = await ask('code-scan:select-folder')
+  expect(again.previousSidecar).toEqual({ ...sidecar, documentId: 'd1' })
+  expect(questions).toHaveLength(2)
+})
+
+test('a folder that only a document names is read when the user agrees', async () => {
+  const root = project(pets)
+  const { ask, questions } = scanner([null, []])
+  expect(await ask('code-scan:run', { root })).toEqual({ success: false, error: 'The folder was not read.' })
+  expect(await ask('code-scan:run', { root })).toMatchObject({ success: true })
+  expect(await ask('code-scan:run', { root })).toMatchObject({ success: true })
+  expect(questions).toEqual(['Read this folder?', 'Read this folder?'])
+})
+
+test('a window stops its own scan, and a folder without an API is no failure', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'empty-'))
+  const { ask } = scanner([[root]])
+  await ask('code-scan:select-folder')
+  const stopped = ask('code-scan:run', { root })
+  await vi.waitFor(async () => expect(await ask('code-scan:cancel')).toEqual({ success: true }))
+  expect(await stopped).toEqual({ success: false, error: 'Stopped.' })
+  expect(await ask('code-scan:run', { root })).toMatchObject({
+    success: true,
+    documentValid: true,
+    project: { operations: [], components: [], unresolved: [] },
+  })
+})
+
+test('a new scan keeps every word of the user, and what has left the code', async () => {
+  const root = project(`${pets}\n${open}`)
+  const { ask } = scanner([[root]])
+  await ask('code-scan:select-folder')
+  const first = await ask('code-scan:run', { root })
+  if (!first.success) throw new Error(first.error)
+  const current = structuredClone(first.document) as OpenApiDocument
+  current.info!.title = 'Pets by hand'
+  Object.assign(current, { 'x-korrindal-scan': { root } })
+  const list = current.paths!['/pets']!.get as Record<string, unknown>
+  Object.assign(list, {
+    description: 'Mine',
+    summary: 'All pets',
+    'x-korrindal-scan-review': { status: 'complete' },
+  })
+
+  writeFileSync(
+    join(root, 'src/app.ts'),
+    app(
+      "app.get('/pets', (req, res) => { const { q } = req.query; res.json([{ id: 1, name: 'Rex' }]) })\napp.get('/new', (req, res) => res.sendStatus(204))",
+    ),
+  )
+  const second = await ask('code-scan:run', { root })
+  if (!second.success) throw new Error(second.error)
+  const merged = await ask('code-scan:merge', {
+    current,
+    scanned: second.document,
+    previousSidecar: first.sidecar,
+    sidecar: second.sidecar,
+  })
+  const { paths, info, ...rest } = merged.document!
+  expect([info!.title, rest['x-korrindal-scan']]).toEqual(['Pets by hand', { root }])
+  expect(Object.keys(paths!)).toEqual(['/pets', '/new'])
+  expect(paths!['/pets']!.post).toEqual(current.paths!['/pets']!.post)
+  expect(paths!['/pets']!.get).toMatchObject({
+    summary: 'All pets',
+    description: 'Mine',
+    'x-korrindal-scan-review': { status: 'complete' },
+    parameters: [{ name: 'q', in: 'query' }],
+    responses: {
+      200: { content: { 'application/json': { schema: { items: { required: ['id', 'name'] } } } } },
+    },
+  })
+  expect(await ask('code-scan:validate-document', { document: merged.document! })).toMatchObject({
+    success: true,
+    documentValid: true,
+    document: merged.document,
+  })
+})
+
+const ai: ScanAiSettings = { baseURL: 'https://ai.example/api/ai', apiKey: '', model: 'm' }
+const reply = (content: string, finish = 'stop') =>
+  httpResponse(200, 'OK', JSON.stringify({ choices: [{ finish_reason: finish, message: { content } }] }))
+
+test('what a model proposes closes gaps, and is marked as its work', async () => {
+  const root = project(open)
+  const bodySchema = { type: 'object', properties: { name: { type: 'string' } }, required: ['name'] }
+  const post = vi.fn<AiTransport['post']>(async () =>
+    reply(
+      JSON.stringify({
+        bodySchema,
+        responseSchemas: { 201: { type: 'integer' } },
+        confidence: 'high',
+        odd: 1,
+      }),
+    ),
+  )
+  const { ask } = scanner([[root]], { post })
+  await ask('code-scan:select-folder')
+  const { project: found, gapReviews } = await ask('code-scan:run', { root })
+  const [review] = gapReviews!
+  expect(found!.operations[0]!.gaps).toEqual(['body-schema-unknown', 'response-schema-unknown'])
+
+  const { resolution } = await ask('code-scan:propose-gap', { review: review!, ai })
+  expect(resolution).toEqual({
+    bodySchema,
+    responseSchemas: { 201: { type: 'integer' } },
+    confidence: 'high',
+  })
+  const sent = JSON.parse(JSON.parse(post.mock.calls[0]![1].body).messages[1].content)
+  expect(sent).toMatchObject({ operation: 'POST /pets', handlerSource: open })
+
+  const decided = await ask('code-scan:apply-gap', {
+    operations: found!.operations,
+    review: review!,
+    decision: { action: 'accept', resolution: resolution! },
+  })
+  expect(decided).toMatchObject({
+    applied: true,
+    operation: {
+      gaps: [],
+      requestBody: { content: [{ schema: { ...bodySchema, 'x-ai-inferred': true } }] },
+      responses: [{ statusCode: '201', content: [{ schema: { type: 'integer', 'x-ai-inferred': true } }] }],
+    },
+  })
+  const finalized = await ask('code-scan:finalize-review', {
+    project: { ...found!, operations: [decided.operation!] },
+  })
+  expect(finalized).toMatchObject({ documentValid: true })
+  const nothing = await ask('code-scan:apply-gap', {
+    operations: found!.operations,
+    review: review!,
+    decision: { action: 'accept', resolution: { confidence: 'low' } },
+  })
+  expect(nothing).toEqual({ success: true, applied: false, operation: found!.operations[0] })
+})
+
+test.each<[string, ReturnType<typeof httpResponse>, object, number]>([
+  ['words', reply('I think …'), { reason: 'parse', diagnostic: 'INVALID_JSON' }, 1],
+  ['a list', reply('[]'), { reason: 'parse', diagnostic: 'UNSUPPORTED_REVIEW_SHAPE' }, 1],
+  [
+    'a text for a schema',
+    reply('{"bodySchema":"string"}'),
+    { reason: 'parse', diagnostic: 'SCHEMA_REJECTED' },
+    1,
+  ],
+  ['half an answer', reply('{"body', 'length'), { reason: 'output_limit' }, 1],
+  ['nothing', reply(''), { reason: 'output_empty' }, 1],
+  ['a refused key', httpResponse(401, '', ''), { reason: 'auth' }, 1],
+  ['no credit', httpResponse(402, '', ''), { reason: 'credits' }, 1],
+  ['too many requests', httpResponse(429, '', ''), { reason: 'rate' }, 3],
+])('a model that answers with %s', async (_, response, expected, requests) => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 500 })
+  const post = vi.fn<AiTransport['post']>(async () => response)
+  const { ask } = scanner([], { post })
+  const review: GapReview = {
+    id: '1',
+    method: 'get',
+    path: '/',
+    gaps: [],
+    request: { handlerSource: 'a()', gaps: [], contract: {} },
+  }
+  expect(await ask('code-scan:propose-gap', { review, ai })).toMatchObject({ success: false, ...expected })
+  expect(post).toHaveBeenCalledTimes(requests)
+  vi.useRealTimers()
+})
+
+test('the snapshot of a scan stands in the folder as a file that people can read', async () => {
+  const root = project(pets)
+  const { ask } = scanner([[root]])
+  await ask('code-scan:select-folder')
+  const { sidecar } = await ask('code-scan:run', { root })
+  await ask('code-scan:write-sidecar', { root, sidecar: sidecar! })
+  const stored = JSON.parse(readFileSync(join(root, '.korrindal/discovery.json'), 'utf8'))
+  expect(stored.routes).toEqual([
+    { key: 'GET /pets', fingerprint: expect.stringMatching(/^[0-9a-f]{8}$/), method: 'GET', path: '/pets' },
+  ])
+  writeFileSync(join(root, '.korrindal/discovery.json'), '{"routes":[1]}')
+  expect(await ask('code-scan:read-sidecar', { root })).toEqual({ success: true, sidecar: null })
+})

@@ -1,0 +1,123 @@
+import type { AiTransport } from '../../ai/model/transport'
+import { isRecord } from '../../base/record'
+import { applyResolution } from '../../codescan/model/apply-resolution'
+import { buildDocument } from '../../codescan/model/build-document'
+import { mergeScan } from '../../codescan/model/merge-scan'
+import type { GapReview, ScanOperation, ScanPhase } from '../../codescan/model/records'
+import type { OpenApiDocument } from '../../openapi/document'
+import { isSameOperation } from '../../openapi/operation-ref'
+import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
+import { answering } from '../answering'
+import type { Caller, Host } from '../host'
+import { askReader, type ReaderOptions } from '../source-code/ask-reader'
+import { ChosenFolders } from './chosen-folders'
+import { proposeGap } from './propose-gap'
+import { readSidecar, writeSidecar } from './sidecar-file'
+
+/** Makes documents of the source code of projects, and keeps them in step with it. */
+export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOptions = {}): void {
+  const folders = new ChosenFolders(host)
+  const running = new Map<Caller, Set<AbortController>>()
+
+  /** Work that its window can stop, and that ends with it. */
+  async function stoppable<Result>(
+    caller: Caller,
+    work: (signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    const stop = new AbortController()
+    const own = running.get(caller) ?? new Set()
+    running.set(caller, own.add(stop))
+    try {
+      return await work(AbortSignal.any([stop.signal, caller.gone]))
+    } finally {
+      own.delete(stop)
+      if (own.size === 0) running.delete(caller)
+    }
+  }
+
+  host.handle('code-scan:select-folder', (_, caller) =>
+    answering(async () => {
+      const chosen = await host.ask(caller, {
+        kind: 'open-folder',
+        title: 'Choose the folder of a backend project',
+      })
+      const root = chosen?.[0]
+      if (!root) return { canceled: true }
+      await folders.remember(root)
+      return { root, previousSidecar: await readSidecar(root) }
+    }, 'The folder could not be opened.'),
+  )
+
+  host.handle('code-scan:run', ({ root, reviewRoutes, review }, caller) =>
+    stoppable(caller, (signal) =>
+      answering(async () => {
+        const own = await folders.permit(root, caller)
+        return askReader(
+          'scan',
+          { root: own, ...(review && reviewRoutes && { reviewRoutes }) },
+          {
+            ...reader,
+            signal,
+            onProgress: ({ phase, detail }) =>
+              caller.send('code-scan:progress', { phase: phase as ScanPhase, ...(detail && { detail }) }),
+          },
+        )
+      }),
+    ),
+  )
+
+  host.handle('code-scan:cancel', (_, caller) => {
+    for (const stop of running.get(caller) ?? []) stop.abort()
+    return { success: true }
+  })
+
+  host.handle('code-scan:propose-gap', ({ review, ai }, caller) =>
+    stoppable(caller, (signal) => proposeGap(review, ai, model, signal)),
+  )
+
+  host.handle('code-scan:apply-gap', ({ operations, review, decision }) =>
+    answering(() => {
+      const operation = operationFor(operations, review)
+      if (decision.action === 'reject') return { operation, applied: true }
+      const applied = applyResolution(operation, decision.resolution)
+      return { operation: applied ?? operation, applied: applied !== undefined }
+    }),
+  )
+
+  host.handle('code-scan:finalize-review', ({ project }) => answering(() => checked(buildDocument(project))))
+  host.handle('code-scan:validate-document', ({ document }) => answering(() => checked(document)))
+
+  host.handle('code-scan:read-sidecar', ({ root }, caller) =>
+    answering(async () => ({ sidecar: await readSidecar(await folders.permit(root, caller)) })),
+  )
+
+  host.handle('code-scan:write-sidecar', ({ root, sidecar }, caller) =>
+    answering(async () => {
+      await writeSidecar(await folders.permit(root, caller), sidecar)
+    }),
+  )
+
+  host.handle('code-scan:merge', ({ current, scanned, previousSidecar }) =>
+    answering(() => {
+      const base = isRecord(previousSidecar.document) ? (previousSidecar.document as OpenApiDocument) : {}
+      return { document: mergeScan(current, scanned, base) }
+    }),
+  )
+
+  /** A document of thousands of operations is checked beside the host, which has others to answer. */
+  async function checked(
+    document: OpenApiDocument,
+  ): Promise<{ document: OpenApiDocument; documentValid: boolean }> {
+    const isLarge = Object.keys(document.paths ?? {}).length > 300
+    const documentValid = isLarge
+      ? await askReader('validate', { document }, reader)
+      : (await validateOpenApiDocument(document)).valid
+    return { document, documentValid }
+  }
+}
+
+function operationFor(operations: readonly ScanOperation[], review: GapReview): ScanOperation {
+  const found = operations.find((operation) => isSameOperation(operation, review))
+  if (!found) throw new Error(`The scan has no operation ${review.method.toUpperCase()} ${review.path}.`)
+  return found
+}
