@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
+import type { MockKeeper } from '../mock/mock-line'
 import type { RequestEngine } from '../protocol/request-engine'
-import type { MockKeeper } from './shared-mocks'
 import type { Specification } from './specification'
 
 /** What the tools of one server work with. */

@@ -11,7 +11,6 @@ import { serve } from '../../protocol/test/servers'
 import { hostForTests } from '../../test/host-for-tests'
 import { longestAnswer } from '../answer-size'
 import { createDevMcpServer } from '../create-server'
-import { ownMocks } from '../shared-mocks'
 import { Specification } from '../specification'
 
 const engine = useEngine()
@@ -22,7 +21,7 @@ async function toolsFor(path: string, baseUrl = '') {
   onTestFinished(() => mocks.stop())
   const specification = new Specification(path)
   const { folder } = hostForTests()
-  const server = createDevMcpServer({ specification, baseUrl, engine, folder, mocks: ownMocks(mocks) })
+  const server = createDevMcpServer({ specification, baseUrl, engine, folder, mocks })
   const client = new Client({ name: 'agent', version: '1' })
   const [one, other] = InMemoryTransport.createLinkedPair()
   await Promise.all([server.connect(one), client.connect(other)])
