@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { MockOptions } from '../../bridge/services/mock'
 import { parseYaml } from '../../openapi/parse-spec'
 import { hostForTests, windowOf } from '../test/host-for-tests'
+import { Mocks } from './mocks'
 import { serveMock } from './serve-mock'
 
 const pets = parseYaml(`
@@ -33,7 +34,7 @@ components:
 
 function openMocks() {
   const { host } = hostForTests()
-  serveMock(host)
+  serveMock(host, (onChanged) => new Mocks(onChanged))
   onTestFinished(() => host.shutdown())
   const { ask, heard } = windowOf(host)
   return {
