@@ -650,12 +650,15 @@ export class Tracer implements Tracing {
     const frame: Frame = { returned: [], given: [] }
     this.#followed.add(code)
     this.#running.push(code)
+    let isOver = false
     try {
-      this.execute(code.body, scope, frame)
+      isOver = this.execute(code.body, scope, frame)
     } finally {
       this.#running.pop()
     }
-    const value = eitherOf(frame.returned)
+    // Who comes to its end without a word gives nothing back.
+    const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
+    const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ??= code.name
     return typed ? this.typed(value, typed) : value
