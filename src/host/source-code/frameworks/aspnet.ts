@@ -215,12 +215,19 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
         // One file makes the whole form one with parts.
         const hasParts = isFile || contract.bodyTypes.has('multipart/form-data')
         if (hasParts) contract.bodyTypes.clear()
-        note(contract.bodyAs(hasParts ? 'multipart/form-data' : 'application/x-www-form-urlencoded').get(name))
+        note(
+          contract.bodyAs(hasParts ? 'multipart/form-data' : 'application/x-www-form-urlencoded').get(name),
+        )
       }
       return instance
     }
     case 'fields':
-      noteFields(contract, route, recordOf(schemasOf(reading).resolved(schema).properties), namesOf(reading, typed))
+      noteFields(
+        contract,
+        route,
+        recordOf(schemasOf(reading).resolved(schema).properties),
+        namesOf(reading, typed),
+      )
       return instance
     default:
       return typed ? instance : unknown

@@ -78,14 +78,18 @@ const match: Native = ({ args }) => {
   const paths = values.flatMap((one) => plainTextOf(one) ?? [])
   // One that says neither holds for something that is out of sight.
   const isKnown = method !== undefined || paths.length > 0
-  return outside('spring.matched', isKnown ? { data: { paths, ...(method && { method }) } satisfies Rule } : {})
+  return outside(
+    'spring.matched',
+    isKnown ? { data: { paths, ...(method && { method }) } satisfies Rule } : {},
+  )
 }
 
 const rule =
   (asks: boolean): Native =>
   (call) => {
     const matched = oneOf(call.self)
-    if (matched.is === 'outside' && matched.data) chainIn(call)?.rules.push({ ...(matched.data as Rule), asks })
+    if (matched.is === 'outside' && matched.data)
+      chainIn(call)?.rules.push({ ...(matched.data as Rule), asks })
     return outside('spring.rules')
   }
 

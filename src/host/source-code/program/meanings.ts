@@ -53,9 +53,11 @@ export class Meanings {
   /** The definition of a name such as `User` or `models.User`. */
   find(module: Module, name: string): Value | undefined {
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
-    let found =
-      this.names.find(module, first, 'type') ??
-      (rest.length > 0 ? this.names.find(module, first, 'value') : undefined)
+    let found = this.names.find(module, first, 'type')
+    // `db.Model`: the type belongs to a value, which may have come from another file.
+    if (rest.length > 0 && (!found || found.is === 'outside')) {
+      found = this.names.find(module, first, 'value') ?? found
+    }
     for (const part of rest) {
       if (found?.is === 'module') {
         found = found.modules

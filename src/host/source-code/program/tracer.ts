@@ -308,7 +308,8 @@ export class Tracer implements Tracing {
       if (inner?.as === 'list') return list([this.instance(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.instance(inner.of, depth + 1) }
       const { language } = typed.module
-      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language)) return { is: 'instance', typed }
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language))
+        return { is: 'instance', typed }
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning
@@ -664,13 +665,7 @@ export class Tracer implements Tracing {
     return typed ? this.typed(value, typed) : value
   }
 
-  #parameter(
-    parameter: Parameter,
-    index: number,
-    call: Call,
-    scope: Scope,
-    bound: Typed['bound'],
-  ): void {
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, bound: Typed['bound']): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.evaluate(usual, scope)
@@ -811,7 +806,10 @@ export class Tracer implements Tracing {
         if (found) return found
       }
       // What a package's type does is known by that type's name.
-      if (of.is === 'foreign' && this.#calls.has(`${of.name}.${name}`)) {
+      if (of.is !== 'foreign') continue
+      const known = this.#members.get(`${of.name}.${name}`)?.(self, this)
+      if (known) return known
+      if (this.#calls.has(`${of.name}.${name}`)) {
         return outside(`${of.name}.${name}`, { self, types: of.of })
       }
     }

@@ -297,9 +297,7 @@ function tagRest(operations: readonly ScanOperation[]): void {
   }
   for (const [index, operation] of operations.entries()) {
     if (operation.tags?.length) continue
-    const words = paths[index]!.filter(
-      (part) => part && !/^\{|^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part),
-    )
+    const words = paths[index]!.filter((part) => part && !/^\{|^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part))
     const own = words.find((word) => paths[index]!.indexOf(word) >= shared)
     operation.tags = [own ?? words.at(-1) ?? 'default']
   }
