@@ -20,6 +20,7 @@ import type { Call, Derived, Knowledge, Native, Property, Tracing } from './nati
 import type { Program } from './program'
 import { isVague } from './vague'
 import {
+  allOf,
   constant,
   decided,
   eitherOf,
@@ -413,7 +414,7 @@ export class Tracer implements Tracing {
       case 'function':
         return { is: 'function', code: one.code, scope }
       case 'choice':
-        return eitherOf(one.of.map((part) => this.evaluate(part, scope)))
+        return this.#chosen(one, scope)
       case 'typed':
         return this.typed(this.evaluate(one.of, scope), { type: one.type, module: scope.module })
       case 'type': {
@@ -459,6 +460,16 @@ export class Tracer implements Tracing {
         return one.gives ? shaped({ type: one.gives }) : unknown
       }
     }
+  }
+
+  /** One of several values; that it may be null is part of what is known of it. */
+  #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    const parts = one.of.map((part) => this.evaluate(part, scope))
+    const found = eitherOf(parts)
+    const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
+    if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
+    const [first = unknown, ...rest] = allOf(found)
+    return { is: 'either', of: [first, ...rest, nothing] }
   }
 
   #join(parts: Value[], from: readonly Expression[]): Value {
