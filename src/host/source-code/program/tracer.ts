@@ -496,12 +496,15 @@ export class Tracer implements Tracing {
     if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
     if (self && /^(?:this|self|static)$/.test(name)) return self
     // A method calls the others of its object without saying whose they are.
-    if (module.language === 'java' || module.language === 'csharp') {
+    if (hasOwnNames(module)) {
       const own = self && this.#ownMember(self, name, module)
       if (own) return own
     }
     this.run(module)
-    return this.names.find(module, name, 'value') ?? outside(name, scope.object ? { self: scope.object } : {})
+    const spaced = module.language === 'php' && name.includes('\\') && this.meanings.find(module, name)
+    if (spaced) return spaced
+    const isOwn = self && hasOwnNames(module)
+    return this.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
   }
 
   #object(one: Extract<Expression, { is: 'object' }>, scope: Scope): Value {
@@ -587,7 +590,11 @@ export class Tracer implements Tracing {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
         const own = { ...call, self: to.self ?? call.self, data: to.data }
-        const found = this.#native(to.path, own) ?? (own.self && this.#native(`any.${lastOf(to.path)}`, own))
+        const method = own.self ? `any.${lastOf(to.path)}` : ''
+        // `$post->response()` has nothing to do with the function `response()`.
+        const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
+        const [first, second] = isMethod ? [method, to.path] : [to.path, method]
+        const found = this.#native(first, own) ?? this.#native(second, own)
         if (found) return found
         return this.#unknownCall(to, call)
       }
@@ -904,6 +911,9 @@ export class Tracer implements Tracing {
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
 }
+
+/** In these, a name may mean a member of the object that it is used in. */
+const hasOwnNames = ({ language }: Module) => language === 'java' || language === 'csharp'
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 
