@@ -7,15 +7,19 @@ import { type Assistant, createAssistant } from './assistant'
 import { createStage, type Stage } from './stage'
 
 /** A conversation with all that goes on in it, whether or not anybody looks. */
-export interface LiveConversation extends Conversation, Omit<Assistant, 'begin'> {
+export interface LiveConversation extends Conversation, Omit<Assistant, 'greet'> {
   stage: Stage
 }
 
 function createLiveConversation(documentId: string, id: string): LiveConversation {
   const stage = createStage()
-  const conversation = createConversation({ id, documentId, onRestored: (stored) => assistant.begin(stored) })
+  const conversation = createConversation({
+    id,
+    documentId,
+    onRestored: (stored) => stored ?? assistant.greet(),
+  })
   const assistant = createAssistant(conversation, stage)
-  const { begin: _, ...asked } = assistant
+  const { greet: _, ...asked } = assistant
   return { ...conversation, ...asked, stage }
 }
 

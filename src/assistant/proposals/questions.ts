@@ -1,0 +1,37 @@
+import type { Conversation } from '../../chat/conversation/conversation'
+import { isRunning } from '../../chat/conversation/conversation-state'
+import { changeCards } from '../../chat/model/change-cards'
+import { i18n } from '../../locales/i18n'
+import { remember } from './proposals'
+
+const goOn =
+  'All clarification questions have been answered in the conversation. Continue designing the requested API plan using those answers.'
+
+/** Takes the user's answer to a question of the assistant, which goes on after the last one. */
+export function answerQuestion(
+  { store, say }: Conversation,
+  cardId: string,
+  chosen: string | string[],
+  ask: (text: string) => void,
+) {
+  const state = store.getState()
+  const asked = state.questions.get(cardId)
+  const values = [chosen].flat()
+  const labels = values.map((value) => asked?.options.find((option) => option.value === value)?.label)
+  if (!asked || isRunning(state, 'request') || values.length === 0 || labels.includes(undefined)) return
+
+  const answer = labels.join(', ')
+  const text = i18n.t('aiChat.host.answerTo', { question: asked.question, labels: answer })
+  const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
+  store.setState(({ messages, memory }) => ({
+    questions,
+    memory: remember(memory, text),
+    messages: changeCards(messages, (card) =>
+      card.cardId === cardId ? { ...card, answered: true, answer } : card,
+    ),
+  }))
+  say(text)
+  if (questions.size === 0 && state.pendingPatches.size === 0) return ask(goOn)
+  const key = questions.size > 0 ? 'waitingRemainingAnswers' : 'reviewChanges'
+  store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+}
