@@ -17,7 +17,7 @@ import { removeMessages } from './dispatch/remove-messages'
 import { createSendControl } from './dispatch/send-control'
 import { createNextStep } from './proposals/next-step'
 import { createProposals } from './proposals/proposals'
-import { answerQuestion } from './proposals/questions'
+import { answerQuestion, reopenQuestions } from './proposals/questions'
 import { inspectChange, previewChange } from './proposals/show-proposal'
 import { createScenarioFlow } from './scenario-flow'
 import type { Stage } from './stage'
@@ -26,8 +26,8 @@ import { createRequestRunner } from './turn/request-runner'
 
 /** What can be asked of the assistant about one conversation. */
 export interface Assistant extends ChatActions {
-  /** Says what can be done, where nothing was said yet. */
-  greet: () => Promise<void>
+  /** Begins a conversation, or takes up a stored one. */
+  begin: (isStored: boolean) => Promise<void>
   applyPatch: (cardId: string) => void
   /** Takes back the change that the stage shows. */
   revertDiff: () => void
@@ -94,10 +94,18 @@ export function createAssistant(
     void (onCard[type] as ((card: unknown, action: unknown) => unknown) | undefined)?.(card, action)
 
   return {
-    ...{ act, openRef, sendPrepared, greet: menu.greet, pause: control.pause },
+    ...{ act, openRef, sendPrepared },
     ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown },
+    async begin(isStored) {
+      if (isStored) reopenQuestions(conversation)
+      else await menu.greet()
+    },
     ask,
     send: (text) => control.send({ text, quote: store.getState().quote }),
+    pause() {
+      nextStep.cancel()
+      control.pause()
+    },
     editMessage(id, text) {
       if (removeMessages(conversation, id, 'user')) control.resend(text)
     },

@@ -7,7 +7,7 @@ import { type Assistant, createAssistant } from './assistant'
 import { createStage, type Stage } from './stage'
 
 /** A conversation with all that goes on in it, whether or not anybody looks. */
-export interface LiveConversation extends Conversation, Omit<Assistant, 'greet'> {
+export interface LiveConversation extends Conversation, Omit<Assistant, 'begin'> {
   stage: Stage
 }
 
@@ -16,10 +16,10 @@ function createLiveConversation(documentId: string, id: string): LiveConversatio
   const conversation = createConversation({
     id,
     documentId,
-    onRestored: (stored) => stored ?? assistant.greet(),
+    onRestored: (stored) => assistant.begin(stored !== null),
   })
   const assistant = createAssistant(conversation, stage)
-  const { greet: _, ...asked } = assistant
+  const { begin: _, ...asked } = assistant
   return { ...conversation, ...asked, stage }
 }
 
@@ -44,7 +44,7 @@ const isIdle = ({ store, draft }: LiveConversation): boolean => {
     state.history === 'read' &&
     !isRunning(state) &&
     !state.queued &&
-    state.pendingPatches.size + state.questions.size + draft.getState().attachments.length === 0
+    state.pendingPatches.size + draft.getState().attachments.length === 0
   )
 }
 

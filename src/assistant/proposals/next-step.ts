@@ -1,5 +1,6 @@
 import type { Conversation } from '../../chat/conversation/conversation'
 import { buildCompletionCard, completionCardKey } from '../../chat/model/completion-card'
+import { afterApply } from '../../chat/model/own-requests'
 import { countImplementedPlanEndpoints } from '../../chat/model/reply/endpoint-plan'
 import { i18n } from '../../locales/i18n'
 import { readSpecTree } from '../../openapi/parse-spec'
@@ -10,8 +11,6 @@ export type NextStep = ReturnType<typeof createNextStep>
 
 /** Long enough to stop it, or to apply another proposal. */
 const pause = 400
-
-const goOn = `The reviewed patches were applied. Check the current document against the requested plan. If the user asked to test a single endpoint, or to run a scenario or a test flow, answer with an action card: "test.single" with one ref, or "scenario.run" with the ordered refs and a goal that describes how values chain between the steps. Never embed scenario definitions in the OpenAPI document. Otherwise propose the next missing step, or summarise completion when every requested endpoint is present. Do not repeat applied patches.`
 
 /** What follows when the user has decided on all proposals: the next one, or what to do with the finished work. */
 export function createNextStep(conversation: Conversation, ask: (text: string) => void) {
@@ -34,7 +33,7 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     append('', [card])
   }
 
-  function afterApply() {
+  function decide() {
     cancel()
     const { workingTask, plan, pendingPatches, questions } = store.getState()
     if (pendingPatches.size + questions.size > 0) return
@@ -48,7 +47,7 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
       return offerCompletion()
     }
     say('continuingDesign')
-    timer = setTimeout(ask, pause, goOn)
+    timer = setTimeout(ask, pause, afterApply)
   }
 
   function forget() {
@@ -56,5 +55,5 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     finished.clear()
   }
 
-  return { afterApply, offerCompletion, cancel, forget }
+  return { decide, offerCompletion, cancel, forget }
 }

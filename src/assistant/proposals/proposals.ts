@@ -94,19 +94,19 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
         status: i18n.t(`aiChat.status.superseded${count === 1 ? 'One' : 'Other'}`, { count }),
       })
     }
-    nextStep.afterApply()
+    nextStep.decide()
   }
 
   function reject(cardId: string) {
     const state = read()
     const next = rejectPendingProposal(state, cardId)
-    if (!next) return
+    const reject = (card: ChatCard) => (card.cardId === cardId ? withStatus(card, 'rejected') : card)
+    // One of an earlier session waits for nothing any more.
+    if (!next) return store.setState(({ messages }) => ({ messages: changeCards(messages, reject) }))
     nextStep.cancel()
     const { ops } = state.pending.get(cardId)!
     adopt(next, state.spec, ({ messages, memory, workingTask }) => ({
-      messages: changeCards(messages, (card) =>
-        card.cardId === cardId ? withStatus(card, 'rejected') : card,
-      ),
+      messages: changeCards(messages, reject),
       memory: remember(memory, `${rejectedDigest(ops)}; do not apply or repeat it without revision.`),
       workingTask: workingTask && markTaskRejected(workingTask),
       status: i18n.t('aiChat.status.proposalRejected'),
