@@ -1,3 +1,4 @@
+import { create } from 'zustand'
 import { clearDraft } from '../chat/composer/draft'
 import { type Conversation, createConversation } from '../chat/conversation/conversation'
 import { isRunning } from '../chat/conversation/conversation-state'
@@ -19,9 +20,18 @@ function createLiveConversation(documentId: string, id: string): LiveConversatio
     onRestored: (stored) => assistant.begin(stored !== null),
   })
   const assistant = createAssistant(conversation, stage)
+  conversation.store.subscribe((state, before) => {
+    if (state.running !== before.running) useWorking.setState({ [id]: isRunning(state) })
+  })
   const { begin: _, ...asked } = assistant
   return { ...conversation, ...asked, stage }
 }
+
+/** By conversation, also of those that nobody looks at. */
+const useWorking = create<Record<string, boolean>>()(() => ({}))
+
+export const useIsWorking = (conversationId: string) =>
+  useWorking((working) => working[conversationId] ?? false)
 
 /** The one shown last comes last. */
 const live = new Map<string, LiveConversation>()

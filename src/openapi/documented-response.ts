@@ -1,24 +1,38 @@
-import { isRecord } from '../base/record'
+import { isRecord, recordOf } from '../base/record'
 import { targetOf } from './references/resolve-reference'
 
 export interface DocumentedResponse {
   status: number
   /** Of the first content; absent when the answer has no body. */
   media?: string
-  content?: unknown
+  /** By media type. */
+  contents: Record<string, unknown>
 }
 
 const isStreamed = /event-stream|ndjson|json-seq/i
 
-/** The answer that stands for an operation: its first success, else its first with a status of its own. */
-export function documentedResponse(operation: unknown, document: unknown): DocumentedResponse | undefined {
-  const responses = isRecord(operation) && isRecord(operation.responses) ? operation.responses : {}
-  const codes = Object.keys(responses).filter((code) => /^[1-5]\d\d$/.test(code))
-  const code = codes.find((each) => each.startsWith('2')) ?? codes[0]
+/**
+ * The answer that stands for an operation: its first success, else its first with a status of its own.
+ *
+ * @param others whether what is said of several statuses ("2XX") or of all others ("default") will do
+ */
+export function documentedResponse(
+  operation: unknown,
+  document: unknown,
+  others = false,
+): DocumentedResponse | undefined {
+  const responses = isRecord(operation) ? recordOf(operation.responses) : {}
+  const codes = Object.keys(responses)
+  const wanted = [/^2\d\d$/, /^[1-5]\d\d$/, ...(others ? [/^2XX$/i, /^default$/, /^[1-5]XX$/i] : [])]
+  const code = wanted.map((pattern) => codes.find((each) => pattern.test(each))).find(Boolean)
   if (code === undefined) return undefined
-  const response = targetOf(responses[code], isRecord(document) ? document : {})
-  const [first] = Object.entries(isRecord(response) && isRecord(response.content) ? response.content : {})
-  return { status: Number(code), ...(first && { media: first[0], content: first[1] }) }
+  const response = targetOf(responses[code], recordOf(document))
+  const contents = isRecord(response) ? recordOf(response.content) : {}
+  return {
+    status: code === 'default' ? 200 : Number(code.replace(/XX/i, '00')),
+    media: Object.keys(contents)[0],
+    contents,
+  }
 }
 
 /** Whether answers of this media type come piece by piece. */

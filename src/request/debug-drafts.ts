@@ -45,6 +45,13 @@ export function writeDebugDraft(
   remember(key, draft)
 }
 
+/** The request is what its document says again. */
+export function forgetDebugDraft(documentId: string, path: string, method: string): void {
+  const key = draftKey(documentId, path, method)
+  drafts.delete(key)
+  localStorage.removeItem(key)
+}
+
 /** An operation has moved: its draft is there too now. */
 export function moveDebugDraft(documentId: string, from: EndpointLocation, to: EndpointLocation): void {
   const oldKey = draftKey(documentId, from.path, from.method)

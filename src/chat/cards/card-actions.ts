@@ -8,6 +8,7 @@ export interface CardActions {
   question: string | string[]
   summary: never
   validation: never
+  /** Its label is a model's: what it runs is shown and asked for first. */
   action: ActionButton
   capability: CapabilityItem | 'refresh'
   'official-link': 'open'

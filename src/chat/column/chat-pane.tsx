@@ -1,7 +1,8 @@
 import { MessageSquareDashed } from 'lucide-react'
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
+import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Composer } from '../composer/composer'
@@ -29,6 +30,7 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
   const { t } = useTranslation()
   const task = useStore(chat.store, (state) => state.workingTask)
   const isReading = useStore(chat.store, (state) => state.history === 'reading')
+  const [isClearing, setClearing] = useState(false)
   const toEnd = useRef<() => void>(null)
   return (
     <ChatContext value={chat}>
@@ -39,9 +41,20 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
             icon={<MessageSquareDashed />}
             label={t('aiChat.header.clearTitle')}
             disabled={isReading}
-            onClick={chat.startOver}
+            onClick={() => (hasSpoken(chat) ? setClearing(true) : chat.startOver())}
           />
         </header>
+        <ConfirmActionDialog
+          open={isClearing}
+          title={t('aiChat.header.clearTitle')}
+          description={t('shell.sidebar.deleteConversationDescription')}
+          confirmLabel={t('shell.sidebar.delete')}
+          onClose={() => setClearing(false)}
+          onConfirm={() => {
+            setClearing(false)
+            chat.startOver()
+          }}
+        />
         {cover && <div className="kr-chat-cover">{cover}</div>}
         <KeepAlive visible={!cover}>
           {task?.target && (
@@ -56,3 +69,5 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
     </ChatContext>
   )
 }
+
+const hasSpoken = ({ store }: Chat) => store.getState().messages.some(({ role }) => role === 'user')

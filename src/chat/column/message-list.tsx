@@ -94,6 +94,11 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
               label: t('aiChat.message.delete'),
               icon: <Trash2 />,
               danger: true,
+              // With a question goes all that was said since.
+              confirm: messages.some(
+                ({ id, role }, at) => id === menu.id && role === 'user' && messages[at + 1],
+              ),
+              confirmLabel: t('aiChat.message.deleteWithRest'),
               onSelect: () => deleteMessage(menu.id),
             },
           ]}

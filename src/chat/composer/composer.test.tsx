@@ -98,3 +98,26 @@ test('of eight files six are attached, and the reason is said', async () => {
   expect(draft.getState().attachments.map(({ name }) => name)).toHaveLength(6)
   expect(screen.getByRole('alert').textContent).toBe('Up to 6 attachments per message.')
 })
+
+test('what is said is written behind what is there, where the browser listens', async () => {
+  let listener: { lang: string; onresult: (event: unknown) => void; onend: () => void } | undefined
+  vi.stubGlobal(
+    'webkitSpeechRecognition',
+    class {
+      lang = ''
+      onresult = () => {}
+      onend = () => {}
+      start() {
+        listener = this
+      }
+      stop() {}
+    },
+  )
+  const { field } = await open()
+  await userEvent.type(field, 'Add')
+  await userEvent.click(screen.getByRole('button', { name: 'Voice input' }))
+  expect(listener?.lang).toBe('en-US')
+  act(() => listener!.onresult({ results: [[{ transcript: 'two pets' }]] }))
+  expect(field.value).toBe('Add two pets')
+  vi.unstubAllGlobals()
+})

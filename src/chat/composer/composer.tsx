@@ -17,6 +17,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { startOf } from '../../base/clipped'
+import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
 import { Spinner } from '../../ui-kit/spinner'
@@ -146,15 +147,20 @@ export function Composer({ onSent }: { onSent: () => void }) {
       {isQueued && <p className="kr-composer-note">{t('aiChat.composer.queued')}</p>}
       <footer>
         <AddFiles disabled={disabled} onChoose={addFiles} />
-        <IconButton
-          icon={<AtSign />}
-          label={t('aiChat.composer.selectApi')}
+        <Button
+          className="kr-composer-api"
+          size="xs"
+          variant="ghost"
+          leadingIcon={<AtSign />}
+          aria-label={t('aiChat.composer.referenceApi')}
           title={t('aiChat.composer.referenceApi')}
           disabled={disabled || !picker.hasEndpoints}
           aria-expanded={picker.isOpen}
           onMouseDown={(event) => event.preventDefault()}
           onClick={picker.browse}
-        />
+        >
+          {t('aiChat.composer.selectApi')}
+        </Button>
         <VoiceButton
           language={language}
           disabled={disabled}

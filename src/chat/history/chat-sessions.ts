@@ -14,7 +14,6 @@ const mostBytes = 16 * 1024 * 1024
 export function createChatSessions(history: ChatHistory) {
   /** The one used last comes last. */
   const sessions = new Map<string, ChatSession>()
-  const sizes = new Map<string, number>()
   const reads = new Map<string, Promise<ChatSession | null>>()
   /** What the user has been told of. */
   const unreadable = new Set<string>()
@@ -27,24 +26,17 @@ export function createChatSessions(history: ChatHistory) {
   function keep(id: string, session: ChatSession) {
     sessions.delete(id)
     sessions.set(id, session)
-    sizes.set(id, sizeOf(session))
     learnTitles({ [id]: conversationTitle(session) })
-    forgetOldest()
   }
 
   function forgetOldest() {
-    let bytes = [...sizes.values()].reduce((sum, size) => sum + size, 0)
+    let bytes = [...sessions.values()].reduce((sum, session) => sum + sizeOf(session), 0)
     for (const id of [...sessions.keys()].slice(0, -1)) {
       if (sessions.size <= mostSessions && bytes <= mostBytes) return
       if (pending.has(id)) continue
-      bytes -= sizes.get(id)!
-      forget(id)
+      bytes -= sizeOf(sessions.get(id)!)
+      sessions.delete(id)
     }
-  }
-
-  function forget(id: string) {
-    sessions.delete(id)
-    sizes.delete(id)
   }
 
   function change(id: string, session: ChatSession | null) {
@@ -101,6 +93,7 @@ export function createChatSessions(history: ChatHistory) {
         if (stored === null || stored === undefined) return null
         const session = readSession(stored)
         keep(id, session)
+        forgetOldest()
         return session
       })
       .finally(() => reads.get(id) === read && reads.delete(id))
@@ -122,7 +115,7 @@ export function createChatSessions(history: ChatHistory) {
   }
 
   function deleteChatSession(id: string) {
-    forget(id)
+    sessions.delete(id)
     change(id, null)
     learnTitles({ [id]: '' })
   }
@@ -160,11 +153,20 @@ function reportFailure(error: unknown) {
   reportPersistenceError()
 }
 
-/** About how much memory plain data takes: a conversation may hold whole documents. */
-function sizeOf(value: unknown): number {
+const sizes = new WeakMap<ChatSession, number>()
+
+/** Weighed once and not with every change: a conversation may hold whole documents. */
+function sizeOf(session: ChatSession): number {
+  const size = sizes.get(session) ?? weigh(session)
+  sizes.set(session, size)
+  return size
+}
+
+/** About how much memory plain data takes. */
+function weigh(value: unknown): number {
   if (typeof value === 'string') return value.length * 2
   if (typeof value !== 'object' || value === null) return 8
-  return Object.entries(value).reduce((sum, [key, entry]) => sum + key.length * 2 + sizeOf(entry), 32)
+  return Object.entries(value).reduce((sum, [key, entry]) => sum + key.length * 2 + weigh(entry), 32)
 }
 
 const chatSessions = createChatSessions(openChatHistory())

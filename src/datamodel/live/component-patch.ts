@@ -5,6 +5,7 @@ import { i18n } from '../../locales/i18n'
 import { ownMember } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { patchText } from '../../openapi/patch-text'
+import { schemaHome } from '../../openapi/schema-home'
 import { readNotation } from '../../openapi/text/notation'
 import { type MergePlan, mergeIntoComponents, type TableSchema } from '../core/live/schema-from-live'
 
@@ -37,7 +38,8 @@ function parse(text: string): unknown {
 
 /** The component that goes by this name, or else a name that differs from all others in more than case. */
 export function componentNameIn(text: string, wanted: string): string {
-  const schemas = ['components', 'schemas'].reduce<unknown>(ownMember, readBase(text).document)
+  const { document } = readBase(text)
+  const schemas = schemaHome(document).reduce<unknown>(ownMember, document)
   const names = isRecord(schemas) ? Object.keys(schemas) : []
   if (names.includes(wanted)) return wanted
   const taken = new Set(names.map((name) => name.toLowerCase()))

@@ -16,7 +16,7 @@ export interface SessionRequestProps
     | 'messageActions'
     | 'settingsPanel'
   > {
-  session: Pick<DebugSession, 'store' | 'parsed' | 'protocol'>
+  session: Pick<DebugSession, 'store' | 'parsed' | 'protocol' | 'variableHome'>
 }
 
 /** The editors of an open request, for every protocol; what only one of them has comes as a panel. */
@@ -25,7 +25,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
   const request = useDebugSessionStore(
     store,
     useShallow((state) => ({
-      serverId: state.serverId,
+      serverId: session.variableHome(),
       parameters: state.parameters,
       values: state.values,
       onValuesChange: state.setValues,

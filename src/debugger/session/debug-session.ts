@@ -30,12 +30,18 @@ export interface DebugSession extends SessionActions {
 export interface SessionActions extends Runner, Discovery {
   store: DebugSessionStore
   protocol: Protocol
+  /** To whom its environment variables belong. */
+  variableHome: () => string
   /** The operation with all that was edited, the request included. */
   buildOperation: () => Operation
   /** Fails with a message for the user when a parameter lacks its value. */
   requestValues: () => RequestValues
   /** Keeps the request as it is over restarts, and calls it saved. Fails when the storage is full. */
   saveDebug: () => boolean
+  /** Whether something of it was edited or saved, so that it may differ from its document. */
+  isOwn: () => boolean
+  /** Forgets what was edited and saved: the request is what its document says. */
+  returnToDocument: () => void
   /** Writes down at once what was edited. */
   flushDraft: () => void
 }

@@ -19,7 +19,7 @@ export const DRAFT_FIELDS = [
   'messageGroups',
 ] as const satisfies (keyof RequestState)[]
 
-type DraftFields = Pick<RequestState, (typeof DRAFT_FIELDS)[number]>
+export type DraftFields = Pick<RequestState, (typeof DRAFT_FIELDS)[number]>
 
 /** Knows whether a request differs from what was last saved. */
 export interface DraftDirtyTracker {
@@ -30,8 +30,8 @@ export interface DraftDirtyTracker {
   save: () => void
   /** Puts back what was last saved. */
   discard: () => void
-  /** The request's server has changed: what was saved moves along, since nobody has edited anything. */
-  moveSaved: (move: (url: string) => string) => void
+  /** The request's server or document has changed: what was saved goes along, since nobody has edited it. */
+  changeSaved: (change: (saved: DraftFields) => Partial<DraftFields>) => void
 }
 
 const pause = 100
@@ -84,10 +84,10 @@ export function trackDraft(
       store.setState(baseline)
       tracker.check()
     },
-    moveSaved(move) {
-      const moved = { ...baseline, url: move(baseline.url) }
-      savedTexts = textsOf(moved, { fields: baseline, texts: savedTexts })
-      baseline = moved
+    changeSaved(change) {
+      const changed = { ...baseline, ...change(baseline) }
+      savedTexts = textsOf(changed, { fields: baseline, texts: savedTexts })
+      baseline = changed
       tracker.check()
     },
   }

@@ -10,7 +10,7 @@ export function followServer(
   store: DebugSessionStore,
   protocol: Protocol,
   allServers: () => readonly ServerRow[],
-  { moveSaved }: DraftDirtyTracker,
+  { changeSaved }: DraftDirtyTracker,
 ): { sync: () => void; end: () => void } {
   const serverById = (id: string) => allServers().find((server) => server.id === id)
   let appliedUrl = serverById(store.getState().serverId)?.url ?? ''
@@ -31,7 +31,7 @@ export function followServer(
     if (moved === undefined) return
     appliedUrl = server?.url ?? ''
     store.setState({ serverId: server?.id ?? '', url: moved })
-    moveSaved((saved) => move(saved) ?? saved)
+    changeSaved((saved) => ({ url: move(saved.url) ?? saved.url }))
   }
 
   const ends = [

@@ -400,24 +400,40 @@ test('an MCP server that refuses has answered; a call that was finished has ende
   expect(grpc.state().messages.map(({ data }) => data)).toEqual(['sum', undefined])
 })
 
-test('a request that nobody has edited follows its document, an edited one stays', async () => {
+test('a request follows its document wherever nobody has edited it', async () => {
   const { open } = await page(true)
-  const { store, tracker, follow, found, state } = open(
-    { summary: 'List', parameters: [{ name: 'a', in: 'query' }] },
-    '/followed',
-  )
+  const path = '/followed'
+  const [a, b, mine] = ['a', 'b', 'mine'].map((name) => ({ name, in: 'query' }))
+  const first = open({ summary: 'List', parameters: [a!] }, path)
+  const { store, tracker, follow, found, state } = first
   const change = (operation: Operation) => {
     const { doc, ...rest } = found.getState()
-    follow({ ...rest, op: operation, doc: { ...doc, paths: { '/followed': { post: operation } } } })
+    follow({ ...rest, op: operation, doc: { ...doc, paths: { [path]: { post: operation } } } })
   }
   store.getState().setAuth({ type: 'bearer', token: 's3cret' })
-  change({ summary: 'All', parameters: [{ name: 'b', in: 'query' }] })
-  expect(pick(state(), 'summary', 'parameters')).toEqual(['All', [{ name: 'b', in: 'query' }]])
+  change({ summary: 'All', parameters: [b!] })
+  expect(pick(state(), 'summary', 'parameters')).toEqual(['All', [b]])
   expect([tracker.check(), state().auth.token]).toEqual([false, 's3cret'])
 
-  state().setBody('mine')
-  change({ summary: 'None' })
-  expect(pick(state(), 'summary', 'body')).toEqual(['All', 'mine'])
+  state().setBody('typed')
+  state().setParameters([b!, mine!])
+  change({ summary: 'None', parameters: [{ ...b, required: true }, a!] })
+  expect(pick(state(), 'summary', 'body')).toEqual(['None', 'typed'])
+  expect(state().parameters).toEqual([{ ...b, required: true }, mine, a])
+  expect(tracker.check()).toBe(true)
   tracker.discard()
-  expect(pick(state(), 'summary', 'body')).toEqual(['All', ''])
+  expect(pick(state(), 'summary', 'body')).toEqual(['None', ''])
+  expect(state().parameters).toEqual([{ ...b, required: true }, a])
+
+  state().setParameters([...state().parameters, mine!])
+  state().setBody('kept')
+  first.saveDebug()
+  const theirs = { summary: 'Others', parameters: [a!, { name: 'theirs', in: 'query' }] }
+  const later = (await page(true)).open(theirs, path)
+  expect(pick(later.state(), 'summary', 'body')).toEqual(['Others', 'kept'])
+  expect(later.state().parameters.map(({ name }) => name)).toEqual(['a', 'mine', 'theirs'])
+  later.returnToDocument()
+  expect(pick(later.state(), 'body', 'parameters')).toEqual(['', theirs.parameters])
+  expect(later.tracker.dirty).toBe(false)
+  expect((await page(true)).open(theirs, path).state().body).toBe('')
 })

@@ -5,19 +5,24 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
 import { sameValue } from '../../openapi/text/same-value'
 import { storeAuth } from '../../request/auth-storage'
+import { forgetDebugDraft, readDebugDraft } from '../../request/debug-drafts'
 import { clearJournal, readJournal } from '../../request/draft-journal'
+import { followDocument } from '../../request/model/follow-document'
 import { isValidBaseUrl } from '../../request/model/request-url'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
+import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import type { ServerRow } from '../../request/model/server-rows'
+import { variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
-import { type DraftDirtyTracker, trackDraft } from './draft-tracker'
+import { type DraftDirtyTracker, type DraftFields, trackDraft } from './draft-tracker'
 import { followServer } from './follow-server'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
-import { type Found, openRequest } from './open-request'
+import type { RunState } from './model/session-state'
+import { documentedRequest, type Found, openRequest } from './open-request'
 import { createRunner } from './run/runner'
 import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
 
@@ -42,7 +47,11 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const found = createStore(() => firstFound)
   const { protocol, saved, edited } = openRequest(target, firstFound)
   const store = createDebugSessionStore(edited)
-  const operationOf = (state: RequestState) => buildEditedOperation(found.getState().op, protocol, state)
+  /** The document that the request agrees with, and what it says of it. While a request runs, it stays as it is. */
+  let followed = firstFound
+  let documented = documentedRequest(target, firstFound)
+  const operationOf = (state: RequestState) =>
+    buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
 
   const servers = () =>
@@ -51,15 +60,50 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     )
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
-  const source = { store, protocol, parsed: found.getState, baseUrl }
+  const home = () =>
+    variableHome(target.documentId, store.getState().serverId, useVariablesStore.getState().servers)
+
+  const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
   const server = followServer(store, protocol, servers, tracker)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
+  const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
   const unsubscribe = store.subscribe((state, before) => {
     if (state.auth !== before.auth) storeAuth(authKeyOf(target), state.auth)
+    if (isBusy(before) && !isBusy(state)) catchUp()
   })
+
+  function catchUp() {
+    const next = found.getState()
+    if ('scratchId' in target || next === followed || isBusy(store.getState())) return
+    const hasChanged = !saysTheSame(followed.doc, next.doc, target.path)
+    const [before, now] = [documented, documentedRequest(target, next)]
+    followed = next
+    documented = now
+    if (!hasChanged || !now) return
+    // Credentials are not the document's.
+    if (!tracker.check()) return openAnew()
+    const follow = ({ requestMethod, ...edited }: DraftFields) => {
+      const { method, ...fields } = followDocument({ ...edited, method: requestMethod }, before, now)
+      return {
+        ...fields,
+        requestMethod: method,
+        parameters: withUrlParameters(fields.parameters, edited.url),
+      }
+    }
+    store.setState(follow(store.getState()))
+    tracker.changeSaved(follow)
+  }
+
+  /** As somebody finds it who opens it for the first time, or after it was saved. */
+  function openAnew() {
+    const { auth: _, ...request } = openRequest(target, found.getState()).edited
+    store.setState(request)
+    tracker.save()
+    draft.restart()
+  }
   // Killed soon after an edit or a save: what only the journal knows goes where it belongs.
   if (readJournal(sessionKeyOf(target))) setTimeout(tracker.dirty ? draft.flush : draft.save)
 
@@ -68,6 +112,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     ...discovery,
     store,
     protocol,
+    variableHome: home,
     found,
     tracker,
     servers,
@@ -79,17 +124,18 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     saveDebug: draft.save,
     flushDraft: draft.flush,
     follow(next) {
-      const before = found.getState()
-      found.setState(next)
+      found.setState(next, true)
       server.sync()
-      const { running, connected } = store.getState()
-      if ('scratchId' in target || running || connected || tracker.check()) return
-      if (saysTheSame(before.doc, next.doc, target.path)) return
-      // Nobody has edited the request: it is what its document says now. Credentials are not the document's.
-      const { auth: _, ...request } = openRequest(target, next).edited
-      store.setState(request)
-      tracker.save()
-      draft.restart()
+      catchUp()
+    },
+    isOwn: () =>
+      'path' in target &&
+      (tracker.dirty || readDebugDraft(target.documentId, target.path, target.method) !== null),
+    returnToDocument() {
+      if ('scratchId' in target) return
+      forgetDebugDraft(target.documentId, target.path, target.method)
+      clearJournal(sessionKeyOf(target))
+      openAnew()
     },
     move(next) {
       clearJournal(sessionKeyOf(target))

@@ -8,6 +8,7 @@ import { readStoredAuth } from '../../request/auth-storage'
 import { readDebugDraft } from '../../request/debug-drafts'
 import { readJournal } from '../../request/draft-journal'
 import type { DebugDraft } from '../../request/model/debug-draft'
+import { type DocumentedRequest, followDocument } from '../../request/model/follow-document'
 import { operationRequest, specServerRows } from '../../request/model/operation-request'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { runnerSettingsFrom } from '../../request/model/runner-settings'
@@ -50,13 +51,20 @@ export function openRequest(
       : operationRequest(doc, target, settings)!
   const auth = readStoredAuth(authKeyOf(target))
 
-  const stateOf = (draft: DebugDraft | null | undefined): RequestState =>
-    initialRequest({
+  const documented = documentedRequest(target, { doc, op, servers })
+  const stateOf = (draft: DebugDraft | null | undefined): RequestState => {
+    const { documented: before, ...own } = draft?.request ?? {}
+    const { summary = textOf(op.summary ?? op.operationId), ...followed } =
+      documented && draft
+        ? followDocument({ ...own, summary: draft.summary }, before, documented)
+        : { summary: draft?.summary }
+    return initialRequest({
       protocol,
-      summary: draft?.summary ?? textOf(op.summary ?? op.operationId),
+      summary,
       request: {
         ...described,
-        ...draft?.request,
+        ...own,
+        ...followed,
         settings: { ...settings, ...described.settings, ...draft?.request?.settings },
       },
       isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
@@ -65,11 +73,20 @@ export function openRequest(
       servers: [...profiles, ...servers],
       activeServerId,
     })
+  }
 
   const entry = readJournal(sessionKeyOf(target))
   const draft = 'path' in target ? readDebugDraft(target.documentId, target.path, target.method) : null
   const saved = stateOf(entry?.saved ?? draft)
   return { protocol, saved, edited: entry ? stateOf(entry.edited) : saved }
+}
+
+/** What a document says of a request; nothing for a quick one, which stands in none. */
+export function documentedRequest(target: SessionTarget, { doc, op }: Found): DocumentedRequest | undefined {
+  const described = 'scratchId' in target ? undefined : operationRequest(doc, target)
+  if (!described) return undefined
+  const { method, body, bodyType, parameters } = described
+  return { summary: textOf(op.summary ?? op.operationId), method, body, bodyType, parameters }
 }
 
 const configOf = (op: Operation, protocol: Protocol): JsonObject => {

@@ -19,7 +19,7 @@ import { connectPage } from './test/connect-page'
 
 const engine = useEngine()
 
-function open(operation: Operation) {
+function open(operation: Operation, documentId = 'd') {
   const { host } = hostForTests()
   serveProtocol(host, engine)
   serveLiveProtocols(host)
@@ -27,7 +27,7 @@ function open(operation: Operation) {
   connectPage(host)
   const path = `/${expect.getState().currentTestName}`
   const document = { servers: [{ url: 'http://a.example' }], paths: { [path]: { post: operation } } }
-  const session = openDebugSession({ documentId: 'd', path, method: 'post' }, document)!
+  const session = openDebugSession({ documentId, path, method: 'post' }, document)!
   onTestFinished(session.end)
   const state = session.store.getState
   return {
@@ -61,6 +61,13 @@ test('a request runs its scripts, and keeps every digit on both ways', async () 
   expect(scriptReport?.assertions).toMatchObject([{ name: 'is there', passed: true }])
   expect(consoleEntries).toMatchObject([{ messages: ['done'] }])
   expect(useVariablesStore.getState().variables).toMatchObject([count, { name: 'name', value: 'Tom' }])
+
+  // Its first server is not the first server of another document.
+  const other = open({ requestBody: { content: { 'application/json': {} } } }, 'other')
+  other.state().setUrl(url)
+  other.state().setBody('{"by": "{{name}}"}')
+  await other.start()
+  expect(other.state().error).toContain('Variable name is not defined')
 })
 
 test('a gRPC call shows what both sides said', async () => {

@@ -40,6 +40,16 @@ test('parameters keep their references, and new ones come without the values tha
   expect(update({ parameters: [] }, { parameters: true }, { parameters: [] })).toEqual({ parameters: [] })
 })
 
+test('parameters that others have added or changed since stay as they are', () => {
+  const [mine, theirs, gone] = ['mine', 'theirs', 'gone'].map((name) => ({ name, in: 'query' }))
+  const documented = { summary: '', method: 'POST', body: '', bodyType: '', parameters: [limit, gone!] }
+  const changed = { ...limit, required: true }
+  const request = { parameters: [limit, mine], documented }
+  expect(
+    update({ parameters: [changed, theirs!, gone!] }, { parameters: true }, request)?.parameters,
+  ).toEqual([changed, mine, theirs])
+})
+
 test('a body becomes an example without secrets, beside what its media type says already', () => {
   const body = '{"name":1,"apiKey":2,"a":{"access_token":3}}'
   const shared = { requestBody: { $ref: '#/components/requestBodies/Pet' } }

@@ -4,8 +4,9 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
+import { mergeParameters } from '../../request/model/follow-document'
 import { isFormType, parseFormRows } from '../../request/model/form-rows'
-import { documentOperation } from '../../request/model/operation-request'
+import { documentOperation, operationRequest } from '../../request/model/operation-request'
 import { redactSecretKeys } from '../../request/model/redact-secrets'
 import type { SavedDebugRequest } from '../../request/model/saved-debug-request'
 
@@ -20,13 +21,13 @@ export interface SpecUpdate {
 export function updatedOperation(
   { doc, op }: { doc: OpenApiDocument; op: Operation },
   source: EndpointLocation,
-  request: Pick<SavedDebugRequest, 'parameters' | 'body' | 'bodyType'>,
+  request: Pick<SavedDebugRequest, 'parameters' | 'body' | 'bodyType' | 'documented'>,
   { summary, parameters, bodyExample }: SpecUpdate,
 ): Operation | undefined {
   const stored = stripDebugRequest(op)
   const { summary: _, ...untitled } = stored
   let operation: Operation = summary ? { ...stored, summary } : untitled
-  if (parameters) operation = withDefinitions(doc, source, operation, request.parameters)
+  if (parameters) operation = withDefinitions(doc, source, operation, request)
   if (!bodyExample) return operation
 
   const example = exampleOf(request)
@@ -70,9 +71,14 @@ function withDefinitions(
   document: OpenApiDocument,
   source: EndpointLocation,
   operation: Operation,
-  parameters: Parameter[],
+  { parameters, documented }: Pick<SavedDebugRequest, 'parameters' | 'documented'>,
 ): Operation {
-  const changed = documentOperation(document, source, { ...operation, parameters })
+  // What others have added since is not in the request, and stays.
+  const now = operationRequest(document, source)?.parameters ?? []
+  const changed = documentOperation(document, source, {
+    ...operation,
+    parameters: mergeParameters(parameters, documented?.parameters, now),
+  })
   const written = operation.parameters ?? []
   return {
     ...changed,

@@ -1,8 +1,9 @@
-import { BookOpenText, Check, CodeXml, Copy, FileDown } from 'lucide-react'
+import { BookOpenText, Check, CodeXml, Copy, FileDown, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textOf } from '../../base/record'
 import { Button } from '../../ui-kit/button'
+import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -10,6 +11,7 @@ import { ClientCodeDialog } from '../client-code/client-code-dialog'
 import { CopyForLlm } from '../client-code/copy-for-llm'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { useDraftTrackerVersion } from '../session/draft-tracker'
 import './request-header.css'
 import type { ShellInfo } from './shell-info'
 
@@ -60,6 +62,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
         >
           {t(scratchId ? 'addToSpec.specButton' : 'debug.updateSpec')}
         </Button>
+        <ReturnToDocument session={session} />
         <CopyForLlm session={session} target={shell.target} />
         {hasCode && (
           <IconButton icon={<CodeXml />} label={t('debug.clientCode')} onClick={() => setShowsCode(true)} />
@@ -67,6 +70,30 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
       </div>
       {showsCode && <ClientCodeDialog session={session} onClose={() => setShowsCode(false)} />}
     </header>
+  )
+}
+
+/** The way back for whoever has tried too much. */
+function ReturnToDocument({ session }: { session: DebugSession }) {
+  const { t } = useTranslation()
+  const [isAsking, setIsAsking] = useState(false)
+  useDraftTrackerVersion()
+  if (!isAsking && !session.isOwn()) return null
+  return (
+    <>
+      <IconButton icon={<Undo2 />} label={t('debug.returnToDocument')} onClick={() => setIsAsking(true)} />
+      <ConfirmActionDialog
+        open={isAsking}
+        title={t('debug.returnToDocument')}
+        description={t('debug.returnToDocumentHint')}
+        confirmLabel={t('debug.returnToDocument')}
+        onConfirm={() => {
+          session.returnToDocument()
+          setIsAsking(false)
+        }}
+        onClose={() => setIsAsking(false)}
+      />
+    </>
   )
 }
 

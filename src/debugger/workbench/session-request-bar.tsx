@@ -92,12 +92,12 @@ function useAddress({ store, protocol }: DebugSession, currentBase: string | und
   }
 }
 
-function useBarVariables({ store, baseUrl }: DebugSession) {
+function useBarVariables({ variableHome, baseUrl }: DebugSession) {
   const variables = useVariablesStore((state) => state.variables)
-  const serverId = useDebugSessionStore(store, (state) => state.serverId)
+  const home = variableHome()
   return useMemo(
-    () => editorVariables(variablesForServer(variables, serverId), baseUrl),
-    [variables, serverId, baseUrl],
+    () => editorVariables(variablesForServer(variables, home), baseUrl),
+    [variables, home, baseUrl],
   )
 }
 

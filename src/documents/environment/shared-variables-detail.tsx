@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { DocumentVariables } from './document-variables'
 import { ENVIRONMENT_SECTIONS } from './environment-sections'
 import { VariableGroup } from './variable-group'
 
@@ -13,6 +14,7 @@ export function SharedVariablesDetail() {
           <p>{t('environment.sharedHint')}</p>
         </div>
       </header>
+      <DocumentVariables />
       {ENVIRONMENT_SECTIONS.map(({ key, scope, label, hint, add }) => (
         <VariableGroup key={key} title={t(label)} hint={t(hint)} addLabel={t(add)} place={{ scope }} />
       ))}

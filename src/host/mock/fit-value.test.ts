@@ -1,13 +1,19 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { largeDocument } from '../../../bench/large-document'
-import type { OpenApiDocument } from '../../openapi/document'
+import type { MediaType, OpenApiDocument } from '../../openapi/document'
 import { documentedResponse } from '../../openapi/documented-response'
-import { inlineSchema } from '../../request/model/schemas/inline-schema'
+import { findOperation } from '../../openapi/operations-of'
+import { parseSpec } from '../../openapi/parse-spec'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
+import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
 import { RefResolver } from '../../snippets/ref-resolver'
 import { valueFitter } from './fit-value'
 import { mockRoutes } from './mock-routes'
 
+const packages = join(import.meta.dirname, '../../../node_modules')
 const object = (properties: object, more = {}) => ({ type: 'object', properties, ...more })
 
 test.each([
@@ -36,35 +42,91 @@ test.each([
         object({ b: { type: 'string' } }, { required: ['b'] }),
       ],
     },
+    { a: 'x' },
+  ],
+  [
+    'one of several members',
+    {},
+    object(
+      { a: { type: 'string' }, b: { type: 'integer' } },
+      { anyOf: [{ required: ['a'] }, { required: ['b'] }] },
+    ),
     { a: 'lo' },
   ],
-  ['a schema that holds itself', {}, { $ref: '#/node' }, { next: { next: null } }],
+  [
+    'as many items as are wanted, each another',
+    null,
+    {
+      type: 'array',
+      items: object({ id: { type: 'string', format: 'uuid' } }),
+      minItems: 3,
+      uniqueItems: true,
+    },
+    [
+      { id: '3fa85f64-5717-4562-b3fc-2c963f66afa6' },
+      { id: expect.stringMatching(/^3fa85f64-/) },
+      { id: expect.stringMatching(/^3fa85f64-/) },
+    ],
+  ],
+  ['what holds itself ends early', { next: null, all: [null] }, { $ref: '#/node' }, { all: [] }],
+  [
+    'what must hold itself ends where it can',
+    {},
+    { $ref: '#/tree' },
+    { left: { left: { left: { leaf: true } } } },
+  ],
+  ['what has no end is short', {}, { $ref: '#/endless' }, { next: { next: {} } }],
 ])('%s', (_, value, schema, expected) => {
-  const document = { node: object({ next: { $ref: '#/node' } }) }
+  const node = { $ref: '#/node' }
+  const document = {
+    node: object({ next: node, all: { type: 'array', items: node } }),
+    tree: object(
+      { left: { oneOf: [{ $ref: '#/tree' }, object({ leaf: { const: true } }, { required: ['leaf'] })] } },
+      { required: ['left'] },
+    ),
+    endless: object({ next: { $ref: '#/endless' } }, { required: ['next'] }),
+  }
   const fitted = valueFitter(new RefResolver(document, true))(value, schema)
-  if (JSON.stringify(schema).includes('#/node')) expect(fitted).toBe(value)
-  else expect(fitted).toEqual(expected)
+  expect(fitted).toEqual(expected)
+  if (Array.isArray(fitted))
+    expect(new Set(fitted.map((item) => JSON.stringify(item))).size).toBe(fitted.length)
 })
 
-test('answers of a large published document are valid against their schemas', () => {
-  const document = JSON.parse(largeDocument()) as OpenApiDocument
-  // All of them take a minute, nearly all of it the validator's.
-  const step = Number(process.env.KORRINDAL_EVERY ?? 23)
-  const routes = mockRoutes(document)
-  expect(routes.length).toBeGreaterThan(1100)
+/** Documents of others: a very large one, and many small ones with all that schemas can say. */
+const published = [
+  '@octokit/openapi/generated/api.github.com.json',
+  '@netlify/open-api/dist/swagger.json',
+  '@figma/rest-api-spec/openapi/openapi.yaml',
+  'rclone-openapi/openapi.json',
+  ...['3.0/json', '3.1/json'].flatMap((folder) =>
+    readdirSync(join(packages, '@readme/oas-examples', folder))
+      .filter((name) => name.endsWith('.json'))
+      .map((name) => `@readme/oas-examples/${folder}/${name}`),
+  ),
+]
+
+test('answers of published documents are short, and valid against their schemas', async () => {
   const wrong: string[] = []
-  for (const { method, path, answer } of routes.filter((_, index) => index % step === 0)) {
-    const { content, media } = documentedResponse(
-      (document.paths![path] as Record<string, object>)[method.toLowerCase()],
-      document,
-    )!
-    const schema = media && inlineSchema((content as { schema?: unknown }).schema, document)
-    if (!schema) continue
-    const { body } = answer()
-    const check = createSchemaValidator().compile(schema)
-    if (!check(/^[[{]/.test(body) ? JSON.parse(body) : body)) {
-      wrong.push(`${method} ${path}: ${JSON.stringify(check.errors?.slice(0, 2))}`)
+  let count = 0
+  for (const file of published) {
+    const spec = parseSpec(readFileSync(join(packages, file), 'utf8')).document as OpenApiDocument
+    const document = 'swagger' in spec ? await upgradeToOpenApi32(spec, { validateResult: false }) : spec
+    const check = createSchemaValidator()
+    const routes = mockRoutes(document)
+    // All of the largest take half a minute, nearly all of it the validator's.
+    const every = routes.length > 1000 ? Number(process.env.KORRINDAL_EVERY ?? 23) : 1
+    for (const { method, path, answer } of routes.filter((_, index) => index % every === 0)) {
+      const { operation } = findOperation(document, { method, path })!
+      const { media, contents } = documentedResponse(operation, document, true)!
+      if (!media || !/json/.test(media)) continue
+      count++
+      const { schema } = answerSchema((dereference(contents[media], document) as MediaType).schema, document)
+      const { body } = answer()
+      if (body.length > 200_000 || !check.validate(schema, JSON.parse(body)))
+        wrong.push(`${file} ${method} ${path}`)
     }
   }
-  expect(wrong).toEqual([])
+  // Its schema wants a tree without an end.
+  expect(wrong).toEqual(['@readme/oas-examples/3.0/json/circular-request-bodies.json POST /direct'])
+  expect(count).toBeGreaterThan(500)
 }, 300_000)

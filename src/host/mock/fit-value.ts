@@ -1,43 +1,32 @@
 import { isDeepStrictEqual } from 'node:util'
-import { fullFormats } from 'ajv-formats/dist/formats'
-import { generateSync } from 'json-schema-faker'
 import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import { setMember } from '../../openapi/document'
 import { synthesizeExample } from '../../snippets/example'
 import type { RefResolver } from '../../snippets/ref-resolver'
+import { fitNumber, fitText, numberOr } from './fit-scalar'
 import { textMatches } from './text-matches'
+import { variantsOf } from './variants-of'
 
 /** Schemas that use each other many times over would else take for ever. */
 const mostSteps = 50_000
 const deepest = 64
+/** Of what is put where something is missing. Where it is longer, what must be there is enough. */
+const longestSample = 2000
+/** Changes for one keyword can be in the way of another one. */
+const mostRounds = 3
 
 const misfit = Symbol('misfit')
 
-const samplesByFormat: Record<string, string> = {
-  uri: 'https://example.com',
-  url: 'https://example.com',
-  'uri-reference': '/example',
-  'uri-template': 'https://example.com/{id}',
-  email: 'user@example.com',
-  uuid: '3fa85f64-5717-4562-b3fc-2c963f66afa6',
-  hostname: 'example.com',
-  ipv4: '192.0.2.1',
-  ipv6: '2001:db8::1',
-  'date-time': '2025-01-01T00:00:00Z',
-  date: '2025-01-01',
-  time: '00:00:00Z',
-  duration: 'P1D',
-  byte: 'AAAA',
-  regex: '.*',
-  'json-pointer': '/example',
-}
-
 /**
  * Makes a value like the given one that the schema allows: the same one when it does already. Authors' examples often
- * lack a member that was added later; the rest of them is worth keeping.
+ * lack a member that was added later; the rest of them is worth keeping. Where schemas hold themselves, null marks the
+ * end of an example that was made from them: there nothing is put that may be missing.
  */
 export function valueFitter(resolver: RefResolver): (value: unknown, schema: unknown) => unknown {
+  /** By schema; undefined for those that are being made. */
   const samples = new Map<unknown, unknown>()
+  /** What is still not allowed: its schema wants something without an end, or contradicts itself. */
+  const unfit = new WeakSet<object>()
   let stepsLeft = 0
   let depth = 0
   let isAsking = false
@@ -45,6 +34,10 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   function fit(value: unknown, unresolved: unknown): unknown {
     const schema = resolver.deref(unresolved)
     if (!isRecord(schema) || --stepsLeft < 0 || depth > deepest) return value
+    if (isUnfit(value)) {
+      beforeChange()
+      return value
+    }
     depth++
     try {
       const fitted = fitTo(value, schema)
@@ -70,11 +63,15 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
       isAsking = before
     }
   }
+  /** Nothing for a schema that asks for itself. */
   function sample(unresolved: unknown): unknown {
     const schema = resolver.deref(unresolved)
     if (!samples.has(schema)) {
-      const made = synthesizeExample(schema, resolver)
-      samples.set(schema, fit(isRecord(made) && made.__file ? '' : made, schema))
+      samples.set(schema, undefined)
+      const example = synthesizeExample(schema, resolver)
+      const made = fit(isRecord(example) && example.__file ? '' : example, schema)
+      const isLong = typeof made === 'object' && JSON.stringify(made).length > longestSample
+      samples.set(schema, isLong ? fit(Array.isArray(made) ? [] : {}, schema) : made)
     }
     return samples.get(schema)
   }
@@ -86,8 +83,22 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
     if (Array.isArray(choices) && choices.length > 0) {
       return choices.some((choice) => isDeepStrictEqual(choice, value)) ? value : choices[0]
     }
-    const composed = listOf(schema.allOf).reduce(fit, fitType(value, schema))
-    return fitAlternative(fitAlternative(composed, schema.anyOf, false), schema.oneOf, true)
+    let fitted = value
+    for (let round = 0; round < mostRounds; round++) {
+      const before = fitted
+      fitted = listOf(schema.allOf).reduce(fit, fitType(fitted, schema))
+      fitted = fitAlternative(fitAlternative(fitted, schema.anyOf, false), schema.oneOf, true)
+      if (fitted === before) break
+    }
+    return isUnfit(fitted) && schema.nullable === true ? null : fitted
+  }
+
+  const isUnfit = (value: unknown): boolean => typeof value === 'object' && value !== null && unfit.has(value)
+  /** A new one: under another schema the same value may be fine. */
+  function markedUnfit(value: unknown): unknown {
+    const copy = Array.isArray(value) ? [...value] : isRecord(value) ? { ...value } : value
+    if (typeof copy === 'object' && copy !== null) unfit.add(copy)
+    return copy
   }
 
   /** @param exclusive only one alternative may allow the value */
@@ -105,18 +116,20 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
     const count = countFitting(value)
     if (count === 1) return value
     beforeChange()
+    const wanted = alternatives.map((each) => listOf((resolver.deref(each) as JsonObject)?.required))
     const changes = [
       (alternative: unknown) => fit(value, alternative),
+      (_: unknown, at: number) => (isRecord(value) ? withoutOthers(value, wanted, at) : value),
       (alternative: unknown) => (isRecord(value) ? fit({}, alternative) : sample(alternative)),
     ]
     // Where alternatives overlap, only what has no more than it must belongs to one of them.
     for (const change of changes.slice(Math.min(count, 1))) {
-      for (const alternative of alternatives) {
-        const changed = change(alternative)
+      for (const [at, alternative] of alternatives.entries()) {
+        const changed = change(alternative, at)
         if (countFitting(changed) === 1) return changed
       }
     }
-    return fit(value, alternatives[0])
+    return markedUnfit(fit(value, alternatives[0]))
   }
 
   function fitType(value: unknown, schema: JsonObject): unknown {
@@ -124,14 +137,11 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
     if (types.length > 0 && !types.some((type) => isOfType(value, type))) {
       beforeChange()
       const type = types.find((each) => each !== 'null')
-      return type === undefined ? null : fitMembers(valueOfType(type, schema), schema)
+      if (type === undefined) return null
+      const made = sample(schema)
+      return fitMembers(isOfType(made, type) ? made : emptyValues[textOf(type)], schema)
     }
     return fitMembers(value, schema)
-  }
-
-  function valueOfType(type: unknown, schema: JsonObject): unknown {
-    const made = synthesizeExample({ ...schema, type }, resolver)
-    return isOfType(made, type) ? made : emptyValues[textOf(type)]
   }
 
   function fitMembers(value: unknown, schema: JsonObject): unknown {
@@ -144,36 +154,64 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   function fitObject(value: JsonObject, schema: JsonObject): JsonObject {
     const properties = isRecord(schema.properties) ? schema.properties : {}
     const patterns = Object.entries(isRecord(schema.patternProperties) ? schema.patternProperties : {})
+    const required = listOf(schema.required)
     const fitted: JsonObject = {}
     let isSame = true
+    let isWhole = true
     for (const [name, member] of Object.entries(value)) {
       const described = Object.hasOwn(properties, name)
         ? properties[name]
         : (patterns.find(([pattern]) => textMatches(pattern, name))?.[1] ?? schema.additionalProperties)
-      if (described !== false) setMember(fitted, name, fit(member, described))
-      isSame &&= described !== false && fitted[name] === member
+      const isWanted = required.includes(name)
+      const isAllowed = described !== false && (member !== null || isWanted || fits(member, described))
+      const fittedMember = isAllowed ? fit(member, described) : undefined
+      const isKept = isAllowed && (isWanted || !isUnfit(fittedMember))
+      if (isKept) setMember(fitted, name, fittedMember)
+      isSame &&= isKept && fittedMember === member
+      isWhole &&= !isKept || !isUnfit(fittedMember)
     }
-    for (const name of listOf(schema.required)) {
+    for (const name of required) {
       if (typeof name !== 'string' || Object.hasOwn(fitted, name)) continue
       beforeChange()
-      setMember(fitted, name, sample(Object.hasOwn(properties, name) ? properties[name] : {}) ?? null)
+      const made = sample(Object.hasOwn(properties, name) ? properties[name] : {})
+      if (made !== undefined) setMember(fitted, name, made)
       isSame = false
+      isWhole &&= made !== undefined && !isUnfit(made)
     }
+    if (!isWhole) unfit.add(fitted)
     return isSame ? value : fitted
+  }
+
+  function newSample(described: unknown, isNew: (item: unknown) => boolean): unknown {
+    const first = sample(described)
+    if (isNew(first)) return first
+    for (const other of variantsOf(first, resolver.deref(described))) {
+      if (--stepsLeft < 0) break
+      if (fits(other, described) && isNew(other)) return other
+    }
+    return undefined
   }
 
   function fitList(value: unknown[], schema: JsonObject): unknown[] {
     const prefix = listOf(schema.prefixItems)
     const describedAt = (index: number) => (index < prefix.length ? prefix[index] : schema.items)
-    let fitted = value.map((item, index) => fit(item, describedAt(index)))
-    if (schema.uniqueItems) {
-      const seen = new Set<string>()
-      fitted = fitted.filter((item) => seen.size < seen.add(JSON.stringify(item)).size)
-    }
+    let fitted = value
+      .filter((item, index) => item !== null || index < prefix.length || fits(item, schema.items))
+      .map((item, index) => fit(item, describedAt(index)))
+      .filter((item) => !isUnfit(item))
+    const seen = new Set<string>()
+    const isNew = (item: unknown) => seen.size < seen.add(JSON.stringify(item)).size
+    if (schema.uniqueItems) fitted = fitted.filter(isNew)
     const least = Math.min(numberOr(schema.minItems, 0), 1000)
     if (fitted.length < least) beforeChange()
-    while (fitted.length < least && stepsLeft > 0) fitted.push(sample(describedAt(fitted.length)))
+    while (fitted.length < least && stepsLeft > 0) {
+      const described = describedAt(fitted.length)
+      const item = schema.uniqueItems ? newSample(described, isNew) : sample(described)
+      if (item === undefined || isUnfit(item)) break
+      fitted.push(item)
+    }
     fitted = fitted.slice(0, numberOr(schema.maxItems, fitted.length))
+    if (fitted.length < least) unfit.add(fitted)
     const isSame = fitted.length === value.length && fitted.every((item, index) => item === value[index])
     return isSame ? value : fitted
   }
@@ -184,8 +222,11 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   }
 }
 
-const numberOr = (value: unknown, otherwise: number): number =>
-  typeof value === 'number' ? value : otherwise
+/** The value without members that only other alternatives ask for. */
+function withoutOthers(value: JsonObject, wanted: readonly unknown[][], at: number): JsonObject {
+  const isOwn = (name: string) => wanted[at]!.includes(name) || !wanted.some((names) => names.includes(name))
+  return Object.fromEntries(Object.entries(value).filter(([name]) => isOwn(name)))
+}
 
 const emptyValues: Record<string, unknown> = {
   string: 'text',
@@ -209,73 +250,4 @@ function isOfType(value: unknown, type: unknown): boolean {
     default:
       return typeof value === type
   }
-}
-
-function fitText(value: string, schema: JsonObject): string {
-  const { format, pattern } = schema
-  const shortest = numberOr(schema.minLength, 0)
-  const longest = numberOr(schema.maxLength, Number.POSITIVE_INFINITY)
-  const isAllowed = (text: string) =>
-    text.length >= shortest &&
-    text.length <= longest &&
-    hasFormat(text, format) &&
-    (typeof pattern !== 'string' || textMatches(pattern, text))
-  const cut = () => value.slice(0, longest).padEnd(Math.min(shortest, 100_000), 'x')
-  const candidates = [
-    () => value,
-    () => samplesByFormat[textOf(format)] ?? value,
-    cut,
-    () => fromPattern(schema),
-  ]
-  for (const candidate of candidates) {
-    const text = candidate()
-    if (isAllowed(text)) return text
-  }
-  return value
-}
-
-function fromPattern({ pattern, minLength, maxLength }: JsonObject): string {
-  if (typeof pattern !== 'string') return ''
-  try {
-    return String(generateSync({ type: 'string', pattern, minLength, maxLength } as never, { seed: 1 }))
-  } catch {
-    return ''
-  }
-}
-
-function hasFormat(text: string, format: unknown): boolean {
-  const known = typeof format === 'string' && Object.hasOwn(fullFormats, format)
-  const check = known ? fullFormats[format as keyof typeof fullFormats] : true
-  if (check instanceof RegExp) return check.test(text)
-  if (typeof check === 'function') return check(text)
-  const validate = typeof check === 'object' && 'validate' in check ? check.validate : undefined
-  if (validate instanceof RegExp) return validate.test(text)
-  return typeof validate === 'function' ? Boolean((validate as (text: string) => boolean)(text)) : true
-}
-
-function fitNumber(value: number, schema: JsonObject): number {
-  const step = numberOr(schema.multipleOf, 0)
-  const unit = step > 0 ? step : schema.type === 'integer' ? 1 : 0.5
-  // In 3.0 an exclusive limit is a flag beside the limit.
-  const above = schema.exclusiveMinimum === true ? schema.minimum : schema.exclusiveMinimum
-  const below = schema.exclusiveMaximum === true ? schema.maximum : schema.exclusiveMaximum
-  const least = Math.max(numberOr(schema.minimum, -Infinity), numberOr(above, -Infinity))
-  const most = Math.min(numberOr(schema.maximum, Infinity), numberOr(below, Infinity))
-  const isAllowed = (candidate: number) =>
-    candidate >= least &&
-    candidate <= most &&
-    candidate !== above &&
-    candidate !== below &&
-    (step <= 0 || Math.abs(candidate / step - Math.round(candidate / step)) < 1e-9)
-  const near = (limit: number, round: (value: number) => number) => round(limit / unit) * unit
-  const candidates = [
-    value,
-    near(value, Math.round),
-    near(least, Math.ceil),
-    near(least, Math.ceil) + unit,
-    near(most, Math.floor),
-    near(most, Math.floor) - unit,
-    (least + most) / 2,
-  ]
-  return candidates.find((candidate) => Number.isFinite(candidate) && isAllowed(candidate)) ?? value
 }

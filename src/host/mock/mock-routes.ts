@@ -1,15 +1,12 @@
 import { METHODS } from 'node:http'
 import { isRecord } from '../../base/record'
 import type { MockOptions } from '../../bridge/services/mock'
-import {
-  type DocumentedResponse,
-  documentedResponse,
-  isStreamedMedia,
-} from '../../openapi/documented-response'
+import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf } from '../../openapi/operations-of'
 import { exampleOf } from '../../snippets/example'
 import { RefResolver } from '../../snippets/ref-resolver'
+import { chosenMedia } from './chosen-media'
 import { valueFitter } from './fit-value'
 import { xmlText } from './xml-text'
 
@@ -17,8 +14,12 @@ export interface MockRoute {
   method: string
   path: string
   status: number
-  /** Made with the first request. */
-  answer(): MockAnswer
+  /**
+   * Made with the first request for it.
+   *
+   * @param accept the header in which the caller says what it likes
+   */
+  answer(accept?: string): MockAnswer
 }
 
 export interface MockAnswer {
@@ -35,8 +36,7 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
   const resolver = new RefResolver(document, true)
   const fit = valueFitter(resolver)
 
-  function documentedAnswer({ media, content }: DocumentedResponse): MockAnswer {
-    if (media === undefined) return noBody
+  function documentedAnswer(content: unknown, media: string): MockAnswer {
     const described = resolver.deref(content)
     const { itemSchema, ...rest } = isRecord(described) ? described : {}
     // Of a stream one event is enough.
@@ -49,27 +49,40 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
   const routes: MockRoute[] = []
   for (const { path, method: name, operation } of operationsOf(document)) {
     const method = name.toUpperCase()
-    const response = documentedResponse(operation, document)
+    const response = documentedResponse(operation, document, true)
     if (!path.startsWith('/') || !response || !servedMethods.has(method)) continue
     const key = formatOperationRef(method, path)
     const override = Object.hasOwn(overrides, key) ? overrides[key] : undefined
-    const { body, media } = override ?? {}
-    const make =
-      body === undefined
-        ? () => documentedAnswer(response)
-        : () => ({ body, media: media ?? 'application/json' })
-    let made: MockAnswer | undefined
+    const { body, media = 'application/json' } = override ?? {}
+    const made = new Map<string, MockAnswer>()
     routes.push({
       method,
       path,
       status: override?.status ?? response.status,
-      answer: () => {
-        made ??= make()
-        return made
+      answer(accept) {
+        if (body !== undefined) return { body, media }
+        const chosen = chosenMedia(Object.keys(response.contents), accept)
+        if (chosen === undefined) return noBody
+        const answer = made.get(chosen) ?? documentedAnswer(response.contents[chosen], chosen)
+        made.set(chosen, answer)
+        return answer
       },
     })
   }
+  refuseUnknown(Object.keys(overrides), routes)
   return routes
+}
+
+/** Whoever plays a failure must not take the usual answer for it. */
+function refuseUnknown(keys: string[], routes: MockRoute[]): void {
+  const known = new Set(routes.map(({ method, path }) => formatOperationRef(method, path)))
+  const unknown = keys.find((key) => !known.has(key))
+  if (unknown === undefined) return
+  const meant = [...known].find((key) => key.toLowerCase() === unknown.trim().toLowerCase())
+  const hint = meant
+    ? `Write it as "${meant}".`
+    : 'It is written as "METHOD /path", with the path of the document.'
+  throw new Error(`This mock has no operation "${unknown}" whose answer could be changed. ${hint}`)
 }
 
 function bodyText(value: unknown, media: string, asXml: () => string): string {

@@ -24,8 +24,8 @@ paths:
   /socket:
     get: { responses: { 101: {} } }
     additionalOperations: { VIEW: { responses: { 200: {} } } }
-  /nothing:
-    get: { responses: { default: {} } }
+  /others:
+    get: { responses: { default: { content: { text/plain: { example: other }, application/json: { example: [1] } } } } }
 components:
   responses:
     pets: { content: { application/json: { schema: { type: array, items: { enum: [cat] } } } } }
@@ -54,7 +54,7 @@ test('each operation answers what the document says, below the path of its serve
   const { start } = openMocks()
   const { mock, get } = await start()
   expect(mock).toMatchObject({ basePath: '/v1', requestCount: 0 })
-  expect(mock.routes).toHaveLength(8)
+  expect(mock.routes).toHaveLength(9)
   const json = 'application/json'
   expect(await get('/v1/pets?limit=1')).toEqual([200, json, '["cat"]'])
   expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
@@ -65,9 +65,12 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets/7', { method: 'DELETE' })).toEqual([204, null, ''])
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])
+  const accept = (Accept: string) => get('/v1/others', { headers: { Accept } })
+  expect(await accept('*/*')).toEqual([200, 'text/plain', 'other'])
+  expect(await accept('text/*;q=0.5, application/vnd.pets+json, */*;q=0.1')).toEqual([200, json, '[1]'])
+  expect(await accept('image/png')).toEqual([200, 'text/plain', 'other'])
   expect((await get('/v1/socket'))[0]).toBe(501)
-  for (const path of ['/pets', '/v10/pets', '/v1/nothing', '/v1/pets/', '/v1'])
-    expect((await get(path))[0]).toBe(404)
+  for (const path of ['/pets', '/v10/pets', '/v1/pets/', '/v1']) expect((await get(path))[0]).toBe(404)
   expect((await get('/pets'))[2]).toContain('Its paths begin with /v1.')
 })
 
@@ -100,13 +103,19 @@ components:
 })
 
 test('failures can be played, slowly, and a front end of any origin may call', async () => {
-  const { start } = openMocks()
+  const { ask, start } = openMocks()
   const overrides = { 'GET /pets': { status: 503, body: '{"a":1}', media: 'application/json' } }
   const { mock, get } = await start({ latencyMs: 200, overrides, basePath: 'api' })
   expect(mock.basePath).toBe('/api')
   const before = performance.now()
   expect(await get('/api/pets')).toEqual([503, 'application/json', '{"a":1}'])
   expect(performance.now() - before).toBeGreaterThan(195)
+
+  const refusal = await ask('mock:start', { spec: pets, overrides: { 'get /pets': { status: 500 } } })
+  expect(refusal).toMatchObject({
+    success: false,
+    error: expect.stringContaining('Write it as "GET /pets".'),
+  })
 
   const preflight = await fetch(`${mock.url}/api/pets`, {
     method: 'OPTIONS',

@@ -112,7 +112,7 @@ function allowPages({ headers }: IncomingMessage, response: ServerResponse): voi
 
 function respond(
   response: ServerResponse,
-  { method, url }: IncomingMessage,
+  { method, url, headers }: IncomingMessage,
   route: MockRoute | undefined,
   basePath: string,
 ): void {
@@ -126,7 +126,7 @@ function respond(
     refuse(response, 501, `A mock can't answer with status ${route.status} alone.`)
     return
   }
-  const { media, body } = route.answer()
+  const { media, body } = route.answer(headers.accept)
   if (route.status === 204 || route.status === 304) {
     response.writeHead(route.status).end()
     return

@@ -147,6 +147,17 @@ test('the whole interface that the editor offers works', async () => {
   ])
 })
 
+test('a script may write an address as people do', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(({ url }, response) => response.end(url))
+  const before = `pm.request.url = "${url}/grüße an/{{who am i}}?q=a b&c=1+2"
+    pm.sendRequest("${url}/ein ä", (error, response) => pm.environment.set("heard", error ? String(error) : response.text()))`
+  const { response, scripts } = (await send(url, { variables: { 'who am i': 'ö/x' }, scripts: { before } }))
+    .result
+  expect(response!.body).toBe('/gr%C3%BC%C3%9Fe%20an/%C3%B6%2Fx?q=a%20b&c=1+2')
+  expect(scripts!.prerequest[0]!.environment!.heard).toBe('/ein%20%C3%A4')
+})
+
 test('a script reaches neither files nor processes nor the cookies of others', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(echo)

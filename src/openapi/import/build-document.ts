@@ -2,7 +2,7 @@ import type { JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import type { OpenApiDocument, Operation, PathItem, Response, Server } from '../document'
 import { isMethodToken, setOperation } from '../path-item'
-import { publicText } from '../secrets/text'
+import { withoutSecrets } from '../secrets/without-secrets'
 import { bodyOf } from './build-body'
 import { parametersOf, valuesText } from './build-parameters'
 import { responsesOf } from './build-responses'
@@ -35,7 +35,7 @@ export function buildDocument(api: SourceApi, warnings: Warnings): OpenApiDocume
     openapi: '3.2.0',
     info: {
       title: api.title,
-      ...(api.description && { description: publicText(api.description) }),
+      ...(api.description && { description: withoutSecrets(api.description) }),
       version: api.version || '1.0.0',
     },
     ...(main && { servers: [main] }),
@@ -118,8 +118,8 @@ function operationOf(
   const security = securityOf(group, schemes)
   return {
     ...(folders.length > 0 && { tags: folders }),
-    summary: publicText(first.label),
-    ...(description && { description: publicText(description) }),
+    summary: withoutSecrets(first.label),
+    ...(description && { description: withoutSecrets(description) }),
     ...(isElsewhere && { servers }),
     ...(parameters.length > 0 && { parameters }),
     ...(requestBody && { requestBody }),

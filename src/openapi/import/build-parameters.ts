@@ -1,5 +1,5 @@
 import type { Parameter } from '../document'
-import { publicText } from '../secrets/text'
+import { withoutSecrets } from '../secrets/without-secrets'
 import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
 import { schemaOfAll, typedValue } from './infer-schema'
@@ -31,7 +31,7 @@ export function parametersOf(
     return {
       name,
       in: place,
-      ...(description && { description: publicText(description) }),
+      ...(description && { description: withoutSecrets(description) }),
       ...(place === 'path' && { required: true }),
       // Only the example of a parameter is sent by itself.
       schema: isList
@@ -71,7 +71,7 @@ function foundIn(
   const inPath = address.pathValues.map((field, index) => ({ ...field, in: 'path', name: pathNames[index]! }))
   return [...inPath, ...parameters].map((field) => ({
     ...field,
-    value: publicText(expandVariables(field.value, variables)),
+    value: withoutSecrets(expandVariables(field.value, variables)),
   }))
 }
 

@@ -2,8 +2,9 @@ import { mediaTypeOf } from '../../base/media-type'
 import type { Response } from '../document'
 import { isCredential } from '../secrets/credentials'
 import { asRemoved } from '../secrets/stand-in'
-import { publicMarkup, publicText } from '../secrets/text'
+import { publicMarkup } from '../secrets/text'
 import { publicExample } from '../secrets/value'
+import { withoutSecrets } from '../secrets/without-secrets'
 import { contentOf, type Sample } from './build-body'
 import { groupBy } from './group-by'
 import { schemaOf, schemaOfAll, typedValue } from './infer-schema'
@@ -25,7 +26,7 @@ export function responsesOf(group: readonly PlacedRequest[]): Record<string, Res
       return [
         status,
         {
-          description: publicText(responses[0]!.name || 'Response'),
+          description: withoutSecrets(responses[0]!.name || 'Response'),
           ...(headers && { headers }),
           ...(samples.length > 0 && { content: contentOf(samples) }),
         },
@@ -49,7 +50,7 @@ function headersOf(responses: readonly SourceResponse[]): Response['headers'] {
       const { name } = uses[0]!
       const values = uses
         .filter(({ value }) => !isCredential(name, value))
-        .map(({ value }) => typedValue(publicText(value)))
+        .map(({ value }) => typedValue(withoutSecrets(value)))
       return [
         name,
         values.length > 0

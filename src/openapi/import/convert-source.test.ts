@@ -215,6 +215,37 @@ test('each request keeps its own values, under its name', () => {
   )
 })
 
+test('secrets in addresses and within texts stay behind', () => {
+  const secret = 'h7Gf53kLmn0Qh7Gf53kL'
+  const { document } = convertSource(
+    'postman',
+    JSON.stringify({
+      info: { name: 'Chat', description: `Log in with DB_PASS=${secret} first.` },
+      item: [
+        {
+          name: 'Tell',
+          request: {
+            method: 'POST',
+            url: `https://hooks.chat.test/services/T0001/B0001/${secret}`,
+            description: `Or run: notify --token ${secret} --to me`,
+            header: [{ key: 'X-Target', value: `Server=db;Password=${secret};Port=1` }],
+            body: { mode: 'raw', raw: `{"text": "Server=db;Password=${secret};Port=1", "to": "me"}` },
+          },
+          response: [{ code: 200, name: 'OK', body: `{"note": "password: ${secret}", "id": 1}` }],
+        },
+      ],
+    }),
+  )
+  expect(JSON.stringify(document)).not.toContain(secret)
+  expect(document.paths!['/services/T0001/B0001/{token}']!.post).toMatchObject({
+    requestBody: {
+      content: {
+        'application/json': { example: { text: 'Server=db;Password=[redacted];Port=1', to: 'me' } },
+      },
+    },
+  })
+})
+
 test('what browsers copy of an upload is a form again', () => {
   const { document } = convertSource(
     'curl',

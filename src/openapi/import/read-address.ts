@@ -1,6 +1,7 @@
 import { uniqueName } from '../../base/unique-name'
 import type { Server } from '../document'
-import { holdsSecretFormat } from '../secrets/text'
+import { removed } from '../secrets/stand-in'
+import { publicText } from '../secrets/text'
 import { expandVariables } from './expand-variables'
 import type { SourceField } from './source-api'
 
@@ -32,7 +33,7 @@ export function readAddress(
   const open = withScheme.replace(/^([^/]*\/\/)[^/]*@/, '$1')
   return {
     ...(open && { server: serverAt(open.replace(/\/+$/, '')) }),
-    ...readPath(path, variables, given),
+    ...readPath(withPieces(path, variables), withScheme, variables, given),
     query: readPairs(query),
     hasUser: open !== withScheme,
   }
@@ -68,6 +69,7 @@ const templates = /^:([\w-]+)|^<([\w -]+)>$|\{\{([^{}]+)\}\}|\{([^{}]+)\}|[{}]/g
 
 function readPath(
   text: string,
+  server: string,
   variables: ReadonlyMap<string, string>,
   given: readonly SourceField[],
 ): Pick<Address, 'path' | 'pathValues'> {
@@ -78,21 +80,21 @@ function readPath(
     pathValues.push({ ...given.find((field) => field.name === wanted), name, value })
     return `{${name}}`
   }
-  const segments = withPieces(text, variables)
-    .split('/')
-    .map((segment, index, all) => {
-      if (holdsSecretFormat(segment)) return add('token')
-      // What follows a plural names one of many.
-      if (uniqueId.test(segment) || (/^\d+$/.test(segment) && /[a-z]s$/i.test(all[index - 1] ?? ''))) {
-        return add('id', segment)
-      }
-      const template = segment.replace(templates, (match, ...names: (string | undefined)[]) => {
-        const name = names.slice(0, 4).find(Boolean)?.trim()
-        if (name === undefined) return encodeURIComponent(match)
-        return add(name, given.find((field) => field.name === name)?.value ?? variables.get(name))
-      })
-      return template.replace(/[\s?#]/g, encodeURIComponent)
+  // Some secrets are known only by the whole address.
+  const open = publicText(server + text).split('/')
+  const segments = text.split('/').map((segment, index, all) => {
+    if (open.at(index - all.length)?.includes(removed)) return add('token')
+    // What follows a plural names one of many.
+    if (uniqueId.test(segment) || (/^\d+$/.test(segment) && /[a-z]s$/i.test(all[index - 1] ?? ''))) {
+      return add('id', segment)
+    }
+    const template = segment.replace(templates, (match, ...names: (string | undefined)[]) => {
+      const name = names.slice(0, 4).find(Boolean)?.trim()
+      if (name === undefined) return encodeURIComponent(match)
+      return add(name, given.find((field) => field.name === name)?.value ?? variables.get(name))
     })
+    return template.replace(/[\s?#]/g, encodeURIComponent)
+  })
   const path = segments.join('/')
   return { path: path.startsWith('/') ? path : `/${path}`, pathValues }
 }

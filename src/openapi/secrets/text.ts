@@ -20,6 +20,8 @@ const secretFormats = new RegExp(
     /\bAIza[\w-]{30,}|\bya29\.[\w-]{20,}/,
     /\bSG\.[\w-]{16,}\.[\w-]{16,}/,
     /\b(?:bot)?\d{6,}:[\w-]{30,}/,
+    // What follows it in the address of a webhook is all that its callers prove.
+    /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}(?![\w-])(?<=\/\/[^\s"'<>]{0,200}hook[^\s"'<>]{0,200}\/[\w-]{20,200})/,
     /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
     /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
     /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
@@ -28,8 +30,6 @@ const secretFormats = new RegExp(
     .join('|'),
   'g',
 )
-
-export const holdsSecretFormat = (text: string): boolean => text.search(secretFormats) >= 0
 
 /** A text for people, without the secrets that can be told from other words. */
 export const publicText = (text: string): string =>

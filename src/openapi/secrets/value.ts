@@ -2,7 +2,8 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretName, isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
 import { asRemoved, holdsOnlyVariables } from './stand-in'
-import { publicMarkup, publicText, publicUrl } from './text'
+import { publicMarkup, publicUrl } from './text'
+import { withoutSecrets } from './without-secrets'
 
 /**
  * Changes each member by the name that tells what it is: "API_KEY" for the value in { name: "API_KEY", value: "…" },
@@ -39,7 +40,7 @@ export function publicExample(value: unknown, standIn: StandIn, name = ''): unkn
   if (typeof value !== 'string') return value
   return isSecretValue(name, value) && value && !holdsOnlyVariables(value)
     ? standIn(name, value)
-    : publicText(value)
+    : withoutSecrets(value)
 }
 
 /** The same for one that is to be read; JSON and other markup within its texts may hold secrets as well. */

@@ -15,6 +15,10 @@ test.each([
     'http://a.test/?page=2&api_key=abc&sig=h7Gf53kLmn0Q#x',
     'http://a.test/?page=2&api_key=[redacted]&sig=[redacted]#x',
   ],
+  [
+    'to https://hooks.chat.test/services/T0001/B0001/h7Gf53kLmn0Qh7Gf53kL now',
+    'to https://hooks.chat.test/services/T0001/B0001/[redacted] now',
+  ],
   [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
   [
     '{"user":"ann","password":"correct \\"horse\\", battery","page":2}',
@@ -67,6 +71,10 @@ test('long and hostile texts take no time', () => {
     '--token ',
     'cookie: ',
     '&a=',
+    'a1-',
+    'a1',
+    '/hook/a1',
+    '//hook/a1b2c3d4e5f6g7h8i9j0k1/',
   ]) {
     withoutSecrets(piece.repeat(100_000))
   }

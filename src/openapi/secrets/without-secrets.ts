@@ -79,7 +79,7 @@ function quotedAt(text: string, start: number): FoundValue | undefined {
  * or a command.
  */
 function bareAt(text: string, at: number, sign: string): FoundValue | undefined {
-  const bare = /[^\s"'`&<>,;(){}[\]\\]+(?=[\s"'`&<>,;){}[\]\\]|$)/y
+  const bare = /(?:(?:basic|bearer|token) )?[^\s"'`&<>,;(){}[\]\\]+(?=[\s"'`&<>,;){}[\]\\]|$)/iy
   bare.lastIndex = at
   const value = bare.exec(text)?.[0]
   if (!value || /[\n[]/.test(sign)) return undefined

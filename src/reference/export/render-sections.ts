@@ -1,6 +1,7 @@
 import { Lexer, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../base/escape-html'
 import { blockRenderer } from '../../ui-kit/markdown/block-renderer'
+import { nearEnds } from '../../ui-kit/markdown/near-ends'
 import { onlyFormatting } from '../../ui-kit/markdown/safe-html'
 import type { DocsSection } from '../model/markdown/document-markdown'
 
@@ -20,6 +21,7 @@ let hasOwnTags = false
 
 const marked = new Marked({
   gfm: true,
+  tokenizer: nearEnds,
   renderer: {
     ...blockRenderer,
     html({ text }) {

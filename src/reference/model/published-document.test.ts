@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { normalizeSpecForPreview } from './normalize-for-preview'
-import { dumpSpecForPublishing } from './published-document'
+import { dumpSpecForPublishing, publishedDocument } from './published-document'
 
 const text = `
 paths:
@@ -115,4 +115,41 @@ paths:
           Authorization: '[redacted]'
           Accept: any
 `)
+})
+
+test('what is internal stays at home, unless something public needs it', () => {
+  const text = `
+    paths:
+      /pets:
+        get:
+          parameters: [{name: debug, in: query, x-internal: true}, {name: page, in: query}]
+          responses: {200: {content: {application/json: {schema: {$ref: '#/components/schemas/Pet'}}}}}
+        delete: {x-internal: true, summary: Wipe, requestBody: {$ref: '#/components/schemas/Wipe'}}
+      /admin: {x-internal: true, get: {summary: Secret}}
+    webhooks: {audit: {post: {x-korrindal-ignore: true}}}
+    components:
+      schemas:
+        Wipe: {x-internal: true, properties: {all: {$ref: '#/components/schemas/Wipe'}}}
+        Pet: {x-internal: true, properties: {owner: {$ref: '#/components/schemas/Owner'}, cost: {x-internal: true}}}
+        Owner: {x-internal: true}
+  `
+  expect(publishedDocument(parseSpecCached(text))).toEqual({
+    paths: {
+      '/pets': {
+        get: {
+          parameters: [{ name: 'page', in: 'query' }],
+          responses: {
+            200: { content: { 'application/json': { schema: { $ref: '#/components/schemas/Pet' } } } },
+          },
+        },
+      },
+    },
+    webhooks: { audit: {} },
+    components: {
+      schemas: {
+        Pet: { 'x-internal': true, properties: { owner: { $ref: '#/components/schemas/Owner' } } },
+        Owner: { 'x-internal': true },
+      },
+    },
+  })
 })

@@ -1,5 +1,7 @@
 import { dump } from 'js-yaml'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
+import { isHidden } from '../../openapi/navigation/read-members'
 import { publicPart } from '../../openapi/secrets/document'
 import { readNotation } from '../../openapi/text/notation'
 
@@ -16,19 +18,53 @@ const internalKeys = new Set([
  *
  * @param seen takes in all objects of the document
  */
-export const publishedDocument = (document: unknown, seen = new Map<object, object>()): unknown =>
-  publicPart(withoutNotes(document, seen))
+export function publishedDocument(document: unknown, seen = new Map<object, object>()): unknown {
+  const copy = withoutNotes(document, seen)
+  for (const schemas of [recordOf(recordOf(copy).components).schemas, recordOf(copy).definitions]) {
+    if (isRecord(schemas)) removeInternalSchemas(copy, schemas)
+  }
+  return publicPart(copy)
+}
 
-function withoutNotes(value: unknown, copies: Map<object, object>): unknown {
+/** Without our notes, and without what is marked as internal. */
+function withoutNotes(value: unknown, copies: Map<object, object>, holdsSchemas = false): unknown {
   if (typeof value !== 'object' || value === null) return value
   const known = copies.get(value)
   if (known) return known
-  const copy = Array.isArray(value) ? [] : Object.create(null)
+  const isList = Array.isArray(value)
+  const copy = isList ? [] : Object.create(null)
   copies.set(value, copy)
   for (const [key, member] of Object.entries(value)) {
-    if (!internalKeys.has(key)) copy[key] = withoutNotes(member, copies)
+    if (internalKeys.has(key) || (!holdsSchemas && isRecord(member) && isHidden(member))) continue
+    const open = withoutNotes(member, copies, key === 'schemas' || key === 'definitions')
+    if (isList) copy.push(open)
+    else copy[key] = open
   }
   return copy
+}
+
+/** A public operation may need an internal schema, so those stay that something else refers to. */
+function removeInternalSchemas(document: unknown, schemas: JsonObject): void {
+  const internal = new Map(
+    Object.entries(schemas).filter(([, schema]) => isRecord(schema) && isHidden(schema)),
+  )
+  if (internal.size === 0) return
+  for (const name of internal.keys()) delete schemas[name]
+  const seen = new Set<unknown>()
+  const look = (value: unknown) => {
+    if (typeof value !== 'object' || value === null || seen.has(value)) return
+    seen.add(value)
+    for (const [key, member] of Object.entries(value)) {
+      const name = key === '$ref' && typeof member === 'string' ? member.split('/').at(-1)! : ''
+      const needed = internal.get(name)
+      if (needed && !Object.hasOwn(schemas, name)) {
+        schemas[name] = needed
+        look(needed)
+      }
+      look(member)
+    }
+  }
+  look(document)
 }
 
 /** The writer compares every object with every other one to find those that occur again. */

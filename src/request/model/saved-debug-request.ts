@@ -1,4 +1,5 @@
 import type { Parameter } from '../../openapi/document'
+import type { DocumentedRequest } from './follow-document'
 import type { RunnerSettings } from './runner-settings'
 
 export interface ParameterValue {
@@ -29,6 +30,8 @@ export interface SavedDebugRequest {
   scripts: { before: string; after: string }
   parameters: Parameter[]
   settings: RunnerSettings
+  /** What its document said then. */
+  documented?: DocumentedRequest
 }
 
 /** The operation member that carries a `SavedDebugRequest`. It never reaches a document. */

@@ -13,6 +13,8 @@ const lineBreak = /\r\n|\r|\n/g
 export class SseParser {
   /** The beginning of a line. */
   #rest = ''
+  /** The last piece ended in the middle of a line break, or with one: a line feed may still belong to it. */
+  #isBroken = false
   #data: string[] = []
   #size = 0
   #event = 'message'
@@ -20,18 +22,17 @@ export class SseParser {
 
   constructor(private readonly emit: (event: ServerSentEvent) => void) {}
 
-  /** @param final nothing more will come */
-  push(text: string, final = false): void {
-    const buffer = this.#rest + text
+  push(text: string): void {
+    if (text === '') return
+    const buffer = this.#rest + (this.#isBroken && text.startsWith('\n') ? text.slice(1) : text)
     let start = 0
     lineBreak.lastIndex = 0
     for (let match = lineBreak.exec(buffer); match; match = lineBreak.exec(buffer)) {
-      // Its other half may come with the next piece.
-      if (!final && match[0] === '\r' && lineBreak.lastIndex === buffer.length) break
       this.#takeLine(buffer.slice(start, match.index))
       start = lineBreak.lastIndex
     }
     this.#rest = buffer.slice(start)
+    this.#isBroken = text.endsWith('\r')
     assertSize(this.#rest.length)
   }
 

@@ -49,6 +49,18 @@ export function scopeValues(variables: readonly Variable[], scope: VariableScope
   return Object.fromEntries(values)
 }
 
+/**
+ * To whom the environment variables of a request belong: to the environment that the user has chosen, else to its
+ * document. All documents call their first server the same.
+ */
+export const variableHome = (
+  documentId: string,
+  serverId: string,
+  environments: readonly EnvironmentProfile[],
+): string => (environments.some(({ id }) => id === serverId) ? serverId : homeOfDocument(documentId))
+
+export const homeOfDocument = (documentId: string): string => `document:${documentId}`
+
 /** What applies while a profile is active, bound variables last so that they win. */
 export function variablesForServer(variables: readonly Variable[], serverId: string): Variable[] {
   const bound = (variable: Variable) => variable.scope === 'environment' && Boolean(variable.serverId)

@@ -7,6 +7,7 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { tryToChange } from '../../documents/active-document/edit-document'
 import { useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import type { OpenApiDocument } from '../../openapi/document'
+import { schemaHome } from '../../openapi/schema-home'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Modal } from '../../ui-kit/modal'
@@ -23,15 +24,11 @@ interface DocumentSchemasDialogProps {
   onClose: () => void
 }
 
-/** Where the document keeps the schemas that have a name. */
-const homeOf = (document: OpenApiDocument | null): SchemaPath =>
-  document && 'swagger' in document ? ['definitions'] : ['components', 'schemas']
-
 export default function DocumentSchemasDialog({ documentId, onClose }: DocumentSchemasDialogProps) {
   const { t } = useTranslation()
   const labels = useTreeLabels()
   const document = useActiveSpec((spec) => spec.document)
-  const home = homeOf(document)
+  const home = schemaHome(document)
   const schemas = getAt(document, home)
   const names = useMemo(() => (isRecord(schemas) ? memberNames(schemas) : []), [schemas])
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])

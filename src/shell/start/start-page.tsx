@@ -127,7 +127,7 @@ function Choice({ icon, title, hint }: { icon: ReactNode; title: string; hint: s
   return (
     <>
       <span className="kr-start-icon">{icon}</span>
-      <span>
+      <span className="kr-start-text">
         <strong>{title}</strong>
         <span>{hint}</span>
       </span>
@@ -149,7 +149,7 @@ function Recent({ icon, title, place, disabled, onClick }: RecentProps) {
     <li>
       <button type="button" disabled={disabled} onClick={onClick}>
         {icon}
-        <span>
+        <span className="kr-start-text">
           <strong>{title}</strong>
           <bdi>{place}</bdi>
         </span>

@@ -106,3 +106,12 @@ test('code takes its colours as soon as the grammar is there', async () => {
   expect(renderMarkdown(text, { codeHighlight: true })).not.toContain('light-dark(')
   await expect.poll(() => renderMarkdown(text, { codeHighlight: true })).toContain('light-dark(')
 })
+
+test.each(['*a_', '~1.', '$a ', '_*', 'a*b '])('a text made of %j does not keep the page busy', (piece) => {
+  const started = performance.now()
+  const html = renderMarkdown(piece.repeat(60_000 / piece.length), { math: true })
+  expect(performance.now() - started).toBeLessThan(4000)
+  expect(html.length).toBeGreaterThan(60_000)
+  // Another text is as good as new.
+  expect(renderMarkdown(`**${'word '.repeat(500)}end**`)).toContain('</strong>')
+})

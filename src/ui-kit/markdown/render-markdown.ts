@@ -1,6 +1,7 @@
 import { Marked } from 'marked'
 import { highlightHtmlNow } from '../highlight/highlighter'
 import { blockRenderer } from './block-renderer'
+import { nearEnds } from './near-ends'
 import { safeHtml, slot } from './safe-html'
 import { texExtensions } from './tex'
 
@@ -31,6 +32,7 @@ export function renderMarkdown(
   const marked = new Marked({
     gfm: true,
     extensions: math ? texExtensions(keep) : [],
+    tokenizer: nearEnds,
     renderer: {
       ...blockRenderer,
       code({ text, lang = '' }) {

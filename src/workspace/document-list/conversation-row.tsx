@@ -1,11 +1,13 @@
 import { Ellipsis, MessageSquare } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
+import { useIsWorking } from '../../assistant/live-conversation'
 import { useConversationStore } from '../../chat/history/conversation-store'
 import { useConversationTitle } from '../../chat/history/conversation-titles'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Spinner } from '../../ui-kit/spinner'
 import type { RowPlace } from './document-row'
 
 interface ConversationRowProps extends RowPlace {
@@ -22,6 +24,7 @@ export function ConversationRow(props: ConversationRowProps) {
   const { pathname } = useLocation()
   const isOnScreen =
     useDocumentStore((state) => state.activeId === documentId) && pathname.startsWith('/spec')
+  const isWorking = useIsWorking(conversationId)
   const title = useConversationTitle(conversationId) ?? t('shell.sidebar.startConversation')
 
   function choose() {
@@ -42,7 +45,7 @@ export function ConversationRow(props: ConversationRowProps) {
       }}
     >
       <button type="button" className="kr-list-main" tabIndex={tabIndex} title={title} onClick={choose}>
-        <MessageSquare />
+        {isWorking ? <Spinner /> : <MessageSquare />}
         <span>{title}</span>
       </button>
       <IconButton

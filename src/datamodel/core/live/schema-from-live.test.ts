@@ -31,6 +31,7 @@ test('chosen live columns become a schema that leads back to their table', () =>
 
 test.each([
   ['openapi: 3.1.0\n', ['components', 'components/schemas', 'components/schemas/User'], []],
+  ["swagger: '2.0'\n", ['definitions', 'definitions/User'], []],
   ['components:\n  schemas: {}\n', ['components/schemas/User'], []],
   [
     'components:\n  schemas:\n    User:\n      required: [id]\n      properties:\n        Id: {} # ours\n',

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import type { PatchOperation } from '../../../openapi/patch-text'
+import { schemaHome } from '../../../openapi/schema-home'
 import { jsonSchemaForSqlType } from '../sql/sql-types'
 import { type LiveTable, qualifiedTableName } from './live-table'
 
@@ -45,14 +46,17 @@ export interface MergePlan {
 
 export function mergeIntoComponents(doc: unknown, name: string, schema: TableSchema): MergePlan {
   const wantedRequired = schema.required ?? []
-  const components = ownMember(doc, 'components')
-  const schemas = ownMember(components, 'schemas')
-  const existing = ownMember(schemas, name)
-  const path = ['components', 'schemas', name]
+  const home = schemaHome(doc)
+  const path = [...home, name]
+  const existing = path.reduce<unknown>(ownMember, doc)
   if (!isRecord(existing)) {
-    const ops: PatchOperation[] = [{ op: 'add', path, value: schema }]
-    if (isRecord(doc) && !isRecord(schemas)) ops.unshift({ op: 'add', path: path.slice(0, 2), value: {} })
-    if (isRecord(doc) && !isRecord(components)) ops.unshift({ op: 'add', path: path.slice(0, 1), value: {} })
+    const missing = home
+      .map((_, index) => home.slice(0, index + 1))
+      .filter((keys) => isRecord(doc) && !isRecord(keys.reduce<unknown>(ownMember, doc)))
+    const ops: PatchOperation[] = [
+      ...missing.map((keys): PatchOperation => ({ op: 'add', path: keys, value: {} })),
+      { op: 'add', path, value: schema },
+    ]
     return {
       name,
       exists: false,

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { dropAbsentMembers } from '../../../request/model/drop-absent-members'
+import type { DocumentedRequest } from '../../../request/model/follow-document'
 import { requestProtocols } from '../../../request/model/request-protocols'
 import { debugRequestKey, type SavedDebugRequest } from '../../../request/model/saved-debug-request'
 import type { RequestState } from '../../../request/model/sending/request-state'
@@ -25,11 +26,12 @@ export function buildEditedOperation(
   operation: Operation,
   protocol: Protocol,
   state: RequestState,
+  documented?: DocumentedRequest,
 ): Operation {
   return dropAbsentMembers({
     ...operation,
     ...(state.summary && { summary: state.summary }),
-    [debugRequestKey]: savedRequestOf(state),
+    [debugRequestKey]: { ...savedRequestOf(state), documented },
     ...(protocol !== 'http' && { [`x-${protocol}`]: protocolObject(protocol, state) }),
   })
 }

@@ -9,7 +9,7 @@ import { assembleStreamText, streamProviderOf } from './stream-text'
 function parse(...pieces: string[]): string[] {
   const events: ServerSentEvent[] = []
   const parser = new SseParser((event) => events.push(event))
-  for (const [index, piece] of pieces.entries()) parser.push(piece, index === pieces.length - 1)
+  for (const piece of pieces) parser.push(piece)
   return events.map(({ event, id, data }) => `${event}:${id}:${data}`)
 }
 

@@ -76,7 +76,7 @@ async function readEvents(response: Response, { events, context, isCurrent }: Se
     if (!isCurrent()) return
     parser.push(decoder.decode(bytes, { stream: true }))
   }
-  if (isCurrent()) parser.push(decoder.decode(), true)
+  if (isCurrent()) parser.push(decoder.decode())
 }
 
 async function readContent(

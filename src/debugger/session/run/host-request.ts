@@ -28,7 +28,7 @@ export async function sendThroughHost(
 
   for (const event of answer.events ?? []) link.take(event)
   if (scripts) {
-    useVariablesStore.getState().applyScriptScopes(scripts, context.variables, context.request.serverId)
+    useVariablesStore.getState().applyScriptScopes(scripts, context.variables, context.variableHome)
   }
   store.setState({
     warnings: answer.warnings ?? [],

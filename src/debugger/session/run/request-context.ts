@@ -16,6 +16,7 @@ export interface RequestSource {
   protocol: Protocol
   parsed: () => ParsedOperation
   baseUrl: () => string
+  variableHome: () => string
 }
 
 /** Undefined in a browser tab. */
@@ -25,7 +26,13 @@ export function hostServices(): Pick<Services, 'protocolApi' | 'sessionApi'> | u
 }
 
 /** The request as it would go out at this moment. */
-export function requestContext({ store, protocol, parsed, baseUrl }: RequestSource): RequestContext {
+export function requestContext({
+  store,
+  protocol,
+  parsed,
+  baseUrl,
+  variableHome,
+}: RequestSource): RequestContext {
   const state = store.getState()
   // A gRPC call sends the message that is selected.
   const body = protocol === 'grpc' ? (selectedMessageGroup(state)?.body ?? '') : state.body
@@ -35,7 +42,8 @@ export function requestContext({ store, protocol, parsed, baseUrl }: RequestSour
     protocol,
     document: parsed().doc,
     auth: state.auth,
-    variables: variablesForServer(variables, state.serverId),
+    variables: variablesForServer(variables, variableHome()),
+    variableHome: variableHome(),
     baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,

@@ -3,6 +3,7 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import { pointerKeys, pointerTo } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { operationServers } from '../../../openapi/operations-of'
+import { schemaHome } from '../../../openapi/schema-home'
 import { lineFinder } from '../../../openapi/text/line-finder'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
@@ -111,8 +112,7 @@ export const specTools: Tool[] = [
       const document = await specification.document()
       const known = schemas(document)
       if (Object.hasOwn(known, String(name))) {
-        const holder = 'swagger' in document ? ['definitions'] : ['components', 'schemas']
-        const $ref = `#${pointerTo([...holder, String(name)])}`
+        const $ref = `#${pointerTo([...schemaHome(document), String(name)])}`
         return { ref: $ref, ...referencesOf({ $ref }, document) }
       }
       const wanted = String(name).toLowerCase()

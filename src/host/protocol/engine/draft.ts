@@ -6,6 +6,7 @@ import { operationProtocol } from '../../../openapi/operation-protocol'
 import { getOperation } from '../../../openapi/path-item'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
+import { encodeComponent } from '../../../snippets/text'
 
 /** A request as scripts see and change it. Its texts may hold {{name}}. */
 export interface Draft {
@@ -115,8 +116,11 @@ const openPlaceholders = (encoded: string): string =>
     (_, name: string) => `{{${decodeURIComponent(name)}}}`,
   )
 
-/** Encodes what no request line may hold. */
-const encodeIllegal = (url: string): string => url.replace(/[^\x21-\x7e]+/g, encodeURIComponent)
+/** Encodes what no request line may hold, but for the names of variables. */
+export const encodeIllegal = (url: string): string =>
+  url.replace(/\{\{[^{}]+\}\}|[^\x21-\x7e]+/g, (part) =>
+    part.startsWith('{{') ? part : encodeComponent(part),
+  )
 
 function addCookies(header: Field[], cookies: string): void {
   const own = headerOf(header, 'cookie')

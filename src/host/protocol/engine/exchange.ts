@@ -5,6 +5,7 @@ import request from 'postman-request'
 import { failureText } from '../../network/failure-text'
 import { type Field, headerOf, headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
+import { BodyUnpacker } from './unpack-body'
 import type { Way } from './way'
 
 /** Bodies up to this size are sent from memory. */
@@ -26,7 +27,20 @@ interface Listener {
   onHead(head: ResponseHead): void
   /** A piece of the body, unpacked. What it throws ends the exchange. */
   onData(chunk: Buffer): void
+  /** The server's answer is not as it should be. */
+  onWarning(warning: string): void
 }
+
+/** Some servers answer with more cookies or tickets than Node expects. */
+const longestHead = 1024 * 1024
+
+const bareLineFeeds = 'The server ends the lines of its answer without a carriage return.'
+
+/** What comes after a whole answer is nobody's: the line is closed, and the answer stands. */
+const isSurplus = (error: unknown): boolean =>
+  /^HPE_(?:INVALID_CONSTANT|CLOSED_CONNECTION|INVALID_METHOD|INVALID_VERSION)$/.test(
+    String((error as { code?: unknown }).code),
+  )
 
 /**
  * Sends a request once and hands out the answer as it arrives. Follows no redirect and keeps no cookie.
@@ -40,23 +54,29 @@ export async function exchange(
   signal: AbortSignal,
   listener: Listener,
 ): Promise<void> {
-  const { method, url, header, body } = outgoing
+  const { method, url, header, body: given } = outgoing
   const headers = headerRecord(header.map(({ key, value }) => ({ key, value: inBytes(value) })))
   let content: Buffer | Readable | undefined
-  if (body && body.size > smallBody) {
-    content = Readable.fromWeb(body.stream() as never)
-    if (!headerOf(header, 'content-length')) headers['Content-Length'] = String(body.size)
-  } else if (body?.size) {
-    content = Buffer.from(await body.arrayBuffer())
+  if (given && given.size > smallBody) {
+    content = Readable.fromWeb(given.stream() as never)
+    if (!headerOf(header, 'content-length')) headers['Content-Length'] = String(given.size)
+  } else if (given?.size) {
+    content = Buffer.from(await given.arrayBuffer())
   }
   signal.throwIfAborted()
 
   let connection: ClientRequest | undefined
   let answer: IncomingMessage | undefined
   const over = new AbortController()
+  let body: BodyUnpacker | undefined
   const onHead = (response: IncomingMessage) => {
     answer = response
     listener.onHead(headOf(response))
+    if ('transfer-encoding' in response.headers && 'content-length' in response.headers) {
+      listener.onWarning(
+        'The server gives the answer a length and sends it in chunks, too: the chunks count.',
+      )
+    }
   }
   try {
     await new Promise<void>((resolve, reject) => {
@@ -71,8 +91,9 @@ export async function exchange(
         followRedirect: false,
         disableUrlEncoding: true,
         encoding: null,
-        gzip: true,
-        brotli: true,
+        maxHeaderSize: longestHead,
+        // Whoever debugs a server wants to see what it says, above all where that is wrong.
+        insecureHTTPParser: true,
       })
       // The library takes http://unix:/… for a service of this machine. Only it knows what else it reads as such.
       if (sent.socketPath) {
@@ -84,12 +105,18 @@ export async function exchange(
       if (path) sent.path = sent.path.slice(0, -sent.uri.path.length) + path
       const stop = (reason: unknown) => {
         sent.abort()
+        body?.stop()
         reject(reason)
       }
       signal.addEventListener('abort', () => stop(signal.reason), { signal: over.signal })
       sent
         .on('request', (made) => {
           connection = made
+          made.on('socket', (socket) =>
+            socket.once('data', (first: Buffer) => {
+              if (/^[^\r\n]*\n/.test(first.toString('latin1', 0, 1000))) listener.onWarning(bareLineFeeds)
+            }),
+          )
           const onOpenLine = (response: IncomingMessage) => {
             response.socket.destroy()
             onHead(response)
@@ -98,19 +125,29 @@ export async function exchange(
           // The answer to CONNECT, or to "Upgrade", is an open line, which nobody here has a use for.
           made.on('connect', onOpenLine).on('upgrade', onOpenLine)
         })
-        .on('response', onHead)
-        .on('data', (chunk) => {
-          try {
-            listener.onData(chunk)
-          } catch (error) {
-            stop(error)
-          }
+        .on('response', (response) => {
+          onHead(response)
+          body = new BodyUnpacker(response.headers['content-encoding'] ?? '', (chunk) => {
+            try {
+              listener.onData(chunk)
+            } catch (error) {
+              stop(error)
+            }
+          })
         })
-        .on('complete', () => {
-          if (answer?.complete !== false) return resolve()
-          reject(new Error('The connection broke off in the middle of the answer (ECONNRESET)'))
+        .on('data', (chunk) => body?.write(chunk))
+        .on('complete', async () => {
+          if (answer?.complete === false) {
+            return reject(new Error('The connection broke off in the middle of the answer (ECONNRESET)'))
+          }
+          const problem = await body?.end()
+          if (problem) listener.onWarning(problem)
+          resolve()
         })
         .on('error', (error) => {
+          if (answer?.complete && isSurplus(error)) {
+            return listener.onWarning('The server sends more than its answer: what follows is left out.')
+          }
           // Comes before the true reason when a proxy opens no tunnel.
           if (error.message !== 'SSL Error: undefined') reject(error)
         })

@@ -3,7 +3,7 @@ import { isMap, isRegExp, isSet } from 'node:util/types'
 import { Request, Url } from 'postman-collection'
 import { isRecord } from '../../../base/record'
 import type { TextMap } from '../../../bridge/answers'
-import type { Draft, DraftBody, Field, FormField } from './draft'
+import { type Draft, type DraftBody, encodeIllegal, type Field, type FormField } from './draft'
 
 /** Variables in the form in which scripts get and leave them. */
 export const asScope = (values: TextMap) => ({
@@ -69,7 +69,7 @@ export function draftFrom(given: unknown, before?: Draft): Draft {
   const found = body && !body.disabled && !body.isEmpty() ? bodyFrom(body, filesOf(before?.body)) : undefined
   return {
     method: String(method).toUpperCase(),
-    url: isUntouched ? before.url : written,
+    url: isUntouched ? before.url : encodeIllegal(written),
     header: headers.all().filter(isEnabled).map(plainField),
     ...(found && { body: found }),
   }

@@ -8,6 +8,7 @@ import { type Field, headerOf } from './draft'
 import { HeardEnough } from './event-stream'
 import { exchange, type ResponseHead } from './exchange'
 import type { Outgoing } from './outgoing'
+import { knownEncodings } from './unpack-body'
 import { wayTo } from './way'
 
 export interface SendRules {
@@ -74,7 +75,7 @@ export async function send(
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request
       const header = (await rules.cookies?.addTo(signed.url, signed.header)) ?? signed.header
-      const reader = new Reader(rules.maxResponseSize, stream)
+      const reader = new Reader(rules.maxResponseSize, stream, (warning) => warnings.add(warning))
       const outgoing = { ...signed, header: withDefaults(header) }
       onSend?.(outgoing)
       await exchange(outgoing, way, pool, signal, reader).catch((reason) => {
@@ -98,6 +99,7 @@ class Reader {
   constructor(
     private readonly maxSize: number,
     private readonly stream: Listener['stream'],
+    readonly onWarning: (warning: string) => void,
   ) {}
 
   get body(): Buffer {
@@ -125,6 +127,7 @@ function withDefaults(header: Field[]): Field[] {
   const defaults = [
     { key: 'Accept', value: '*/*' },
     { key: 'User-Agent', value: 'Korrindal' },
+    { key: 'Accept-Encoding', value: knownEncodings },
   ]
   return [...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())), ...header]
 }

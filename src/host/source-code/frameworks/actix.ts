@@ -143,6 +143,7 @@ const withBody =
 export const actix: Framework = {
   id: 'actix',
   language: 'rust',
+  style,
   uses: /\bactix_web\b/,
   calls: {
     ...rustReplies.calls,

@@ -211,20 +211,51 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
     case 'form': {
       const isFile = JSON.stringify(schema).includes('"format":"binary"')
       if (schema.$ref && typed) contract.bodyAs('multipart/form-data').typed = typed
-      else
-        note(contract.bodyAs(isFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded').get(name))
+      else {
+        // One file makes the whole form one with parts.
+        const hasParts = isFile || contract.bodyTypes.has('multipart/form-data')
+        if (hasParts) contract.bodyTypes.clear()
+        note(
+          contract.bodyAs(hasParts ? 'multipart/form-data' : 'application/x-www-form-urlencoded').get(name),
+        )
+      }
       return instance
     }
     case 'fields':
-      noteFields(contract, route, recordOf(schemasOf(reading).resolved(schema).properties))
+      noteFields(
+        contract,
+        route,
+        recordOf(schemasOf(reading).resolved(schema).properties),
+        namesOf(reading, typed),
+      )
       return instance
     default:
       return typed ? instance : unknown
   }
 }
 
-function noteFields(contract: Contract, { path }: Route, properties: JsonObject): void {
-  for (const [name, property] of Object.entries(properties)) {
+/** `[FromQuery(Name = "page_size")]` above a property of what a request holds. */
+function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, string> {
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return {}
+  const marks = new Marks(tracer, meaning.module)
+  return Object.fromEntries(
+    meaning.code.fields.flatMap((field) => {
+      const mark = field.marks.find(({ name }) => /^From(?:Query|Route|Header)$/.test(name))
+      const name = plainTextOf(marks.named(mark, 'Name'))
+      return name ? [[field.name.charAt(0).toLowerCase() + field.name.slice(1), name]] : []
+    }),
+  )
+}
+
+function noteFields(
+  contract: Contract,
+  { path }: Route,
+  properties: JsonObject,
+  names: Record<string, string>,
+): void {
+  for (const [own, property] of Object.entries(properties)) {
+    const name = names[own] ?? own
     const inPath = nameInPath(path, name)
     const isInPath = new RegExp(`\\{\\**${inPath}\\b`).test(path)
     const { type, ...rest } = recordOf(property)
@@ -260,6 +291,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, usua
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
+  // Errors are answers where the program has something that makes them so.
+  if (tracer.found.has('aspnet errors')) replyToErrors(reading)
   const add = (status: string, reply: Parameters<Contract['reply']>[0]) => {
     if (!said.has(status)) contract.reply({ status, ...reply })
   }
@@ -292,7 +325,6 @@ export function readHandler(reading: Reading, handler: Located<'function'>, usua
   if (isNothing) add(usual, {})
   else if (typed) add(usual, { typed, mediaType: isText ? 'text/plain' : 'application/json' })
   else for (const one of rest) if (!(one.is === 'constant' && one.value === null)) add(usual, { value: one })
-  replyToErrors(reading)
 }
 
 /** `[ProducesResponseType(typeof(User), 200)]` */
@@ -530,6 +562,7 @@ const remember =
 export const aspnet: Framework = {
   id: 'aspnet',
   language: 'csharp',
+  style,
   uses: /\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(/,
   read,
   calls: {
@@ -551,5 +584,9 @@ export const aspnet: Framework = {
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     ...each('any.AddJwtBearer any.AddBearerToken', remember('bearerAuth')),
+    ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', (({ tracer, self }) => {
+      tracer.found.set('aspnet errors', true)
+      return self
+    }) as Native),
   },
 }

@@ -69,6 +69,7 @@ const layered: Native = (call) => {
 export const axum: Framework = {
   id: 'axum',
   language: 'rust',
+  style,
   uses: /\baxum(?:::|\b)/,
   calls: {
     ...rustReplies.calls,

@@ -457,6 +457,7 @@ const part =
 export const djangoRest: Framework = {
   id: 'djangorestframework',
   language: 'python',
+  style,
   uses: /\burlpatterns\b|^\s*(?:from|import)\s+rest_framework\b/m,
   read,
   derived: djangoData.derived!,

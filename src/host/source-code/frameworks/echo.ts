@@ -46,6 +46,7 @@ const textReply =
 export const echo: Framework = {
   id: 'echo',
   language: 'go',
+  style,
   uses: /"github\.com\/labstack\/echo(?:\/v\d+)?"/,
   calls: {
     ...httpKnowledge.calls,

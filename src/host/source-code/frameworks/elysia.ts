@@ -139,6 +139,7 @@ const status: Native = ({ tracer, args }) => {
 export const elysia: Framework = {
   id: 'elysia',
   language: 'javascript',
+  style,
   uses: /['"]elysia['"]/,
   calls: {
     [app]: ({ tracer, args }) => {

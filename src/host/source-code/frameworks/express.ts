@@ -16,7 +16,7 @@ import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn } from './script-handlers'
+import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
@@ -201,6 +201,7 @@ const routers = [
 export const express: Framework = {
   id: 'express',
   language: 'javascript',
+  style,
   uses: /['"]express['"]/,
   calls: {
     express: ({ tracer }) => routerValue('express.Application', Routers.of(tracer).make(style, true)),
@@ -218,6 +219,18 @@ export const express: Framework = {
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),
     ...methodsOf(['express.Request'], { ...each('get header', readHeader) }),
+    ...each('passport.authenticate passport.default.authenticate', (({ tracer, args }) => {
+      const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
+      const how = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
+        ? 'bearerAuth'
+        : strategies.includes('basic')
+          ? 'basicAuth'
+          : undefined
+      if (!how) return unknown
+      // It may be called while a request is answered, or stand before a handler.
+      tracer.contract.signedIn(how)
+      return signIn(how)
+    }) as Native),
     'express.NextFunction': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])
       return unknown

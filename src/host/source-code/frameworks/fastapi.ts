@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import type { Argument, Expression, Parameter } from '../code'
 import type { Contract } from '../program/contract'
+import type { Meaning } from '../program/meanings'
 import { type Call, methodsOf, type Native } from '../program/natives'
 import { isVague } from '../program/vague'
 import {
@@ -168,16 +169,20 @@ interface Source {
   name: string
   args: readonly Argument[]
   value: Expression
+  module: Module
 }
 
-function sourceOf({ type, value }: Parameter): Source | undefined {
-  const within = type?.is === 'named' && type.name.endsWith('Annotated') ? type.of.slice(1) : []
-  const calls = [value, ...within.map((one) => (one.is === 'of-value' ? one.value : undefined))]
-  for (const one of calls) {
+function sourceOf(value: Expression | undefined, module: Module, meaning?: Meaning): Source | undefined {
+  const within = meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') ? meaning.of.slice(1) : []
+  const calls = [
+    { value, module },
+    ...within.map(({ type, module }) => ({ value: type.is === 'of-value' ? type.value : undefined, module })),
+  ]
+  for (const { value: one, module } of calls) {
     if (one?.is !== 'call') continue
     const name = one.to.is === 'name' || one.to.is === 'member' ? one.to.name : ''
     if (/^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security)$/.test(name))
-      return { name, args: one.args, value: one }
+      return { name, args: one.args, value: one, module }
   }
   return undefined
 }
@@ -194,14 +199,14 @@ const fromFramework =
 
 function argumentFor(reading: Reading, parameter: Parameter, module: Module, bodies: Body[]): Value {
   const { contract, tracer } = reading
-  const source = sourceOf(parameter)
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module }
+  const meaning = typed && tracer.meanings.of(typed)
+  const source = sourceOf(parameter.value, module, meaning)
   const isInPath =
     new RegExp(`[{]${parameter.name}(?::\\w+)?[}]`).test(reading.route.path) ||
     contract.path.members.has(parameter.name)
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module }
   if (source?.name === 'Depends' || source?.name === 'Security')
-    return depend(reading, tracer.evaluate(source.value, module.scope), typed)
-  const meaning = typed && tracer.meanings.of(typed)
+    return depend(reading, tracer.evaluate(source.value, source.module.scope), typed)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
   const isFile = JSON.stringify(schema).includes('"format":"binary"')
@@ -294,7 +299,12 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
     return unknown
   }
   // `Depends()` alone makes what the type says.
-  const meaning = on.is === 'unknown' && typed ? reading.tracer.meanings.of(typed) : undefined
+  let meaning = on.is === 'unknown' && typed ? reading.tracer.meanings.of(typed) : undefined
+  if (meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') && meaning.of[0])
+    meaning = reading.tracer.meanings.of(meaning.of[0])
+  if (meaning?.is === 'foreign' && /\bOAuth2PasswordRequestForm(?:Strict)?$/.test(meaning.name)) {
+    return signInForm(reading.contract)
+  }
   const type =
     on.is === 'type'
       ? on
@@ -314,6 +324,15 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
   return follow(reading, on)
 }
 
+/** What OAuth 2 asks of a form that signs a person in. */
+function signInForm(contract: Contract): Value {
+  contract.bodyAs('application/x-www-form-urlencoded')
+  contract.bodyRequired = true
+  for (const name of ['username', 'password', 'grant_type', 'scope'])
+    note(contract.body.get(name), { type: 'string' }, /^[up]/.test(name))
+  return unknown
+}
+
 function follow(reading: Reading, on: Located<'function'>): Value {
   const bodies: Body[] = []
   const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope.module, bodies))
@@ -329,6 +348,7 @@ const dependency: Native = ({ args, named }) =>
 export const fastapi: Framework = {
   id: 'fastapi',
   language: 'python',
+  style,
   uses: /^\s*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,

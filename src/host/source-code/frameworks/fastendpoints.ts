@@ -198,6 +198,7 @@ const sends: Record<string, Native> = {
 export const fastendpoints: Framework = {
   id: 'fastendpoints',
   language: 'csharp',
+  style,
   uses: /\busing\s+FastEndpoints\b|:\s*Endpoint(?:WithoutRequest)?\b/,
   read,
   calls: {

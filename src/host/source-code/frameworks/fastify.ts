@@ -193,6 +193,7 @@ const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).ma
 export const fastify: Framework = {
   id: 'fastify',
   language: 'javascript',
+  style,
   uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]/,
   calls: {
     ...each('fastify fastify.fastify fastify.default', made),

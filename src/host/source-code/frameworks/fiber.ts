@@ -54,6 +54,7 @@ const parseQuery: Native = (call) => {
 export const fiber: Framework = {
   id: 'fiber',
   language: 'go',
+  style,
   uses: /"github\.com\/gofiber\/fiber(?:\/v\d+)?"/,
   calls: {
     'fiber.New': ({ tracer }) => routerValue('fiber.App', Routers.of(tracer).make(style, true)),

@@ -54,6 +54,7 @@ const withFlag =
 export const gin: Framework = {
   id: 'gin',
   language: 'go',
+  style,
   uses: /"github\.com\/gin-gonic\/gin"/,
   calls: {
     ...httpKnowledge.calls,

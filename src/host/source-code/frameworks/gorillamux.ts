@@ -99,6 +99,7 @@ const sub: Native = (call) => {
 export const gorillamux: Framework = {
   id: 'gorillamux',
   language: 'go',
+  style,
   uses: /"github\.com\/gorilla\/mux"/,
   calls: {
     ...httpKnowledge.calls,

@@ -202,6 +202,7 @@ const checkedRoute =
 export const hono: Framework = {
   id: 'hono',
   language: 'javascript',
+  style,
   uses: /['"](?:hono(?:\/[\w-]+)?|@hono\/[\w-]+)['"]/,
   calls: {
     ...Object.fromEntries(routers.map((name) => [name, make])),

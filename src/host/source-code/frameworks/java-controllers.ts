@@ -56,13 +56,14 @@ export function* methodsOfType(
   tracer: Tracing,
   type: TypeCode,
   module: Module,
+  bound?: Typed['bound'],
 ): Generator<Located<'function'>> {
   const promised = new Map<string, FunctionCode>()
   const above: Located<'function'>[] = []
   for (const base of type.bases) {
-    const of = tracer.meanings.of({ type: base, module })
+    const of = tracer.meanings.of({ type: base, module, bound })
     if (of.is !== 'defined' || of.code === type) continue
-    for (const method of methodsOfType(tracer, of.code, of.module)) {
+    for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
       promised.set(method.code.name, method.code)
       if (of.code.sort === 'class') above.push(method)
     }
@@ -75,7 +76,7 @@ export function* methodsOfType(
       ...one,
       marks: one.marks.length > 0 ? one.marks : (said?.parameters[index]?.marks ?? []),
     }))
-    yield methodOf(said ? { ...code, marks, parameters } : code, type, module)
+    yield methodOf(said ? { ...code, marks, parameters } : code, type, module, bound)
   }
   for (const method of above) if (!own.has(method.code.name)) yield method
 }
@@ -93,14 +94,14 @@ export function readMethod(
   noteWords(reading, marks, type, code)
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
-    argumentFor(reading, marks, parameter, module, dialect, consumes),
+    argumentFor(reading, marks, parameter, method, dialect, consumes),
   )
   tracer.thrown = []
   const value = tracer.call(method, args, module)
   contract.isFollowed = true
   const status = dialect.status(reading, code, marks)
   const mediaType = dialect.produces(code, type, marks)
-  const typed = code.returns && { type: code.returns, module }
+  const typed = code.returns && { type: code.returns, module, bound: method.bound }
   const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
   const isVoid =
     typed &&
@@ -115,8 +116,8 @@ export function readMethod(
     const own = response.status ?? status
     const isGood = own.startsWith('2')
     const body = response.value
-    const hasBody = body && !(body.is === 'constant' && body.value === null)
-    if (hasBody)
+    const isNothing = body?.is === 'constant' && body.value === null
+    if (body && (!isNothing || (isGood && said)))
       contract.reply({ status: own, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
     else contract.reply({ status: own })
     isAnswered = true
@@ -176,12 +177,12 @@ function argumentFor(
   reading: Reading,
   marks: Marks,
   parameter: Parameter,
-  module: Module,
+  { scope: { module }, bound }: Located<'function'>,
   dialect: Dialect,
   consumes: string | undefined,
 ): Value {
   const { contract, tracer } = reading
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module }
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
   const { from, name = parameter.name, isOptional } = dialect.argument(parameter, marks, reading, schema)
   const instance = typed ? tracer.instance(typed) : unknown

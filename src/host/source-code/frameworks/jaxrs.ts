@@ -161,6 +161,7 @@ const begin =
 export const jaxrs: Framework = {
   id: 'jaxrs',
   language: 'java',
+  style,
   uses: /\b(?:javax|jakarta)\.ws\.rs\b/,
   read,
   calls: {

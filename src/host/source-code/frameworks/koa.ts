@@ -85,6 +85,7 @@ const routers = ['koa.Application', '@koa/router', 'koa-router', '@koa/router.Ro
 export const koa: Framework = {
   id: 'koa',
   language: 'javascript',
+  style,
   uses: /['"](?:koa|@koa\/router|koa-router)['"]/,
   calls: {
     koa: ({ tracer }) => routerValue('koa.Application', Routers.of(tracer).make(style, true)),

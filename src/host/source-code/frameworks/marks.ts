@@ -7,6 +7,7 @@ import {
   pathIn,
   plainTextOf,
   type Scope,
+  type Typed,
   type Value,
 } from '../program/values'
 
@@ -58,9 +59,15 @@ export class Marks {
 }
 
 /** A method of a class, ready to be followed. */
-export const methodOf = (code: FunctionCode, type: TypeCode, module: Module): Located<'function'> => ({
+export const methodOf = (
+  code: FunctionCode,
+  type: TypeCode,
+  module: Module,
+  bound?: Typed['bound'],
+): Located<'function'> => ({
   is: 'function',
   code,
   scope: module.scope,
-  self: { is: 'instance', typed: { type: { is: 'named', name: type.name, of: [] }, module } },
+  self: { is: 'instance', typed: { type: { is: 'named', name: type.name, of: [] }, module, bound } },
+  bound,
 })

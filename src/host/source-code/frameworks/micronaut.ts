@@ -155,6 +155,7 @@ const begin =
 export const micronaut: Framework = {
   id: 'micronaut',
   language: 'java',
+  style,
   uses: /\bio\.micronaut\.http\b/,
   read,
   calls: {

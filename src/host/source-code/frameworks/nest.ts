@@ -316,6 +316,7 @@ const fromPackages = (name: string, native: Native) =>
 export const nest: Framework = {
   id: 'nest',
   language: 'javascript',
+  style,
   uses: /['"]@nestjs\/(?:common|core|swagger)['"]/,
   read,
   members: Object.fromEntries(

@@ -49,6 +49,7 @@ const isFiles = (one: { is: string; path?: string }) =>
 export const nethttp: Framework = {
   id: 'nethttp',
   language: 'go',
+  style,
   uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux)\b/,
   calls: {
     ...httpKnowledge.calls,

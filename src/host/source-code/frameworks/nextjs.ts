@@ -83,6 +83,7 @@ const body =
 export const nextjs: Framework = {
   id: 'nextjs',
   language: 'javascript',
+  style,
   uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
   read,
   calls: {

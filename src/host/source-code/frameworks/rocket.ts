@@ -120,6 +120,7 @@ const response =
 export const rocket: Framework = {
   id: 'rocket',
   language: 'rust',
+  style,
   uses: /\brocket(?:::|\b)/,
   calls: {
     ...rustReplies.calls,

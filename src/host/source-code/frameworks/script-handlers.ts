@@ -5,12 +5,14 @@ import { statusNamed, statusOf } from './status'
 
 /** What frameworks whose handlers are plain functions have in common. */
 
-const asksForSignIn =
-  /auth|login|signed|protect|jwt|token|permission|guard|session|role|admin|require.?user|verify/i
+const asks = /auth|login|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
+/** These stand before the same operations, and ask for nothing. */
+const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
+const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
-  if (one.is === 'function') return one.code.name
+  if (one.is === 'function') return one.name ?? one.code.name
   return one.is === 'outside' ? one.path : one.is === 'type' ? one.code.name : ''
 }
 
@@ -26,7 +28,7 @@ export function followHandlers(
 ): void {
   const { tracer, contract, route, guards } = reading
   for (const handler of [...guards, ...route.handlers]) {
-    const before = contract.security.size
+    const replies = contract.replies.length
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
@@ -40,18 +42,25 @@ export function followHandlers(
       contract.endStatus()
       if (one.is === 'function') contract.isFollowed = true
     } else {
-      // What a guard answers is for requests that never reach the handler; only refusals are worth a word.
-      if (
-        asksForSignIn.test(nameOf(handler)) &&
-        contract.security.size === before &&
-        contract.security.size === 0
-      ) {
-        contract.gaps.add('auth-unknown')
-      }
+      const refuses = [
+        ...contract.replies.slice(replies).map(({ status }) => status),
+        ...tracer.thrown.map(statusOfError),
+      ]
+      const isStrict = one.is !== 'function' || refuses.some((status) => status === '401' || status === '403')
+      if (isStrict && asksForSignIn(nameOf(handler))) noteGuard(reading, one)
     }
     replyToErrors(reading)
   }
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+/** Somebody has to sign in here: how, its code may say. */
+function noteGuard({ tracer, contract }: Reading, guard: Value): void {
+  if (contract.security.size > 0) return
+  const { code, scope } = guard.is === 'function' ? guard : {}
+  const source = code && scope ? tracer.program.excerpt(scope.module.path, code.line, code.lastLine) : ''
+  if (/\bbearer\b|jwt/i.test(source + nameOf(guard))) contract.signedIn('bearerAuth')
+  else contract.gaps.add('auth-unknown')
 }
 
 /** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
@@ -81,8 +90,8 @@ export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'co
 export function statusOfError(error: Value): string | undefined {
   const one = oneOf(error)
   if (one.is === 'object') {
-    for (const name of ['status', 'statusCode', 'status_code', 'code', 'httpStatus']) {
-      const status = statusOf(one.members.get(name))
+    for (const [name, value] of one.members) {
+      const status = /^(?:http_?)?(?:status(?:_?code)?|code)$/i.test(name) ? statusOf(value) : undefined
       if (status) return status
     }
     return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
@@ -106,7 +115,20 @@ export const handlersIn = (values: readonly Value[]): Value[] =>
 export function codeOf(handlers: readonly Value[]): Located<'function'> | undefined {
   for (const handler of [...handlers].reverse()) {
     const one = oneOf(handler)
-    if (one.is === 'function') return one
+    if (one.is === 'function') return wrappedIn(one)
   }
   return undefined
+}
+
+/** `catchErrors(async (req, res) => …)`: what is wrapped is what somebody wrote for this operation. */
+function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {
+  const { scope, name } = handler
+  if (scope === scope.module.scope || depth > 3) return handler
+  const inner = [...scope.names.values()].filter(
+    (one) => one.is === 'function' && one.code.parameters.length > 0,
+  )
+  const [only] = inner
+  return inner.length === 1 && only?.is === 'function' && only !== handler
+    ? wrappedIn({ ...only, ...(name && { name }) }, depth + 1)
+    : handler
 }

@@ -83,6 +83,7 @@ const route =
 export const slim: Framework = {
   id: 'slim',
   language: 'php',
+  style: brackets,
   uses: /\bSlim\\(?:App|Factory|Routing|Interfaces)\b/,
   calls: {
     ...each('AppFactory.create AppFactory.createFromContainer Bridge.create', ({ tracer }: Call) =>

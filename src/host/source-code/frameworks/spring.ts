@@ -15,6 +15,7 @@ import {
 import { Marks } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, Routers } from './routes'
+import { noteSecurity, readSecurity, springSecurity } from './spring-security'
 import { statusOf } from './status'
 
 const style = braces()
@@ -44,6 +45,7 @@ function contextPath({ program }: Tracing): string {
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
+    readSecurity(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
     const isApi = marks.find(code, 'RestController') !== undefined
     if (!isApi && !marks.find(code, 'Controller')) continue
@@ -82,7 +84,10 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
                 module: method.scope.module,
                 line: code.line,
                 handlers: [method],
-                read: (reading) => readMethod(reading, type, method, dialect),
+                read: (reading) => {
+                  readMethod(reading, type, method, dialect)
+                  noteSecurity(reading)
+                },
               },
             })
           }
@@ -209,9 +214,11 @@ const unchanged: Native = ({ self }: Call) => self
 export const spring: Framework = {
   id: 'spring',
   language: 'java',
-  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web/,
+  style,
+  uses: /@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.web|\b(?:Server)?HttpSecurity\b/,
   read,
   calls: {
+    ...springSecurity,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),
     'ResponseEntity.accepted': begin('202'),

@@ -98,6 +98,7 @@ export const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'f
 export const starlette: Framework = {
   id: 'starlette',
   language: 'python',
+  style,
   uses: /^\s*(?:from|import)\s+starlette\b/m,
   calls: {
     ...starletteResponses.calls,

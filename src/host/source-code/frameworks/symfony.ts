@@ -4,6 +4,7 @@ import type { Mark, Parameter, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
+  decided,
   type Located,
   type Module,
   membersOf,
@@ -225,6 +226,7 @@ const found: Native = (call) => {
 export const symfony: Framework = {
   id: 'symfony',
   language: 'php',
+  style,
   uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|Symfony\\Bundle\\FrameworkBundle\\Controller/,
   read,
   calls: {
@@ -268,10 +270,8 @@ export const symfony: Framework = {
         input: tracer.contract.bodyAs('application/json'),
       })) as Native),
       getMethod: ({ tracer }) => tracer.contract.methodAsked,
-      isMethod: ({ tracer, args }) => ({
-        is: 'constant',
-        value: plainTextOf(tracer.contract.methodAsked) === plainTextOf(args[0])?.toUpperCase(),
-      }),
+      isMethod: ({ tracer, args }) =>
+        decided(plainTextOf(tracer.contract.methodAsked) === plainTextOf(args[0])?.toUpperCase()),
     }),
     ...methodsOf(['input'], {
       getInt: typedBag({ type: 'integer' }),

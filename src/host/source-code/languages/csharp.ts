@@ -110,7 +110,15 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     ...(doc && { doc }),
   }
   const isRecord = node.type.startsWith('record')
-  for (const one of parametersOf(node.first('parameter_list'))) {
+  const parameters = parametersOf(node.first('parameter_list'))
+  const above = node.first('base_list')?.first('primary_constructor_base_type')
+  if (above) {
+    const args = argumentsOf(above.first('argument_list'))
+    const value: Expression = { is: 'call', to: { is: 'name', name: 'base' }, args, line: node.line }
+    const body: Statement[] = [{ is: 'do', value }]
+    code.methods.push({ ...emptyFunction(node, 'constructor'), parameters, body })
+  }
+  for (const one of parameters) {
     code.fields.push({
       name: one.name,
       marks: one.marks,
@@ -127,7 +135,10 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     const text = docs.get(part)
     if (part.type === 'method_declaration') code.methods.push(functionCode(part, text))
     else if (part.type === 'constructor_declaration') {
-      code.methods.push({ ...functionCode(part, text), name: 'constructor' })
+      const made = functionCode(part, text)
+      const before = part.first('constructor_initializer')
+      const body = [...(before ? toBase(before) : []), ...made.body]
+      code.methods.push({ ...made, name: 'constructor', body })
     } else if (part.type === 'property_declaration') code.fields.push(property(part, text))
     else if (part.type === 'field_declaration') code.fields.push(...fieldsOf(part))
     else if (part.type === 'enum_member_declaration') {
@@ -141,6 +152,13 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     } else if (isType(part)) code.inner.push(typeCode(part, text))
   }
   return code
+}
+
+/** `: base(404, message)` makes what the class above holds. */
+function toBase(node: Syntax): Statement[] {
+  if (!/^:?\s*base\b/.test(node.text)) return []
+  const args = argumentsOf(node.first('argument_list'))
+  return [{ is: 'do', value: { is: 'call', to: { is: 'name', name: 'base' }, args, line: node.line } }]
 }
 
 function property(node: Syntax, doc?: string): Field {
@@ -477,10 +495,11 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'typed', of: expression(node.get('left')), type: type(node.get('right')) }
     case 'typeof_expression':
       return { is: 'type', type: type(node.get('type')) }
+    case 'throw_expression':
+      return { is: 'block', body: [{ is: 'throw', value: expression(node.children[0]) }] }
     case 'await_expression':
     case 'parenthesized_expression':
     case 'postfix_unary_expression':
-    case 'throw_expression':
       return expression(node.children[0])
     case 'assignment_expression':
       return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }

@@ -165,6 +165,12 @@ function statement(node: Syntax): Statement[] {
       }
       return inner?.type === 'switch_expression' ? statement(inner) : [{ is: 'do', value: expression(inner) }]
     }
+    case 'explicit_constructor_invocation': {
+      const to = expression(node.get('constructor'))
+      return [
+        { is: 'do', value: { is: 'call', to, args: argumentsOf(node.get('arguments')), line: node.line } },
+      ]
+    }
     case 'return_statement':
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
     case 'yield_statement':

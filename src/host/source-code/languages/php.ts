@@ -415,10 +415,11 @@ function expression(node: Syntax | undefined): Expression {
         args: [{ value: expression(node.children[0]) }],
         line: node.line,
       }
+    case 'throw_expression':
+      return { is: 'block', body: [{ is: 'throw', value: expression(node.children[0]) }] }
     case 'parenthesized_expression':
     case 'clone_expression':
     case 'variadic_unpacking':
-    case 'throw_expression':
     case 'error_suppression_expression':
     case 'silence_expression':
       return expression(node.children[0])

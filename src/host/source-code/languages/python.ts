@@ -71,7 +71,7 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
         },
       ]
     case 'expression_statement':
-      return node.children.flatMap(fromExpression)
+      return node.children.flatMap((one) => [...namedType(one), ...fromExpression(one)])
     case 'return_statement':
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
     case 'raise_statement':
@@ -140,6 +140,18 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return []
   }
 }
+
+/** `CurrentUser = Annotated[User, Depends(user)]` names a type, too. */
+function namedType(node: Syntax): Statement[] {
+  const left = node.type === 'assignment' ? node.get('left') : undefined
+  const right = node.get('right')
+  const of = right?.type === 'subscript' ? right.get('value')?.text : undefined
+  if (left?.type !== 'identifier' || !of || !typesWithParts.test(of)) return []
+  return [{ is: 'type', code: { ...emptyType(node, 'alias', left.text), type: type(right) } }]
+}
+
+const typesWithParts =
+  /^(?:(?:typing|typing_extensions|t)\.)?(?:Annotated|Optional|Union|Literal|[Ll]ist|[Dd]ict|[Tt]uple|Sequence|Mapping)$/
 
 function fromExpression(node: Syntax): Statement[] {
   if (node.type === 'assignment') {

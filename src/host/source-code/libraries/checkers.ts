@@ -49,6 +49,7 @@ const limit = (isLeast: boolean, exclusive = false) =>
     const end = isLeast ? 'min' : 'max'
     if (type === 'string') return shape.with({ [`${end}Length`]: value })
     if (type === 'array') return shape.with({ [`${end}Items`]: value })
+    if (type === 'object') return shape.with({ [`${end}Properties`]: value })
     return shape.with({ [exclusive ? `exclusive${isLeast ? 'Minimum' : 'Maximum'}` : `${end}imum`]: value })
   })
 
@@ -168,7 +169,7 @@ const methods: Record<string, Native> = {
     }),
   ),
   ...each(
-    'strict passthrough strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
+    'strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
     changed((shape) => shape),
   ),
   ...each('parse parseAsync validateSync validateAsync cast attempt', check),
@@ -261,6 +262,8 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       const { required: _, ...rest } = inner(args[0])
       return give(new Shape(rest))
     }),
+    // `Joi.compile({ body, query })`
+    ...each('compile', ({ args }: Call) => give(new Shape(inner(args[0])))),
     ...each('lazy preprocess pipe', ({ args, tracer, module }) => {
       const last = args.at(-1)
       return last?.is === 'function' ? tracer.call(last, [], module) : last

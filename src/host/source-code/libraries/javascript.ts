@@ -1,7 +1,19 @@
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
 import { joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
-import { isKnown, list, membersOf, outside, plainTextOf, shaped, text, unknown } from '../program/values'
+import {
+  decided,
+  isKnown,
+  list,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  text,
+  unknown,
+} from '../program/values'
 import { each } from '../types/basics'
 
 const required: Native = ({ tracer, args, module }) => {
@@ -43,6 +55,24 @@ export const scriptLibrary: Knowledge = {
       'Object.freeze Promise.resolve structuredClone Array.from util.promisify',
       (({ args }) => args[0]) as Native,
     ),
+    ...each('lodash.pick lodash/pick', (({ args, tracer, module }) => {
+      const names = args
+        .slice(1)
+        .flatMap((one) => (one.is === 'list' ? one.items : [one]))
+        .flatMap((one) => plainTextOf(one) ?? [])
+      return object(names.map((name) => [name, tracer.member(args[0] ?? unknown, name, module)] as const))
+    }) as Native),
+    ...each('process.uptime performance.now Math.random Math.max Math.min', () => shaped({ type: 'number' })),
+    ...each('Math.round Math.floor Math.ceil Math.trunc', () => shaped({ type: 'integer' })),
+    ...each('crypto.randomUUID node:crypto.randomUUID uuid.v4 uuidv4', () =>
+      shaped({ type: 'string', format: 'uuid' }),
+    ),
+    ...each('Object.prototype.hasOwnProperty.call Object.hasOwn', (({ args }) => {
+      const one = oneOf(args[0])
+      const name = plainTextOf(args[1])
+      const isClosed = one.is === 'object' && !one.open && !one.like && !one.each
+      return isClosed && name !== undefined ? decided(one.members.has(name)) : unknown
+    }) as Native),
     'Promise.all': ({ args }) => args[0],
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),

@@ -1,5 +1,6 @@
 import type { LanguageId } from '../languages/languages'
 import type { Knowledge } from '../program/natives'
+import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { csharpLibrary } from './csharp'
 import { goLibrary } from './go'
@@ -8,10 +9,10 @@ import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
 import { pythonLibrary } from './python'
 import { rustLibrary } from './rust'
+import { prismaLibrary, scriptStores } from './script-stores'
 
-/** What programs use beside their framework. */
-export const libraries: Partial<Record<LanguageId, readonly Knowledge[]>> = {
-  javascript: [scriptLibrary, checkerLibrary],
+const libraries: Record<LanguageId, readonly Knowledge[]> = {
+  javascript: [scriptLibrary, checkerLibrary, scriptStores],
   python: [pythonLibrary],
   go: [goLibrary],
   java: [javaLibrary],
@@ -19,3 +20,9 @@ export const libraries: Partial<Record<LanguageId, readonly Knowledge[]>> = {
   rust: [rustLibrary],
   php: [phpLibrary],
 }
+
+/** What programs use beside their framework. */
+export const librariesFor = (language: LanguageId, program: Program): Knowledge[] => [
+  ...libraries[language],
+  ...(language === 'javascript' ? [prismaLibrary(program)] : []),
+]

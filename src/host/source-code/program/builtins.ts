@@ -1,7 +1,19 @@
 import type { JsonObject } from '../../../base/record'
 import { each } from '../types/basics'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
-import { eitherOf, list, membersOf, object, oneOf, shaped, text, textOf, unknown, type Value } from './values'
+import {
+  eitherOf,
+  isKnown,
+  list,
+  membersOf,
+  object,
+  oneOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from './values'
 
 // What texts, lists and maps can do is much the same in all languages, under many names.
 
@@ -35,6 +47,14 @@ const forEach: Native = ({ tracer, self = unknown, args, module }) => {
     tracer.call(args[0] ?? unknown, [item, { is: 'constant', value: index }], module)
   })
   return self
+}
+
+const reduced: Native = ({ tracer, self = unknown, args, module }) => {
+  const [add = unknown, start = unknown] = args
+  return tracer.itemsOf(self).reduce((sum, item) => {
+    const next = tracer.call(add, [sum, item], module)
+    return isKnown(next) ? next : sum
+  }, start)
 }
 
 const anItem: Native = ({ tracer, self = unknown }) => tracer.itemsOf(self)[0] ?? unknown
@@ -116,6 +136,7 @@ export const builtins: Knowledge = {
       ),
     ),
     ...methodsOf(['list'], {
+      reduce: reduced,
       ...each('push append add Add extend AddRange addAll', added),
       concat: ({ self = unknown, args, tracer }) =>
         list([...tracer.itemsOf(self), ...args.flatMap((one) => (one.is === 'list' ? one.items : [one]))]),

@@ -16,6 +16,13 @@ export function heldBy(
   return as && held ? { as, of: held } : undefined
 }
 
+/** What a generic type of a package makes of the one that it holds. */
+export function wrappedBy(name: string, language: LanguageId) {
+  const { wraps = {} } = typeRules[language]
+  const short = name.slice(name.lastIndexOf('.') + 1)
+  return Object.hasOwn(wraps, short) ? wraps[short] : undefined
+}
+
 /** The schema of a type that is none of the project's own. */
 export function basicSchema(name: string, language: LanguageId) {
   const { basics } = typeRules[language]

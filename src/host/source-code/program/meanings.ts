@@ -38,7 +38,12 @@ export class Meanings {
     if (found?.is !== 'type')
       return { is: 'foreign', name: found?.is === 'outside' ? found.path : type.name, of }
     const { code } = found
-    const names = new Map(code.parameters.flatMap((name, index) => (of[index] ? [[name, of[index]]] : [])))
+    const names = new Map(
+      code.parameters.flatMap((name, index) => {
+        const one = of[index] ?? (of.length === 0 ? bound?.get(name) : undefined)
+        return one ? [[name, one]] : []
+      }),
+    )
     if (code.sort === 'alias' && code.type && aliases < mostAliases) {
       return this.of({ type: code.type, module: found.module, bound: names }, aliases + 1)
     }

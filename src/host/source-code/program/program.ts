@@ -1,4 +1,4 @@
-import type { SourceCode } from '../code'
+import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { readCode } from '../read-source'
 import type { Module } from './values'
@@ -9,6 +9,13 @@ const definitions: Partial<Record<LanguageId, RegExp>> = {
   csharp:
     /\b(?:class|interface|enum|record(?:\s+struct)?|struct)\s+(\w+)|\bstatic\s+[\w<>[\],.? ]+\s(\w+)(?:<\w+>)?\s*\(\s*this\b/g,
   php: /\b(?:class|interface|enum|trait|function)\s+(\w+)/g,
+}
+
+/** What a type builds on stands between its name and its members. */
+const builtOn: Partial<Record<LanguageId, RegExp>> = {
+  java: /\b(?:class|record|enum)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+  csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
+  php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
 }
 
 /** The files of a project. Each is read when something in it is asked for. */
@@ -36,17 +43,26 @@ export class Program {
     const language = languageOf(path)?.id
     const pattern = language && definitions[language]
     if (!pattern) return
-    for (const [, name, other] of source.matchAll(pattern)) {
-      const key = `${language} ${name ?? other}`
-      const paths = this.#defined.get(key)
-      if (!paths) this.#defined.set(key, [path])
-      else if (!paths.includes(path)) paths.push(path)
+    for (const [, name, other] of source.matchAll(pattern)) this.#note(`${language} ${name ?? other}`, path)
+    for (const [, bases = ''] of source.matchAll(builtOn[language]!)) {
+      for (const [name] of bases.matchAll(/\w+/g)) this.#note(`${language} < ${name}`, path)
     }
+  }
+
+  #note(key: string, path: string): void {
+    const paths = this.#defined.get(key)
+    if (!paths) this.#defined.set(key, [path])
+    else if (!paths.includes(path)) paths.push(path)
   }
 
   /** The files that may define a name. */
   defining(language: LanguageId, name: string): Module[] {
     return (this.#defined.get(`${language} ${name}`) ?? []).flatMap((path) => this.module(path) ?? [])
+  }
+
+  /** The files with types that may build on one of this name. */
+  building(language: LanguageId, name: string): Module[] {
+    return this.defining(language, `< ${name}`)
   }
 
   module(path: string): Module | undefined {
@@ -79,8 +95,19 @@ function define(module: Module): void {
       const { code } = one
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
+      defineInner(module, code)
       if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
     }
+  }
+}
+
+/** What is defined within a type is known to its neighbours by its own name, too. */
+function defineInner(module: Module, { inner }: TypeCode): void {
+  for (const code of inner) {
+    if (!module.types.has(code.name)) {
+      module.types.set(code.name, { is: 'type', code, module, statics: new Map() })
+    }
+    defineInner(module, code)
   }
 }
 

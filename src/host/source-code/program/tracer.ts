@@ -12,7 +12,7 @@ import {
   type Way,
 } from '../code'
 import { Contract } from './contract'
-import { basicSchema, heldBy } from './holding'
+import { basicSchema, heldBy, wrappedBy } from './holding'
 import { folderOf } from './links/paths'
 import { type Meaning, Meanings } from './meanings'
 import { Names } from './names'
@@ -21,6 +21,7 @@ import type { Program } from './program'
 import { isVague } from './vague'
 import {
   constant,
+  decided,
   eitherOf,
   hole,
   isKnown,
@@ -112,6 +113,10 @@ export class Tracer implements Tracing {
       const exports = object([])
       scope.names.set('exports', exports)
       scope.names.set('module', object([['exports', exports]]))
+      for (const one of code.imports) {
+        const other = one.local === '' ? this.names.moduleAt(one.from, module) : undefined
+        if (other) this.run(other)
+      }
       // The project's folder is the top of all folders here.
       scope.names.set('__dirname', text(`/${folderOf(module.path)}`))
     }
@@ -199,14 +204,14 @@ export class Tracer implements Tracing {
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
     const one = oneOf(this.evaluate(test, scope))
-    const isDecided = test.is === 'same' || test.is === 'not'
-    return isDecided && one.is === 'constant' && typeof one.value === 'boolean' ? one.value : undefined
+    return one.is === 'constant' && one.isSure ? one.value === true : undefined
   }
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
       case 'let': {
         const value = this.#declared(one, scope)
+        if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         this.bind(one.to, value, scope, (name, found) => scope.names.set(name, found))
         return false
       }
@@ -276,6 +281,10 @@ export class Tracer implements Tracing {
       if (!isVague(type) && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
+    // A result and its error, each of a type of its own.
+    if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
+      return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
+    }
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
       // An object of this type keeps what is known of its members.
@@ -298,7 +307,9 @@ export class Tracer implements Tracing {
       if (inner?.as === 'itself') return this.instance(inner.of, depth + 1)
       if (inner?.as === 'list') return list([this.instance(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.instance(inner.of, depth + 1) }
-      if (basicSchema(meaning.name, typed.module.language)) return { is: 'instance', typed }
+      const { language } = typed.module
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language))
+        return { is: 'instance', typed }
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning
@@ -418,11 +429,11 @@ export class Tracer implements Tracing {
         // What a variable holds here may have changed on a way that was not taken.
         const isDecided = sides.some((part) => part.is === 'text' && part.isSure)
         if (!isDecided || left === undefined || right === undefined) return shaped({ type: 'boolean' })
-        return constant((left === right) !== Boolean(one.not))
+        return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {
         const holds = this.#holds(one.of, scope)
-        return holds === undefined ? shaped({ type: 'boolean' }) : constant(!holds)
+        return holds === undefined ? shaped({ type: 'boolean' }) : decided(!holds)
       }
       case 'put': {
         const value = this.evaluate(one.value, scope)
@@ -470,20 +481,11 @@ export class Tracer implements Tracing {
     const local = scope.find(name)
     if (local) return local
     const { module } = scope
-    if (
-      name === 'this' ||
-      name === 'self' ||
-      name === 'super' ||
-      name === 'base' ||
-      name === 'parent' ||
-      name === 'static'
-    ) {
-      const self = scope.object
-      if (self) return self
-    }
+    const self = scope.object
+    if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
+    if (self && /^(?:this|self|static)$/.test(name)) return self
     // A method calls the others of its object without saying whose they are.
     if (module.language === 'java' || module.language === 'csharp') {
-      const self = scope.object
       const own = self && this.#ownMember(self, name, module)
       if (own) return own
     }
@@ -571,6 +573,8 @@ export class Tracer implements Tracing {
         // `AppError::Internal(text)` is that choice with something in it.
         return to.variant ? to : this.#unknownCall(undefined, call)
       case 'outside': {
+        const above = to.path.startsWith('super') && this.#above(to, call)
+        if (above) return above
         const own = { ...call, self: to.self ?? call.self, data: to.data }
         const found = this.#native(to.path, own) ?? (own.self && this.#native(`any.${lastOf(to.path)}`, own))
         if (found) return found
@@ -579,6 +583,31 @@ export class Tracer implements Tracing {
       default:
         return this.#unknownCall(undefined, call)
     }
+  }
+
+  /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */
+  #above({ path, self }: Outside, call: Call): Value | undefined {
+    const object = self?.is === 'outside' ? self.self : self
+    const name = path.split('.')[1]
+    // Python asks for the class first: `super().__init__()`
+    if (!name && call.module.language === 'python') return outside('super', object ? { self: object } : {})
+    const typed = object?.is === 'object' ? object.type : object?.is === 'instance' ? object.typed : undefined
+    const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
+    let meaning = typed && this.meanings.of(typed)
+    const running = this.#running.at(-1)
+    for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
+      const isHere = running !== undefined && meaning.code.methods.includes(running)
+      const next: Meaning | undefined = this.meanings
+        .bases(meaning)
+        .map((base) => this.meanings.of(base))
+        .find((base) => base.is === 'defined')
+      if (isHere) {
+        const method = next?.is === 'defined' ? this.#method(next, wanted) : undefined
+        return method && object ? this.#follow({ ...method, self: object }, call) : undefined
+      }
+      meaning = next
+    }
+    return undefined
   }
 
   #native(path: string, call: Call): Value | undefined {
@@ -608,7 +637,7 @@ export class Tracer implements Tracing {
 
   #follow(to: Located<'function'>, call: Call): Value {
     const { code } = to
-    const typed = code.returns && { type: code.returns, module: to.scope.module }
+    const typed = code.returns && { type: code.returns, module: to.scope.module, bound: to.bound }
     const isAgain = this.#running.filter((one) => one === code).length > 1
     if (isAgain || this.#running.length > deepest || this.#steps > this.#most) {
       return typed && !isVague(typed.type) ? this.instance(typed) : unknown
@@ -616,7 +645,9 @@ export class Tracer implements Tracing {
     const self = to.self ?? (code.receiver ? call.self : undefined)
     const scope = new Scope(to.scope.module, to.scope, self)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
-    for (const [index, parameter] of code.parameters.entries()) this.#parameter(parameter, index, call, scope)
+    code.parameters.forEach((parameter, index) => {
+      this.#parameter(parameter, index, call, scope, to.bound)
+    })
     const frame: Frame = { returned: [], given: [] }
     this.#followed.add(code)
     this.#running.push(code)
@@ -626,14 +657,18 @@ export class Tracer implements Tracing {
       this.#running.pop()
     }
     const value = eitherOf(frame.returned)
+    // What a function makes is known by that function.
+    if (value.is === 'function' && !value.code.name) value.name ??= code.name
     return typed ? this.typed(value, typed) : value
   }
 
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope): void {
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, bound: Typed['bound']): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.evaluate(usual, scope)
-    const typed = type && { type, module: scope.module }
+    const typed = type && { type, module: scope.module, bound }
+    // `authenticate(true)` means just that for the whole of the call.
+    if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.bind(to, typed && !rest ? this.typed(value, typed) : (value ?? unknown), scope, (local, found) =>
       scope.names.set(local, found),
     )
@@ -748,7 +783,10 @@ export class Tracer implements Tracing {
   ): Value | undefined {
     const { code, module: home, bound } = meaning
     const method = this.#method(meaning, name, false)
-    if (method) return { ...method, self }
+    if (method) {
+      const isOpen = method.code.body.length === 0 && self.is !== 'type'
+      return (isOpen && this.#implemented(meaning, name)) || { ...method, self }
+    }
     const field = code.fields.find((one) => one.name === name)
     // Scripts use the value of a choice, others the choice itself.
     const isChoice = code.sort === 'enum' && !/^(?:javascript|python)$/.test(home.language)
@@ -770,6 +808,33 @@ export class Tracer implements Tracing {
       }
     }
     return undefined
+  }
+
+  /** What the only type that builds on this one does under that name. */
+  #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
+    const { code, module, bound } = meaning
+    const found = this.program.building(module.language, code.name).flatMap((other) =>
+      [...other.types.values()].flatMap((type) => {
+        if (type.code.sort !== 'class') return []
+        const base = type.code.bases
+          .map((one) => this.meanings.of({ type: one, module: other }))
+          .find((one) => one.is === 'defined' && one.code === code)
+        return base?.is === 'defined' ? [{ type, base }] : []
+      }),
+    )
+    const [only] = found
+    if (!only || found.length > 1) return undefined
+    // `Store<T> implements Reads<T>`: the same for both.
+    const own = new Map(
+      [...only.base.bound].flatMap(([parameter, { type }]) => {
+        const stands = bound.get(parameter)
+        return stands && type.is === 'named' ? [[type.name, stands]] : []
+      }),
+    )
+    const typed: Typed = { type: named(only.type.code.name), module: only.type.module, bound: own }
+    const of = this.meanings.of(typed)
+    const method = of.is === 'defined' ? this.#method(of, name) : undefined
+    return method && { ...method, self: { is: 'instance', typed } }
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
@@ -794,10 +859,10 @@ export class Tracer implements Tracing {
     name: string | RegExp,
     inherited = true,
   ): Located<'function'> | undefined {
-    const { code, module } = meaning
+    const { code, module, bound } = meaning
     const is = (one: FunctionCode) => (typeof name === 'string' ? one.name === name : name.test(one.name))
     const own = code.methods.find(is)
-    if (own) return { is: 'function', code: own, scope: module.scope }
+    if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
       for (const one of this.names.siblings(module)) {
         const found = one.methods.get(`${code.name}.${name}`)

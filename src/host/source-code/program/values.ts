@@ -89,7 +89,7 @@ export class Input {
 export type Value =
   /** Parts that only the running program knows stand in it as holes. */
   | { is: 'text'; text: string; isSure?: true }
-  | { is: 'constant'; value: number | boolean | null }
+  | { is: 'constant'; value: number | boolean | null; isSure?: true }
   /** `each` is what any other member holds; an open one may have members that we don't know. */
   | {
       is: 'object'
@@ -102,7 +102,16 @@ export type Value =
     }
   /** The items of an open list stand for any number of their kind. */
   | { is: 'list'; items: Value[]; open?: boolean }
-  | { is: 'function'; code: FunctionCode; scope: Scope; self?: Value }
+  /** One without a name of its own is called like the variable that it was put into. */
+  | {
+      is: 'function'
+      code: FunctionCode
+      scope: Scope
+      self?: Value
+      name?: string
+      /** What the parameters of its type stand for. */
+      bound?: ReadonlyMap<string, Typed>
+    }
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value> }
   /** Of an enumeration it may be known which. */
   | { is: 'instance'; typed: Typed; variant?: string }
@@ -132,6 +141,8 @@ export const unknown: Value = { is: 'unknown' }
 export const text = (value: string): Value => ({ is: 'text', text: value })
 /** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
 export const sure = (value: string): Value => ({ is: 'text', text: value, isSure: true })
+/** The outcome of a test that does not depend on how the program runs. */
+export const decided = (value: boolean): Value => ({ is: 'constant', value, isSure: true })
 export const constant = (value: number | boolean | null): Value => ({ is: 'constant', value })
 export const shaped = (schema: JsonObject): Value => ({ is: 'shaped', schema })
 export const outside = (path: string, rest: Partial<Outside> = {}): Outside => ({

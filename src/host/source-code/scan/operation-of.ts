@@ -25,7 +25,8 @@ export function operationOf(
   const note = (gap: GapCode, isOpen: boolean) => {
     if (isOpen) gaps.add(gap)
   }
-  const code = codeOf(route.handlers)?.code
+  const handler = codeOf(route.handlers)
+  const code = handler?.code
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),
     ...inputParameters('query', contract.query, schemas, note),
@@ -37,9 +38,8 @@ export function operationOf(
   note('body-unknown', isChange && !requestBody && !contract.isFollowed)
   const responses = responsesOf(contract, schemas, note)
   const isDynamic = /\{[^}]*\?\}/.test(path)
-  const name = contract.operationId ?? nameIn(code?.name)
+  const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
-  const allTags = contract.tags.length > 0 ? contract.tags : tags
   const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
   return {
     method: contract.method,
@@ -47,7 +47,7 @@ export function operationOf(
     ...(name && { operationId: name }),
     ...(summary && { summary }),
     ...(contract.description && contract.description !== summary && { description: contract.description }),
-    tags: allTags.length > 0 ? allTags : [tagOf(path)],
+    tags: contract.tags.length > 0 ? contract.tags : tags,
     ...(contract.deprecated && { deprecated: true }),
     parameters,
     ...(requestBody && { requestBody }),
@@ -113,14 +113,21 @@ function inputParameters(
 
 /** What is said of a parameter stands beside its schema. */
 function withDescription({ schema, ...parameter }: Parameter): Parameter {
-  const { description, ...rest } = recordOf(schema)
-  // Nobody can send nothing there; who has nothing to say leaves it out.
-  const type = Array.isArray(rest.type) ? rest.type.find((one) => one !== 'null') : rest.type
+  const { description, ...rest } = withoutNull(recordOf(schema))
   return {
     ...parameter,
     ...(typeof description === 'string' && { description }),
-    schema: { ...rest, ...(type !== undefined && { type }) },
+    schema: rest,
   }
+}
+
+/** Nobody can send nothing there; who has nothing to say leaves it out. */
+function withoutNull(schema: JsonObject): JsonObject {
+  const { type, anyOf: any } = schema
+  if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
+  if (!Array.isArray(any)) return schema
+  const { anyOf: _, ...rest } = schema
+  return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
 }
 
 function bodyOf(contract: Contract, schemas: Schemas, note: Note): ScanOperation['requestBody'] {
@@ -135,7 +142,8 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   const byStatus = new Map<string, Reply[]>()
   for (const reply of contract.replies)
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
-  note('response-unknown', byStatus.size === 0)
+  // Refusals alone are no answer.
+  note('response-unknown', ![...byStatus.keys()].some((status) => /^[123d]/.test(status)))
   if (byStatus.size === 0)
     return [{ statusCode: 'default', description: 'The code does not say what it answers.' }]
   return [...byStatus]
@@ -151,7 +159,9 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   const byType = new Map<string, JsonObject[]>()
   for (const reply of replies) {
     if (!reply.mediaType) continue
-    const schema = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+    const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+    const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
+    const schema = isText && (isEmpty(said) || said.format === 'binary') ? { type: 'string' } : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
   return [...byType].map(([mediaType, all]) => {
@@ -199,10 +209,3 @@ function sentenceOf(name: string): string {
   const [first = '', ...rest] = words
   return [first.charAt(0).toUpperCase() + first.slice(1), ...rest].join(' ')
 }
-
-/** What an operation is about: the first word of its path that is not the same for all. */
-const tagOf = (path: string): string =>
-  path
-    .split('/')
-    .find((part) => part && !part.startsWith('{') && !/^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part)) ??
-  'default'

@@ -11,7 +11,7 @@ import { type FoundRoute, Routers } from '../frameworks/routes'
 import { codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
-import { libraries } from '../libraries/libraries'
+import { librariesFor } from '../libraries/libraries'
 import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
 import { Program } from '../program/program'
@@ -21,6 +21,7 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isEmpty, Schemas } from '../types/schemas'
 import { firstSentence, operationOf } from './operation-of'
+import { Starts } from './starts'
 
 export interface ScanFindings {
   project: ScanProject
@@ -57,11 +58,13 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     }
   }
   const program = new Program(sources, read)
+  const starts = new Starts(program)
   for (const path of paths) if (settings.test(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<Framework, string[]>()
   for (const path of sources) {
     const text = read(path) ?? ''
     program.index(path, text)
+    starts.index(path, text)
     const language = languageOf(path)!.id
     for (const framework of frameworks) {
       if (framework.language !== language || !framework.uses.test(text)) continue
@@ -72,7 +75,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('extract')
   const found = new Findings(program, report)
   for (const language of new Set([...users.keys()].map((one) => one.language))) {
-    found.add(language, new Map([...users].filter(([framework]) => framework.language === language)))
+    const own = new Map([...users].filter(([framework]) => framework.language === language))
+    found.add(language, own, starts.above(language, new Set([...own.values()].flat())))
   }
   return found.result(titleOf(program, root), sources.length)
 }
@@ -91,12 +95,22 @@ class Findings {
     private readonly report: ReportScan,
   ) {}
 
-  add(language: LanguageId, users: ReadonlyMap<Framework, readonly string[]>): void {
-    const tracer = new Tracer(this.program, [builtins, ...(libraries[language] ?? []), ...users.keys()])
+  add(
+    language: LanguageId,
+    users: ReadonlyMap<Framework, readonly string[]>,
+    starts: readonly string[],
+  ): void {
+    const tracer = new Tracer(this.program, [
+      builtins,
+      ...librariesFor(language, this.program),
+      ...users.keys(),
+    ])
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
     const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
-    for (const module of modules) tracer.limited(2_000_000, () => tracer.start(module))
+    // Who puts a program together knows all of it.
+    const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
+    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module))
     for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module))
     for (const [framework, paths] of users) {
       for (const path of paths) {
@@ -105,14 +119,17 @@ class Findings {
       }
     }
     const routers = Routers.of(tracer)
-    for (const found of routers.routes()) this.#route(found, tracer, schemas)
+    for (const found of routers.routes()) {
+      this.#route(found, tracer, schemas)
+      for (const { id, style } of users.keys()) if (style === found.style) this.#frameworks.add(id)
+    }
     this.#tell()
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })
-    for (const framework of users.keys()) this.#frameworks.add(framework.id)
   }
 
   #route(found: FoundRoute, tracer: Tracer, schemas: Schemas): void {
     const { route, style } = found
+    if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
     const isDynamic = hasHole(found.path)
     if (isDynamic) {
@@ -143,7 +160,9 @@ class Findings {
   #operation(operation: ScanOperation, { route }: FoundRoute): void {
     const { method, path } = operation
     const reference = formatOperationRef(method, path)
-    if (this.#operations.has(reference)) return
+    // With a slash at its end or without one, it is the same for people.
+    const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
+    if (this.#operations.has(reference) || this.#operations.has(formatOperationRef(method, other))) return
     this.#operations.set(reference, operation)
     this.#fresh.push({ method, path })
     if (this.#fresh.length >= 25) this.#tell()
@@ -162,6 +181,7 @@ class Findings {
   result(title: string | undefined, filesScanned: number): ScanFindings {
     const operations = [...this.#operations.values()]
     nameOnce(operations)
+    tagRest(operations)
     shareVariables(operations)
     return {
       project: {
@@ -176,6 +196,16 @@ class Findings {
       sources: this.#sources,
     }
   }
+}
+
+/** Pages that show the documentation, and what every server answers to browsers, are no operations of the API. */
+function isNoOperation({ route, path }: FoundRoute): boolean {
+  const isForeign = route.handlers.every((one) => one.is === 'outside')
+  const names = route.handlers.map((one) => (one.is === 'outside' ? one.path : '')).join()
+  return (
+    (isForeign && /swagger|redoc|scalar|graphiql|cors\b/i.test(names)) ||
+    (route.method === 'OPTIONS' && /\*/.test(path))
+  )
 }
 
 /** A comment that documents what follows it may stand above the line that adds a route. */
@@ -257,6 +287,23 @@ function nameOnce(operations: ScanOperation[]): void {
   }
 }
 
+/** What an operation is about, where the code does not say: the first word of its path that is not the same for all. */
+function tagRest(operations: readonly ScanOperation[]): void {
+  const paths = operations.map(({ path }) => path.split('/').slice(1))
+  const [first = []] = paths
+  let shared = 0
+  while (paths.every((parts) => shared < parts.length - 1 && parts[shared] === first[shared])) {
+    if (first.length === 0) break
+    shared++
+  }
+  for (const [index, operation] of operations.entries()) {
+    if (operation.tags?.length) continue
+    const words = paths[index]!.filter((part) => part && !/^\{|^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part))
+    const own = words.find((word) => paths[index]!.indexOf(word) >= shared)
+    operation.tags = [own ?? words.at(-1) ?? 'default']
+  }
+}
+
 /** What the project calls itself. */
 function titleOf({ settings }: Program, root: string): string | undefined {
   const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
@@ -265,6 +312,11 @@ function titleOf({ settings }: Program, root: string): string | undefined {
   const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
   const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
   if (name) return name
+  const maven = (settings.get('pom.xml') ?? '').replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
+  const gradle = settings.get('settings.gradle') ?? settings.get('settings.gradle.kts') ?? ''
+  const java =
+    /<artifactId>\s*([^<\s]+)/.exec(maven)?.[1] ?? /rootProject\.name\s*=\s*['"]([^'"]+)/.exec(gradle)?.[1]
+  if (java) return java
   const go = /^module\s+"?([^\s"]+)/m.exec(settings.get('go.mod') ?? '')?.[1]
   return go?.split('/').at(-1) ?? (basename(root) || undefined)
 }

@@ -77,8 +77,22 @@ export const javaTypes: TypeRules = {
     Duration: format('duration'),
     UUID: format('uuid'),
     ...each('URI URL', format('uri')),
-    ...each('JsonNode ObjectNode Object', anyObject),
+    ...each('JsonNode ObjectNode', anyObject),
   },
+  wraps: each('Page Slice', (of: JsonObject) => ({
+    type: 'object',
+    properties: {
+      content: { type: 'array', items: of },
+      number: integer,
+      size: integer,
+      numberOfElements: integer,
+      totalElements: int64,
+      totalPages: integer,
+      first: boolean,
+      last: boolean,
+      empty: boolean,
+    },
+  })),
   holds: {
     ...each(
       'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse EntityModel Optional',

@@ -97,6 +97,8 @@ export const pythonTypes: TypeRules = {
     if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
     if (/^(?:model_config|__\w+__)$/.test(field.name)) return undefined
     const said = field.value?.is === 'call' ? field.value : calledIn(field.type)
+    // What a store joins to it is no part of the data.
+    if (said?.to.is === 'name' && /^[Rr]elationship$/.test(said.to.name)) return undefined
     const args = said?.args ?? []
     const alias = plain(namedArgument(args, 'alias') ?? namedArgument(args, 'serialization_alias'))
     const usual = field.value?.is === 'call' ? undefined : plain(field.value)

@@ -7,6 +7,8 @@ export interface TypeRules {
   basics: Record<string, JsonObject>
   /** Generic types that hold others: a promise of a user is a user to whoever waits for it. */
   holds: Record<string, Holding>
+  /** Generic types of packages that add something of their own: a page of users and how many there are. */
+  wraps?: Record<string, (held: JsonObject) => JsonObject>
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
   /** What stands for a choice of an enumeration. */

@@ -2,7 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import type { Field, Type, TypeCode } from '../code'
-import { basicSchema, heldBy } from '../program/holding'
+import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import type { Meaning } from '../program/meanings'
 import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
@@ -32,7 +32,7 @@ export class Schemas {
       case 'list':
         return { type: 'array', items: part(type.of) }
       case 'map':
-        return { type: 'object', additionalProperties: part(type.of) }
+        return mapOf(part(type.of))
       case 'object':
         return this.#object(
           { ...emptyOwner, fields: type.fields },
@@ -64,13 +64,18 @@ export class Schemas {
     if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
       return this.#cut(name, meaning.of[0], meaning.of[1], depth)
     }
+    const wrap = wrappedBy(meaning.name, language)
+    if (wrap && meaning.of[0]) {
+      const inner = this.ofType(meaning.of[0], depth + 1)
+      return this.named(name + nameOfSchema(inner), wrap(inner))
+    }
     if (!held) {
       const basic = basicSchema(meaning.name, language)
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
     if (held.as === 'list') return { type: 'array', items: inner }
-    if (held.as === 'map') return { type: 'object', additionalProperties: inner }
+    if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
   }
 
@@ -90,6 +95,15 @@ export class Schemas {
       Object.entries(schema.properties).filter(([name]) => isKept(name)),
       listOf(schema.required).filter((name) => isKept(String(name))),
     )
+  }
+
+  /** A component of this name; one that says something else keeps the name, and this gets another. */
+  named(name: string, schema: JsonObject): JsonObject {
+    const isFree = (one: string) =>
+      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
+    this.components.set(key, schema)
+    return { $ref: componentPrefix + key }
   }
 
   /** The schema itself where there is a reference to a component. */
@@ -284,6 +298,13 @@ export class Schemas {
 
   ofInput(input: Input, depth = 0): JsonObject {
     if (depth > deepest) return {}
+    // What a schema says of it is more than which parts of it are used.
+    if (
+      input.schema &&
+      /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
+    ) {
+      return { ...input.schema }
+    }
     if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
     if (input.members.size > 0) {
       const members = [...input.members]
@@ -377,11 +398,22 @@ function withProperties(
   return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
 }
 
+/** Whose values may be of any type says so itself. */
+const mapOf = (schema: JsonObject): JsonObject => ({
+  type: 'object',
+  additionalProperties: isEmpty(schema) ? true : schema,
+})
+
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
   const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))
-  const required = [...new Set(objects.flatMap((one) => listOf(one.required)))]
+  const isRequired = new Map<string, boolean>()
+  for (const one of objects) {
+    const required = new Set(listOf(one.required))
+    for (const name of Object.keys(recordOf(one.properties))) isRequired.set(name, required.has(name))
+  }
+  const required = [...isRequired].flatMap(([name, is]) => (is ? [name] : []))
   return withProperties({ type: 'object' }, [...new Map(properties)], required)
 }

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { isSecretValue } from '../../../base/secret-name'
 import { uniqueName } from '../../../base/unique-name'
-import { publicText } from '../../secrets/text'
+import { withoutSecrets } from '../../secrets/without-secrets'
 import { expandVariables } from '../expand-variables'
 import type { SourceApi, SourceAuth, SourceRequest, SourceResponse } from '../source-api'
 import type { Warnings } from '../warnings'
@@ -76,7 +76,7 @@ function addTag(
   const shown = textOf(name).trim() || 'Folder'
   const wanted = parent !== undefined && tags.has(shown) ? `${parent} / ${shown}` : shown
   const unique = uniqueName(wanted, (tag) => tags.has(tag), ' ')
-  const about = publicText(textOf(description))
+  const about = withoutSecrets(textOf(description))
   tags.set(unique, {
     name: unique,
     ...(unique !== shown && { 'x-displayName': shown }),

@@ -15,6 +15,8 @@ export interface RequestContext {
   auth: AuthConfig
   /** Those of the selected server. */
   variables: readonly Variable[]
+  /** To whom those belong that a script adds. */
+  variableHome?: string
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean
   baseUrl: string

@@ -1,7 +1,7 @@
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
-import { resolveServerUrl } from '../../../openapi/server-url'
 import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
+import { serverRows } from '../../../request/model/server-rows'
 import type { Translate } from '../../../request/model/translate'
 import type { ScenarioDefinition, ScenarioStep } from './scenario-plan'
 
@@ -16,18 +16,10 @@ export function webAddress(url: unknown): string | undefined {
 }
 
 /** The first server of a document that has an address of its own. */
-export function documentServerUrl(document: OpenApiDocument): string | undefined {
-  for (const server of documentServers(document)) {
-    if (!/^\s*https?:\/\//i.test(String(server.url))) continue
-    try {
-      const url = webAddress(resolveServerUrl(server))
-      if (url) return url
-    } catch {
-      // A variable without a value: the next server may do.
-    }
-  }
-  return undefined
-}
+const documentServerUrl = (document: OpenApiDocument): string | undefined =>
+  serverRows(documentServers(document), 'doc-server-')
+    .map(({ url }) => webAddress(url))
+    .find(Boolean)
 
 /** The server of a run: what the user has chosen, else the plan's, else the document's; or why there is none. */
 export function resolveScenarioServerUrl(

@@ -1,0 +1,128 @@
+import type { TypeCode } from '../code'
+import type { signIns } from '../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import { type Module, oneOf, outside, plainTextOf, type Value } from '../program/values'
+import { each } from '../types/basics'
+import { methodOf } from './marks'
+import type { Reading } from './routes'
+
+// Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
+
+interface Rule {
+  method?: string
+  paths: readonly string[]
+}
+
+interface Chain {
+  rules: (Rule & { asks: boolean })[]
+  how?: keyof typeof signIns
+}
+
+const chainsOf = ({ found }: Tracing): Chain[] => {
+  const known = (found.get('spring chains') as Chain[] | undefined) ?? []
+  found.set('spring chains', known)
+  return known
+}
+
+const takesRules = /^(?:Server)?HttpSecurity$/
+
+export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
+  for (const code of type.methods) {
+    const isChain = code.parameters.some((one) => one.type?.is === 'named' && takesRules.test(one.type.name))
+    if (!isChain) continue
+    const chain: Chain = { rules: [] }
+    tracer.found.set('spring chain', chain)
+    tracer.call(methodOf(code, type, module), [], module)
+    tracer.found.delete('spring chain')
+    if (chain.rules.length > 0) chainsOf(tracer).push(chain)
+  }
+}
+
+const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('spring chain') as Chain | undefined
+
+/** `/users/**` also means `/users` itself. */
+function fits(pattern: string, path: string): boolean {
+  const source = pattern
+    .replace(/[.+^$()|[\]\\]/g, '\\$&')
+    .replace(/\/\*\*$/, '(?:/.@)?')
+    .replace(/\*\*/g, '.@')
+    .replace(/\{[^}]*\}|\*/g, '[^/]+')
+    .replaceAll('@', '*')
+  return new RegExp(`^${source}$`).test(path)
+}
+
+/** What the rules ask of an operation, beside what stands above its method. */
+export function noteSecurity({ tracer, contract, route }: Reading): void {
+  const chains = chainsOf(tracer)
+  const path = route.path.startsWith('/') ? route.path : `/${route.path}`
+  const rule = chains
+    .flatMap(({ rules }) => rules)
+    .find(
+      ({ method, paths }) =>
+        (!method || method === contract.method) &&
+        (paths.length === 0 || paths.some((one) => fits(one, path))),
+    )
+  if (!rule?.asks && !contract.gaps.has('auth-unknown')) return
+  const how = chains.find((one) => one.how)?.how
+  if (how) {
+    contract.signedIn(how)
+    contract.gaps.delete('auth-unknown')
+  } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
+}
+
+const match: Native = ({ args }) => {
+  const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  const method = values
+    .map((one) => (one.is === 'outside' ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1] : undefined))
+    .find(Boolean)
+  const paths = values.flatMap((one) => plainTextOf(one) ?? [])
+  // One that says neither holds for something that is out of sight.
+  const isKnown = method !== undefined || paths.length > 0
+  return outside(
+    'spring.matched',
+    isKnown ? { data: { paths, ...(method && { method }) } satisfies Rule } : {},
+  )
+}
+
+const rule =
+  (asks: boolean): Native =>
+  (call) => {
+    const matched = oneOf(call.self)
+    if (matched.is === 'outside' && matched.data)
+      chainIn(call)?.rules.push({ ...(matched.data as Rule), asks })
+    return outside('spring.rules')
+  }
+
+const isDisabled = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  if (one.is === 'function') return /"disable"/.test(JSON.stringify(one.code.body))
+  return one.is === 'outside' && /\bdisable$/.test(one.path)
+}
+
+const signIn =
+  (how: keyof typeof signIns): Native =>
+  (call) => {
+    const chain = chainIn(call)
+    if (chain && !isDisabled(call.args[0])) chain.how ??= how
+    return call.self
+  }
+
+export const springSecurity: Record<string, Native> = {
+  ...each('any.requestMatchers any.antMatchers any.mvcMatchers any.pathMatchers', match),
+  ...each('any.anyRequest any.anyExchange', () => outside('spring.matched', { data: { paths: [] } })),
+  ...methodsOf(['spring.matched'], {
+    ...each('permitAll anonymous', rule(false)),
+    ...each(
+      'authenticated fullyAuthenticated hasRole hasAnyRole hasAuthority hasAnyAuthority access denyAll',
+      rule(true),
+    ),
+  }),
+  'any.oauth2ResourceServer': signIn('bearerAuth'),
+  'any.httpBasic': signIn('basicAuth'),
+  // A filter of the project's own that looks at tokens.
+  ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
+    const { tracer, module, line, self } = call
+    const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
+    return isBearer ? signIn('bearerAuth')({ ...call, args: [] }) : self
+  }),
+}
