@@ -5,7 +5,7 @@ import { showColumn } from '../../chat/show-conversation'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 
 /** Sends what other screens ask the assistant, as soon as it knows the conversation. */
-export function usePrompts({ store, stage, send }: LiveConversation) {
+export function usePrompts({ store, stage, sendPrepared }: LiveConversation) {
   const { prompt, promptNonce, consumePrompt } = useTroubleshootStore()
   const isReading = useStore(store, ({ history }) => history === 'reading')
   useEffect(() => {
@@ -13,6 +13,6 @@ export function usePrompts({ store, stage, send }: LiveConversation) {
     consumePrompt(promptNonce)
     showColumn()
     stage.setState({ isOpen: true })
-    send(prompt)
+    sendPrepared(prompt)
   }, [prompt, isReading])
 }
