@@ -1,3 +1,4 @@
+import { errorText } from '../../base/error-text'
 import type { JsonObject } from '../../base/record'
 import type { CardOf } from '../../chat/model/cards'
 import { i18n } from '../../locales/i18n'
@@ -66,6 +67,15 @@ export const emptyToolParameters = parametersOf({})
 export const toolText = (key: string, values?: JsonObject): string => i18n.t(`aiChat.tools.${key}`, values)
 
 export const toolFailure = (label: string, error: string): ToolResult => ({ ok: false, label, error })
+
+/** For bodies that throw what went wrong, as one sentence. */
+export async function attempt(label: string, work: () => unknown): Promise<ToolResult> {
+  try {
+    return { ok: true, label, output: await work() }
+  } catch (error) {
+    return toolFailure(label, errorText(error))
+  }
+}
 
 /** An argument without blanks around it; nothing where no text is left. */
 export const trimmedArgument = (value: unknown): string | undefined =>

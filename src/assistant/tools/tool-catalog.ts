@@ -1,9 +1,31 @@
 import type { AssistantTool } from './assistant-tool'
+import { clientCodeTool } from './client-code-tool'
+import { databaseTools } from './database-tools'
+import { datamodelTools } from './datamodel-tools'
 import { documentTools } from './document-tools'
+import { environmentTools } from './environment-tools'
+import { fileTools } from './file-tools'
+import { externalLinkTools, officialLinkTools } from './link-tools'
+import { settingsTools } from './settings-tools'
+import { terminalTools } from './terminal-tools'
 import { themeTools } from './theme-tools'
+import { variableTools } from './variable-tools'
 
 /** All that the model may ask for, in the order in which it reads them. */
-export const assistantToolCatalog: readonly AssistantTool[] = [...documentTools, ...themeTools]
+export const assistantToolCatalog: readonly AssistantTool[] = [
+  ...documentTools,
+  clientCodeTool,
+  ...officialLinkTools,
+  ...themeTools,
+  ...variableTools,
+  ...environmentTools,
+  ...databaseTools,
+  ...datamodelTools,
+  ...terminalTools,
+  ...settingsTools,
+  ...externalLinkTools,
+  ...fileTools,
+]
 
 const registry = new Map(assistantToolCatalog.map((tool) => [tool.id, tool]))
 

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../base/record'
 import type { HostCard } from '../../chat/model/cards'
 import type { ToolCall } from '../../chat/model/reply/response-envelope'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { removed } from '../../openapi/secrets/stand-in'
 import type { ToolCallOutcome, TurnTools } from '../turn/tool-rounds'
 import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
 import { runToolWithTimeout } from './run-tool'
@@ -62,6 +63,9 @@ const openaiTools = buildFunctionTools()
 const waitsForUser =
   'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and finish your turn now.'
 
+/** A model writes what it saw: the sign that stands where a secret was taken out on the way to it. */
+const secretMissing = `An argument holds "${removed}", which stands for a secret that you never get to see. Ask the user to enter it: variables in the environment dialog, passwords in the settings.`
+
 /** The only place where tools run. One that changes something does not before the user has said so. */
 export function createToolHarness(documentId: string): ToolHarness {
   let cards: HostCard[] = []
@@ -110,6 +114,7 @@ export function createToolHarness(documentId: string): ToolHarness {
       }
       // Nobody else holds these: what was confirmed is what runs.
       const own = structuredClone(args ?? {})
+      if (JSON.stringify(own).includes(removed)) return { ok: false, error: secretMissing }
       if (tool.risk !== 'read') return askUser(tool, own)
       const result = await run(tool, own)
       return result.ok ? { ok: true, output: result.output } : { ok: false, error: result.error }
