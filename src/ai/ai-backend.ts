@@ -37,3 +37,16 @@ export function needModel(): boolean {
   connectModel()
   return false
 }
+
+/** The same for work that can wait: answers whether there is a model once the user had the chance to connect one. */
+export async function modelConnected(): Promise<boolean> {
+  if (useAiBackend.getState().backend?.kind === 'none') await readBackend().catch(() => {})
+  if (needModel()) return true
+  return new Promise((answer) => {
+    const stop = useAiBackend.subscribe(({ isConnecting, backend }) => {
+      if (isConnecting) return
+      stop()
+      answer(backend?.kind !== 'none')
+    })
+  })
+}

@@ -1,55 +1,72 @@
-import { errorText } from '../base/error-text'
-import type { CardEvent } from '../chat/cards/card-actions'
+import type { CardActions, CardEvent, CardType } from '../chat/cards/card-actions'
 import type { ChatActions } from '../chat/conversation/chat-actions'
 import type { Conversation } from '../chat/conversation/conversation'
-import { isRunning } from '../chat/conversation/conversation-state'
-import type { ChatSession } from '../chat/model/chat-session'
-import { openEnvironmentDialog } from '../documents/environment/open-environment-dialog'
-import { readDocument } from '../documents/read-document'
-import { i18n } from '../locales/i18n'
+import { isRunning, type QueuedSend } from '../chat/conversation/conversation-state'
+import type { CardOf, ToolConfirmCard } from '../chat/model/cards'
 import { parseOperationRef } from '../openapi/operation-ref'
 import { goTo } from '../platform/navigation'
 import { openExternal } from '../platform/open-external'
-import { openSettings } from '../platform/open-settings'
-import { useViewModeStore } from '../platform/panels/view-mode-store'
-import { generateClientCode } from '../snippets/client-code'
+import { createButtonActions } from './buttons/button-actions'
+import { confirmTool } from './buttons/confirm-tool'
+import { doMessageAction } from './buttons/message-actions'
+import { rewriteClientCode } from './buttons/rewrite-client-code'
+import { createMenu } from './capability-menu'
+import { createMessageRouter } from './dispatch/message-router'
+import { importOf } from './dispatch/pasted-import'
+import { removeMessages } from './dispatch/remove-messages'
+import { createSendControl } from './dispatch/send-control'
+import { createNextStep } from './proposals/next-step'
+import { createProposals } from './proposals/proposals'
+import { answerQuestion, reopenQuestions } from './proposals/questions'
+import { inspectChange, previewChange } from './proposals/show-proposal'
+import { createScenarioFlow } from './scenario-flow'
 import type { Stage } from './stage'
+import type { ConversationTools } from './turn/conversation-tools'
+import { createRequestRunner } from './turn/request-runner'
 
 /** What can be asked of the assistant about one conversation. */
 export interface Assistant extends ChatActions {
   /** Begins a conversation, or takes up a stored one. */
-  begin: (stored: ChatSession | null) => Promise<void>
+  begin: (isStored: boolean) => Promise<void>
   applyPatch: (cardId: string) => void
   /** Takes back the change that the stage shows. */
   revertDiff: () => void
+  end: () => void
 }
 
-/** Holds the place of the assistant: it shows and opens what it is asked to, but nobody thinks yet. */
-export function createAssistant(conversation: Conversation, stage: Stage): Assistant {
-  const { store, documentId, say, append, replaceCard, stop } = conversation
-  const nobody = () => append(i18n.t('workspace.standIn.assistant'))
+type CardHandlers = {
+  [Type in CardType]?: (card: CardOf<Type>, action: CardActions[Type]) => unknown
+}
 
-  const showText = (viewMode: 'yaml' | 'visual') => {
-    useViewModeStore.setState({ viewMode })
-    stage.setState({ isOpen: true })
-    goTo('/spec')
-  }
-  const messageActions: Record<string, () => void> = {
-    'open-environment': openEnvironmentDialog,
-    'open-ai-settings': openSettings,
-    'switch-yaml': () => showText('yaml'),
-    'switch-visual': () => showText('visual'),
-    'open-debug': () => goTo('/test'),
-    'open-mock': () => goTo('/mock'),
-  }
+/** Joins the parts of the assistant. Each decides one thing; what they know stands in the conversation's store. */
+export function createAssistant(
+  conversation: Conversation,
+  stage: Stage,
+  tools?: ConversationTools,
+): Assistant {
+  const { store } = conversation
+  const menu = createMenu(conversation)
+  const scenarios = createScenarioFlow(conversation)
+  const nextStep = createNextStep(conversation, (text) => ask(text))
+  const ask = createRequestRunner(conversation, {
+    ...{ tools, latestPlanCardId: scenarios.latestPlanCardId },
+    ...{ onStart: nextStep.cancel, onAnswered: nextStep.offerCompletion },
+  })
+  const proposals = createProposals(conversation, stage, nextStep)
+  const answerTool = (card: ToolConfirmCard, isApproved: boolean) =>
+    void (tools && confirmTool(conversation, tools, card, isApproved))
 
-  const removeFrom = (id: string, isAlone = false) =>
-    store.setState(({ messages }) => {
-      const index = messages.findIndex((message) => message.id === id)
-      return index < 0 ? {} : { messages: messages.toSpliced(index, isAlone ? 1 : messages.length) }
-    })
-  const isUser = (id: string) =>
-    store.getState().messages.some((message) => message.id === id && message.role === 'user')
+  const route = createMessageRouter(conversation, {
+    ...{ stage, proposals, scenarios, confirmTool: answerTool, showMenu: menu.show },
+    ask,
+    importOf: (text) => importOf(conversation, text),
+  })
+  const control = createSendControl(conversation, (message: QueuedSend) => {
+    nextStep.cancel()
+    void route(message)
+  })
+  const sendPrepared = (text: string) => control.send({ text, quote: null, isPrepared: true })
+  const press = createButtonActions(conversation, { stage, scenarios, sendPrepared })
 
   const openRef = (ref: string) => {
     const place = parseOperationRef(ref)
@@ -57,58 +74,53 @@ export function createAssistant(conversation: Conversation, stage: Stage): Assis
     goTo('/spec')
     stage.openOperation(place)
   }
-  async function writeClientCode({ card, action }: Extract<CardEvent, { type: 'client-code' }>) {
-    const { language, client } = action
-    try {
-      const place = parseOperationRef(card.ref)!
-      const code = generateClientCode(await readDocument(documentId), place, language, client)
-      replaceCard(card.cardId, { ...card, language, client, code })
-      store.setState({ error: '' })
-    } catch (error) {
-      store.setState({ error: errorText(error) || i18n.t('aiChat.host.cannotGenerateClient') })
-    }
-  }
 
-  function send(text: string) {
-    say(text, store.getState().quote)
-    nobody()
+  const onCard: CardHandlers = {
+    patch({ cardId = '' }, action) {
+      if (action === 'apply') proposals.apply(cardId)
+      else if (action === 'reject') proposals.reject(cardId)
+      else if (action === 'preview') previewChange(conversation, stage, proposals, cardId)
+      else inspectChange(conversation, stage, proposals, cardId)
+    },
+    question: ({ cardId = '' }, answer) => answerQuestion(conversation, cardId, answer, ask),
+    action: (_, button) => ('route' in button ? goTo(button.route) : press(button)),
+    capability: (_, item) => (item === 'refresh' ? menu.refresh() : press(item)),
+    'official-link': ({ url }) => openExternal(url),
+    'operation-list': (_, ref) => openRef(ref),
+    'tool-confirm': answerTool,
+    'client-code': (card, { language, client }) => rewriteClientCode(conversation, card, language, client),
   }
+  const act = ({ type, card, action }: CardEvent) =>
+    void (onCard[type] as ((card: unknown, action: unknown) => unknown) | undefined)?.(card, action)
+
   return {
-    async begin() {},
-    send,
-    ask: nobody,
-    applyPatch: nobody,
-    revertDiff: nobody,
+    ...{ act, openRef, sendPrepared },
+    ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown },
+    async begin(isStored) {
+      if (isStored) reopenQuestions(conversation)
+      else await menu.greet()
+    },
+    ask,
+    send: (text) => control.send({ text, quote: store.getState().quote }),
     pause() {
-      stop('request')
-      store.setState({ queued: null, status: i18n.t('aiChat.status.paused') })
+      nextStep.cancel()
+      control.pause()
     },
     editMessage(id, text) {
-      if (!isUser(id)) return
-      removeFrom(id)
-      send(text)
+      if (removeMessages(conversation, id, 'user')) control.resend(text)
     },
-    deleteMessage: (id) => removeFrom(id, !isUser(id)),
+    deleteMessage: (id) => void removeMessages(conversation, id),
     startOver() {
       if (isRunning(store.getState(), 'request')) return
+      nextStep.forget()
       conversation.clear()
-      stage.setState({ diffView: null, revertHint: '' })
+      stage.setState({ diffView: null, revertHint: '', proposalPreview: null })
     },
-    act(event) {
-      switch (event.type) {
-        case 'official-link':
-          return void openExternal(event.card.url)
-        case 'operation-list':
-          return openRef(event.action)
-        case 'client-code':
-          return void writeClientCode(event)
-        case 'action':
-          return 'route' in event.action ? goTo(event.action.route) : nobody()
-        default:
-          nobody()
-      }
+    doMessageAction: (id) => doMessageAction(id, stage),
+    end() {
+      nextStep.cancel()
+      store.setState({ queued: null })
+      conversation.end()
     },
-    openRef,
-    doMessageAction: (id) => Object.hasOwn(messageActions, id) && messageActions[id]!(),
   }
 }

@@ -29,9 +29,7 @@ const said = (session: Pick<ChatSession, 'messages'> | null) =>
 
 test('a greeting alone is not stored; what is said is, with the state of the document', async () => {
   const { store, append } = await open()
-  expect(store.getState().messages).toMatchObject([
-    { role: 'assistant', greetingKey: 'workspace.welcomeReady' },
-  ])
+  expect(store.getState().messages).toMatchObject([{ role: 'assistant', cards: [{ type: 'capability' }] }])
   expect(await ensureChatSession(id)).toBeNull()
 
   append('Done')

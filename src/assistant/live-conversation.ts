@@ -14,7 +14,11 @@ export interface LiveConversation extends Conversation, Omit<Assistant, 'begin'>
 
 function createLiveConversation(documentId: string, id: string): LiveConversation {
   const stage = createStage()
-  const conversation = createConversation({ id, documentId, onRestored: (stored) => assistant.begin(stored) })
+  const conversation = createConversation({
+    id,
+    documentId,
+    onRestored: (stored) => assistant.begin(stored !== null),
+  })
   const assistant = createAssistant(conversation, stage)
   conversation.store.subscribe((state, before) => {
     if (state.running !== before.running) useWorking.setState({ [id]: isRunning(state) })
@@ -50,7 +54,7 @@ const isIdle = ({ store, draft }: LiveConversation): boolean => {
     state.history === 'read' &&
     !isRunning(state) &&
     !state.queued &&
-    state.pendingPatches.size + state.questions.size + draft.getState().attachments.length === 0
+    state.pendingPatches.size + draft.getState().attachments.length === 0
   )
 }
 

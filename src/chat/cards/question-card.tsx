@@ -12,7 +12,8 @@ export default memo(function QuestionCard({ card, act, disabled }: CardProps<'qu
   /** In the order of choosing. */
   const [chosen, setChosen] = useState<string[]>([])
   const isOff = disabled || answered
-  const said = answer?.split(', ') ?? []
+  /** A label may hold the sign that stands between two. */
+  const isSaid = (label: string) => `, ${answer}, `.includes(`, ${label}, `)
 
   const choose = (value: string) => {
     if (!multiSelect) return act(value)
@@ -25,7 +26,7 @@ export default memo(function QuestionCard({ card, act, disabled }: CardProps<'qu
       )}
       <div className="kr-card-options">
         {options.map(({ value, label }) => {
-          const isChosen = answered ? said.includes(label) : chosen.includes(value)
+          const isChosen = answered ? isSaid(label) : chosen.includes(value)
           return (
             <button
               key={value}

@@ -4,10 +4,9 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { Button } from '../../ui-kit/button'
 import { Spinner } from '../../ui-kit/spinner'
 import { isRunning } from '../conversation/conversation-state'
+import { onContinue } from '../model/own-requests'
 import { isImplemented } from '../model/reply/endpoint-plan'
 import { useChat, useChatState } from './chat-context'
-
-const nextStep = 'Review the current API plan and continue with the next missing step.'
 
 /** How the assistant stands, and how the user can push it on. */
 export function ProgressLine() {
@@ -36,7 +35,7 @@ export function ProgressLine() {
         </Button>
       )}
       {!isBusy && !error && isUnfinished && (
-        <Button size="xs" variant="ghost" leadingIcon={<Play />} onClick={() => ask(nextStep)}>
+        <Button size="xs" variant="ghost" leadingIcon={<Play />} onClick={() => ask(onContinue)}>
           {t('planProgress.continue')}
         </Button>
       )}

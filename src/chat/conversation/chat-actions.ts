@@ -4,6 +4,8 @@ import type { CardEvent } from '../cards/card-actions'
 export interface ChatActions {
   /** Sends a message now, after the running request or instead of it, as the user prefers. */
   send: (text: string) => void
+  /** Sends a message that a button has written in the user's name. */
+  sendPrepared: (text: string) => void
   /** Asks at once, and not in the user's name. */
   ask: (text: string) => void
   /** Stops the request and what was to follow it. */

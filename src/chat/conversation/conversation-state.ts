@@ -5,7 +5,8 @@ import type { PendingPatch } from '../model/proposal/pending-proposals'
 
 /** Something that goes on in a conversation, whether or not anybody looks. */
 export interface Work {
-  kind: 'request' | 'scenario'
+  /** An errand is short and asks nobody: messages don't wait for it. */
+  kind: 'request' | 'scenario' | 'errand'
   /** When it began. */
   since: number
   stop: () => void
@@ -19,6 +20,8 @@ export interface PendingQuestion {
 export interface QueuedSend {
   text: string
   quote: ChatQuote | null
+  /** The application has written it: it means what it says, and goes to the model. */
+  isPrepared?: true
 }
 
 /** All that is known of a conversation at one moment. The first five outlive the window. */

@@ -10,6 +10,7 @@ import {
   getCachedChatSession,
   storeChatSession,
 } from '../history/chat-sessions'
+import { changeCards } from '../model/change-cards'
 import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
 import { appliedDiffs } from '../model/document-revisions'
 import { type ConversationState, emptyConversation, isRunning, type Work } from './conversation-state'
@@ -32,7 +33,7 @@ export interface Conversation {
   run: (kind: Work['kind'], work: (signal: AbortSignal) => Promise<unknown>) => Promise<void>
   stop: (kind?: Work['kind']) => void
   /** Forgets all that was said. */
-  clear: () => void
+  clear: () => Promise<void>
   end: () => void
 }
 
@@ -127,11 +128,8 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
       }))
     },
     replaceCard(cardId, card) {
-      const replace = (message: ChatMessage) =>
-        message.cards?.some((old) => old.cardId === cardId)
-          ? { ...message, cards: message.cards.map((old) => (old.cardId === cardId ? card : old)) }
-          : message
-      store.setState(({ messages }) => ({ messages: messages.map(replace) }))
+      const replace = (old: ChatCard) => (old.cardId === cardId ? card : old)
+      store.setState(({ messages }) => ({ messages: changeCards(messages, replace) }))
     },
     async run(kind, run) {
       if (hasEnded || (kind === 'request' && isRunning(store.getState(), kind))) return
@@ -147,14 +145,16 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
         }))
       }
     },
-    clear() {
+    async clear() {
       stop()
       revision.commitRevision({ fingerprint: revision.specRevision.fingerprint })
       store.setState(({ running }) => ({
         ...emptyConversation(),
-        ...{ running, messages: begin(), history: 'read', workingTask: undefined },
+        ...{ running, messages: begin(), workingTask: undefined },
       }))
       deleteChatSession(id)
+      await onRestored(null)
+      store.setState({ history: 'read' })
     },
     end() {
       hasEnded = true

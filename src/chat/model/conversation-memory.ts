@@ -11,6 +11,11 @@ const keptTurns = 12
 export const longestTurn = 3500
 const longestSummary = 6000
 
+export const withTurn = ({ summary, turns }: ConversationMemory, turn: Turn): ConversationMemory => ({
+  summary,
+  turns: [...turns, turn],
+})
+
 export const createEmptyMemory = (): ConversationMemory => ({ summary: '', turns: [] })
 
 /** What goes out word by word: the last turns and the new message. */

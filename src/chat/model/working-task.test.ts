@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkingTask } from './chat-session'
 import { detectGlobalIntent } from './global-intent'
+import { afterAnswers, afterApply, onContinue } from './own-requests'
 import { markTaskAccepted, markTaskProposed, markTaskRejected, resolveWorkingTask } from './working-task'
 
 const focused: WorkingTask = {
@@ -46,6 +47,15 @@ test('a message about the whole API ends what was going on', () => {
   expect(task).toMatchObject({ type: 'api-design', mode: 'guided', baseSpecVersion: 2, specFingerprint: 'f' })
   expect(task).not.toHaveProperty('target')
 })
+
+test.each([afterApply, afterAnswers, onContinue])(
+  '%.40j goes on with what the user wished',
+  (userMessage) => {
+    const workingTask = { ...guided, intent: 'A shop' }
+    const globalIntent = detectGlobalIntent(userMessage)
+    expect(resolveWorkingTask({ userMessage, globalIntent, workingTask })).toEqual(workingTask)
+  },
+)
 
 test.each([
   ['Clear the spec', true],

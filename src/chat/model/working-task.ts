@@ -4,6 +4,7 @@ import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
 import { isSameOperation, mentionedRefs, parseOperationRef } from '../../openapi/operation-ref'
 import { readSpecTree } from '../../openapi/parse-spec'
 import type { WorkingTask } from './chat-session'
+import { isOwnRequest } from './own-requests'
 
 let tasksMade = 0
 const newTaskId = (now: number): string =>
@@ -36,7 +37,7 @@ export function resolveWorkingTask({
   currentSpec = '',
 }: TaskQuestion): WorkingTask | undefined {
   const latest = {
-    intent: clipped(userMessage.trim(), 500),
+    intent: current && isOwnRequest(userMessage) ? current.intent : clipped(userMessage.trim(), 500),
     ...(specVersion !== undefined && { baseSpecVersion: specVersion }),
     ...(specFingerprint !== undefined && { specFingerprint }),
   }

@@ -83,7 +83,8 @@ function openChat(scene: string): Chat {
   globalThis.answer = (content) => append(content)
   return {
     ...conversation,
-    ...{ send, ask: send, pause: stop, startOver: clear, deleteMessage: remove },
+    ...{ send, sendPrepared: send, ask: send, pause: stop, deleteMessage: remove },
+    startOver: () => void clear(),
     editMessage: (_, text) => send(text),
     act: ({ type, action }) => append(`${type}: ${JSON.stringify(action)}`),
     openRef: (ref) => append(`Opens ${ref}`),

@@ -3,14 +3,13 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { flushEdits } from '../../editor/pending-edits'
-import { downloadFile } from '../../platform/files/download'
-import { type DocsFormat, runDocsExport } from '../export/run-docs-export'
-import { docsExportLabels } from '../translated/docs-export-labels'
+import type { DocsFormat } from '../export/run-docs-export'
 import { activeText } from './active-text'
+import { downloadDocs } from './download-docs'
 
 /** Downloads the documentation of the active document, one at a time. */
 export function useDocsExport() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   /** Of the running export. */
   const [percent, setPercent] = useState<number>()
   const [error, setError] = useState('')
@@ -25,9 +24,7 @@ export function useDocsExport() {
     setPercent(0)
     try {
       flushEdits()
-      const labels = docsExportLabels(t, i18n.resolvedLanguage ?? i18n.language)
-      const file = await runDocsExport(activeText(), format, labels, signal, setPercent)
-      downloadFile(file.name, [file], file.type)
+      await downloadDocs(activeText(), format, signal, setPercent)
     } catch (reason) {
       if (!signal.aborted) setError(failureText(errorText(reason)))
     }

@@ -21,7 +21,7 @@ const readUpTo = new Map<string, string>()
 /** The active document as documentation and as text, or what the assistant wants to show of it. */
 export function DocumentPreview({ conversation, preview }: DocumentPreviewProps) {
   const { t } = useTranslation()
-  const { documentId, store, stage, send, applyPatch, revertDiff } = conversation
+  const { documentId, store, stage, sendPrepared, applyPatch, revertDiff } = conversation
   const isBusy = useStore(store, isRunning)
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
@@ -36,7 +36,7 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
     const wish = revisionText.trim()
     if (!proposalPreview || !wish || isBusy) return
     stage.setState({ proposalPreview: null, revisionText: '' })
-    send(`Revise the proposal "${proposalPreview.summary}": ${wish}`)
+    sendPrepared(`Revise the proposal "${proposalPreview.summary}": ${wish}`)
   }
 
   return (

@@ -5,7 +5,7 @@ import { goTo, shownPath } from '../../platform/navigation'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 
 /** Sends what other screens ask the assistant, as soon as it knows the conversation. */
-export function usePrompts({ store, stage, send }: LiveConversation) {
+export function usePrompts({ store, stage, sendPrepared }: LiveConversation) {
   const { prompt, promptNonce, consumePrompt } = useTroubleshootStore()
   const isReading = useStore(store, ({ history }) => history === 'reading')
   useEffect(() => {
@@ -14,6 +14,6 @@ export function usePrompts({ store, stage, send }: LiveConversation) {
     if (shownPath() !== '/spec') goTo('/spec')
     useTroubleshootStore.getState().setOpen(true)
     stage.setState({ isOpen: true })
-    send(prompt)
+    sendPrepared(prompt)
   }, [prompt, isReading])
 }

@@ -1,0 +1,94 @@
+import type { Conversation } from '../../chat/conversation/conversation'
+import type { ButtonAction, SemanticButton } from '../../chat/model/action-buttons'
+import { tabActions } from '../../debugger/tabs/workspace-tabs'
+import { findOperationNode } from '../../documents/active-document/active-spec'
+import { readDocument } from '../../documents/read-document'
+import { i18n } from '../../locales/i18n'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { parseOperationRef } from '../../openapi/operation-ref'
+import { isDesktop } from '../../platform/is-desktop'
+import { goTo } from '../../platform/navigation'
+import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { downloadDocs } from '../../reference/docs-tool/download-docs'
+import { stepRef } from '../../scenario/model/plan/scenario-plan'
+import { documentState } from '../document-text'
+import type { ScenarioFlow } from '../scenario-flow'
+import { showDocument } from '../show-document'
+import type { Stage } from '../stage'
+
+export interface ButtonParts {
+  stage: Stage
+  scenarios: ScenarioFlow
+  sendPrepared: (text: string) => void
+}
+
+const extendDesign =
+  'Based on the current spec, propose the most valuable next endpoints or schemas to add, one focused step at a time.'
+
+const writeDocs =
+  'Complete the API documentation inside the document: a missing "info.description", operation summaries and descriptions, parameter descriptions, request-body and response descriptions, schema and tag descriptions. Ground every description strictly in what the document already defines: paths, methods, parameters, schemas, status codes and security. Never invent behaviour, fields, status codes or examples, and do not overwrite descriptions that the user wrote. Propose the changes as patch cards for review.'
+
+const exceptFor = (refs: readonly string[]) =>
+  ` Work only on HTTP operations, info, tags and schemas. Change nothing and propose no patch card for these operations, whose "x-protocol" extensions already define them: ${refs.join(', ')}.`
+
+/** Does what a button of the assistant names. */
+export function createButtonActions(conversation: Conversation, parts: ButtonParts) {
+  const { store, documentId } = conversation
+  const { stage, scenarios, sendPrepared } = parts
+  const fail = (key: string) => store.setState({ error: i18n.t(`aiChat.host.${key}`) })
+
+  const actions: Record<ButtonAction, (button: Omit<SemanticButton, 'label'>) => void | Promise<void>> = {
+    'design.yaml': () => showDocument(stage, 'yaml'),
+    'design.extend': () => sendPrepared(extendDesign),
+    'docs.open': () => goTo('/docs'),
+    'datamodel.open': () => goTo('/models'),
+    async 'docs.generate'() {
+      const document = await readDocument(documentId).catch(() => undefined)
+      const others =
+        buildApiInventory(document)?.endpoints.filter(({ protocol }) => protocol !== 'http') ?? []
+      sendPrepared(writeDocs + (others.length > 0 ? exceptFor(others.map(({ id }) => id)) : ''))
+    },
+    'terminal.open': () => useBottomPanelStore.getState().openTab('terminal'),
+    'terminal.run'({ command = '' }) {
+      const { openTab, requestTerminalCommand } = useBottomPanelStore.getState()
+      const text = command.trim()
+      if (text && isDesktop()) requestTerminalCommand(text)
+      else if (text) openTab('terminal')
+    },
+    async 'docs.download'({ format }) {
+      try {
+        await downloadDocs(documentState(conversation).text, format === 'html' ? 'html' : 'markdown')
+        store.setState({ status: i18n.t('aiChat.host.docExported') })
+      } catch {
+        fail('docExportFailed')
+      }
+    },
+    'report.download'({ language }) {
+      if (!scenarios.exportReport(language)) fail('noReportToExport')
+    },
+    'ci.guide': ({ provider }) => scenarios.openCiGuide(provider),
+    'mock.start': () => goTo('/mock', { state: { autoStart: true } }),
+    async 'debug.open'({ refs = [] }) {
+      const place = parseOperationRef(refs[0] ?? '')
+      const document = place && (await readDocument(documentId).catch(() => undefined))
+      const node = document && findOperationNode(document, place)
+      if (node) tabActions(documentId).openNode(node, 'test')
+      else goTo('/test')
+    },
+    'test.single'({ refs: [ref] = [] }) {
+      const planCardId = scenarios.latestPlanCardId()
+      const plan = planCardId && scenarios.planOf(planCardId)
+      const isWanted = (step: string) => step.trim().toLowerCase() === ref?.trim().toLowerCase()
+      if (plan && (!ref || plan.steps.map(stepRef).some(isWanted))) return scenarios.run(planCardId)
+      if (ref) scenarios.planSingle(ref)
+      else goTo('/test')
+    },
+    'scenario.plan': ({ goal }) => scenarios.planScenario(goal),
+    'scenario.run'({ goal, refs = [] }) {
+      const flow = `Plan and prepare this flow end to end: ${refs.join(' -> ')}.`
+      if (refs.length > 0) scenarios.planScenario(goal ?? flow, refs)
+      else scenarios.planScenario(goal)
+    },
+  }
+  return (button: Omit<SemanticButton, 'label'>) => void actions[button.action]?.(button)
+}

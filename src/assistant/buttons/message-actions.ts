@@ -1,0 +1,27 @@
+import { connectModel, useAiBackend } from '../../ai/ai-backend'
+import { onOfficialSite } from '../../base/web-addresses'
+import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
+import { goTo } from '../../platform/navigation'
+import { openExternal } from '../../platform/open-external'
+import { openSettings } from '../../platform/open-settings'
+import { showDocument } from '../show-document'
+import type { Stage } from '../stage'
+
+const downloadPage = onOfficialSite('/download')
+
+const actions: Record<string, (stage: Stage) => unknown> = {
+  'open-environment': openEnvironmentDialog,
+  // A model of the user's own has a dialog of its own.
+  'open-ai-settings': () =>
+    (useAiBackend.getState().backend?.kind === 'service' ? openSettings : connectModel)(),
+  'switch-yaml': (stage) => showDocument(stage, 'yaml'),
+  'switch-visual': (stage) => showDocument(stage, 'visual'),
+  'open-debug': () => goTo('/test'),
+  'open-mock': () => goTo('/mock'),
+  'download-desktop': () => downloadPage && openExternal(downloadPage),
+}
+
+/** Does what a button below an answer says. */
+export function doMessageAction(id: string, stage: Stage): void {
+  if (Object.hasOwn(actions, id)) actions[id]!(stage)
+}

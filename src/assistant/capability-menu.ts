@@ -1,0 +1,69 @@
+import { createAiChatClient } from '../ai/create-chat-client'
+import { resolveReplyLanguage, resolveReplyLocale } from '../ai/reply-languages'
+import { newId } from '../base/id'
+import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
+import type { Conversation } from '../chat/conversation/conversation'
+import { buildCapabilityCard } from '../chat/model/capabilities/build-capability-card'
+import { suggestCapabilities } from '../chat/model/capabilities/suggest-capabilities'
+import type { CapabilityCard } from '../chat/model/cards'
+import { readText } from '../documents/read-document'
+import { useDocumentStore } from '../documents/use-document-store'
+import { i18n } from '../locales/i18n'
+import { buildApiInventory } from '../openapi/inventory/build-inventory'
+import { isDesktop } from '../platform/is-desktop'
+import { documentState } from './document-text'
+import { officialLinks } from './official-links'
+
+/** The menu of what can be done with the document of a conversation. */
+export function createMenu(conversation: Conversation) {
+  const { store, append, run, documentId } = conversation
+  const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+  const readDocument = () => readText(documentState(conversation).text).catch(() => undefined)
+  const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
+    ...buildCapabilityCard(suggestion, document ?? {}, { desktop: isDesktop() }, i18n.t),
+    links: officialLinks(),
+  })
+
+  return {
+    /** Begins a conversation with it. */
+    async greet() {
+      if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
+      const cards = [menuOf(await readDocument())]
+      const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
+      store.setState(({ messages }) =>
+        messages.some(({ role }) => role === 'user') ? {} : { messages: [message] },
+      )
+    },
+
+    async show() {
+      append(await greetingLine(), [menuOf(await readDocument())])
+      say('ready')
+    },
+
+    /** Shows a new one, which a model may have thought of. */
+    refresh: () =>
+      run('errand', async (signal) => {
+        say('discoveringCapabilities')
+        const document = await readDocument()
+        const suggestion = await suggest(document, signal)
+        if (signal.aborted) return
+        append('', [menuOf(document, suggestion)])
+        say('ready')
+      }),
+  }
+}
+
+async function suggest(document: unknown, signal: AbortSignal): Promise<string> {
+  const { digest, endpointCount } = buildApiInventory(document) ?? {}
+  if (!digest) return ''
+  const language = resolveReplyLanguage(useAssistantPreferences.getState().language)
+  const place = { desktop: isDesktop(), hasEndpoints: endpointCount! > 0 }
+  return suggestCapabilities(createAiChatClient(), { digest, language, signal, ...place }).catch(() => '')
+}
+
+/** In the language of the replies. */
+async function greetingLine(): Promise<string> {
+  const lng = resolveReplyLocale(useAssistantPreferences.getState().language)
+  await i18n.loadLanguages(lng)
+  return i18n.t(`aiChat.capability.line${Date.now() % 3}`, { lng })
+}

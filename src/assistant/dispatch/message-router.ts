@@ -1,0 +1,99 @@
+import type { Conversation } from '../../chat/conversation/conversation'
+import type { QueuedSend } from '../../chat/conversation/conversation-state'
+import type { ToolConfirmCard } from '../../chat/model/cards'
+import { changeCards } from '../../chat/model/change-cards'
+import type { ChatCard, ChatQuote } from '../../chat/model/chat-session'
+import { withTurn } from '../../chat/model/conversation-memory'
+import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
+import type { Proposals } from '../proposals/proposals'
+import type { ScenarioFlow } from '../scenario-flow'
+import type { Stage } from '../stage'
+import { isGreeting, isHelpRequest } from './menu-request'
+import { isToolConfirmation, readShortReply, type ShortReply } from './short-reply'
+
+export interface MessageRouterParts {
+  stage: Stage
+  proposals: Proposals
+  scenarios: ScenarioFlow
+  ask: (text: string) => void
+  confirmTool: (card: ToolConfirmCard, isApproved: boolean) => void
+  showMenu: () => void
+  /** The work of importing the text, where it is something that can be imported. */
+  importOf: (text: string) => (() => void) | undefined
+}
+
+/** Does what a message asks for. What needs no model is done at once. */
+export function createMessageRouter({ store, say }: Conversation, parts: MessageRouterParts) {
+  const { stage, proposals, scenarios, ask, confirmTool, showMenu, importOf } = parts
+
+  const remember = (role: 'user' | 'assistant', content: string) =>
+    store.setState(({ memory }) => ({ memory: withTurn(memory, { role, content }) }))
+
+  return async ({ text, quote, isPrepared }: QueuedSend): Promise<void> => {
+    const answer = quote || isPrepared ? undefined : directAnswer(text)
+    if (answer) {
+      say(text)
+      return answer()
+    }
+    supersede()
+    say(text, quote)
+    if (quote?.kind === 'scenario-plan') return refine(quote, text)
+    if (quote) return ask(`Regarding endpoint ${quote.target}: ${text}`)
+    if (!isPrepared && scenarios.latestPlanCardId() && isInstruction(text)) return instruct(text)
+    ask(text)
+  }
+
+  function directAnswer(text: string): (() => void) | undefined {
+    const reply = readShortReply(text)
+    const { messages } = store.getState()
+    const cards = messages.findLast(({ role }) => role === 'assistant')?.cards ?? []
+    const proposed = cards.findLast(({ type, status }) => type === 'patch' && status === 'pending')
+    const tool = cards.find(({ type, status }) => type === 'tool-confirm' && status === 'awaiting')
+    if (reply && proposed) return () => decide(reply, proposed)
+    if (tool && (reply === 'no' || reply === 'reject all' || (reply && isToolConfirmation(text)))) {
+      return () => confirmTool(tool as ToolConfirmCard, isToolConfirmation(text))
+    }
+    const isFirst = !messages.some(({ role }) => role === 'user')
+    if (isHelpRequest(text) || (isFirst && isGreeting(text))) return showMenu
+    return importOf(text)
+  }
+
+  function decide(reply: ShortReply, { cardId = '' }: ChatCard) {
+    const act = reply === 'yes' || reply === 'apply all' ? proposals.apply : proposals.reject
+    if (reply === 'yes' || reply === 'no') return act(cardId)
+    for (const id of store.getState().pendingPatches.keys()) {
+      // An earlier one may have taken its place.
+      if (store.getState().pendingPatches.has(id)) act(id)
+    }
+  }
+
+  /** What is asked now takes the place of all that was open. */
+  function supersede() {
+    store.setState(({ messages }) => ({
+      ...{ pendingPatches: new Map(), questions: new Map(), patchErrors: new Map(), quote: null },
+      messages: changeCards(messages, (card) => {
+        if (card.type === 'patch' && card.status === 'pending') return { ...card, status: 'superseded' }
+        return card.type === 'question' && !card.answered ? { ...card, answered: true } : card
+      }),
+    }))
+    stage.setState({ diffView: null, revertHint: '', proposalPreview: null, revisionText: '' })
+  }
+
+  async function refine({ target, title }: ChatQuote, text: string) {
+    remember('user', `Refine scenario "${title}": ${text}`)
+    const { ok, name = title } = await scenarios.refinePlan(target, text)
+    if (ok) remember('assistant', `Updated scenario plan "${name}" in place.`)
+  }
+
+  async function instruct(text: string) {
+    remember('user', text)
+    if (await scenarios.handleChatInstruction(text)) {
+      remember('assistant', 'Updated the active test plan in place.')
+    }
+  }
+}
+
+function isInstruction(text: string): boolean {
+  const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
+  return run || refine || iterations !== undefined || stopOnFailure !== undefined
+}

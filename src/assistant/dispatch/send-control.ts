@@ -1,0 +1,54 @@
+import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import type { Conversation } from '../../chat/conversation/conversation'
+import { isRunning, type QueuedSend } from '../../chat/conversation/conversation-state'
+import { i18n } from '../../locales/i18n'
+
+/** Decides when a message goes out: now, after the running work, or in place of it. */
+export function createSendControl(conversation: Conversation, route: (message: QueuedSend) => void) {
+  const { store, stop, draft } = conversation
+  const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+
+  store.subscribe(({ running, queued }, before) => {
+    if (running.length > 0 || before.running.length === 0 || !queued) return
+    store.setState({ queued: null })
+    route(queued)
+  })
+
+  /** What is sent while something waits goes out with it. */
+  function wait(message: QueuedSend) {
+    store.setState(({ queued }) => ({
+      quote: null,
+      queued: queued ? { ...queued, ...message, text: `${queued.text}\n\n${message.text}` } : message,
+    }))
+  }
+
+  return {
+    send(message: QueuedSend) {
+      if (!message.text.trim()) return
+      const state = store.getState()
+      if (!isRunning(state, 'request') && !isRunning(state, 'scenario')) return route(message)
+      const isPatient = useAssistantPreferences.getState().sendMode === 'queue'
+      say(isPatient ? 'queued' : 'interrupted')
+      wait(message)
+      if (!isPatient) stop()
+    },
+
+    /** Sends a text in the place of one that was said, and of all that followed it. */
+    resend(text: string) {
+      const isBusy = isRunning(store.getState())
+      store.setState({ queued: isBusy ? { text, quote: null } : null })
+      if (isBusy) stop()
+      else route({ text, quote: null })
+    },
+
+    /** Stops the request; what waited behind it goes back to where it was written. */
+    pause() {
+      const { queued } = store.getState()
+      store.setState({ queued: null })
+      if (queued && !queued.isPrepared && !draft.getState().text) draft.setState({ text: queued.text })
+      stop('request')
+      stop('errand')
+      say('paused')
+    },
+  }
+}

@@ -1,0 +1,25 @@
+import type { Conversation } from '../chat/conversation/conversation'
+import { useDocumentStore } from '../documents/use-document-store'
+import { flushEdits } from '../editor/pending-edits'
+
+/** A state of a document, and how the conversation counts it. */
+export interface DocumentState {
+  text: string
+  version: number
+  fingerprint: string
+}
+
+/** The document of a conversation, with all that was typed until now. */
+export function documentState({ documentId, revision }: Conversation): DocumentState {
+  flushEdits()
+  const { documents } = useDocumentStore.getState()
+  const text = documents.find(({ id }) => id === documentId)?.value ?? ''
+  return { text, ...revision.specRevision }
+}
+
+/** Whether somebody can still work on what the conversation is about: nothing, where no document was open. */
+export function isAtHand({ documentId }: Conversation): boolean {
+  const { documents, activeId } = useDocumentStore.getState()
+  const document = documents.find(({ id }) => id === documentId)
+  return document ? !document.closed : activeId === null
+}

@@ -1,0 +1,59 @@
+import type { Conversation } from '../../chat/conversation/conversation'
+import { buildCompletionCard, completionCardKey } from '../../chat/model/completion-card'
+import { afterApply } from '../../chat/model/own-requests'
+import { countImplementedPlanEndpoints } from '../../chat/model/reply/endpoint-plan'
+import { i18n } from '../../locales/i18n'
+import { readSpecTree } from '../../openapi/parse-spec'
+import { isDesktop } from '../../platform/is-desktop'
+import { documentState } from '../document-text'
+
+export type NextStep = ReturnType<typeof createNextStep>
+
+/** Long enough to stop it, or to apply another proposal. */
+const pause = 400
+
+/** What follows when the user has decided on all proposals: the next one, or what to do with the finished work. */
+export function createNextStep(conversation: Conversation, ask: (text: string) => void) {
+  const { store, append } = conversation
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** The work whose end was told. */
+  const finished = new Set<string>()
+
+  const cancel = () => clearTimeout(timer)
+  const readDocument = () => readSpecTree(documentState(conversation).text)
+
+  function offerCompletion() {
+    const { workingTask: task, plan, pendingPatches, questions } = store.getState()
+    const document = readDocument()
+    if (pendingPatches.size + questions.size > 0 || !document) return
+    const card = buildCompletionCard({ task, plan, document, desktop: isDesktop() }, i18n.t)
+    const key = completionCardKey(task, plan)
+    if (!card || !key || finished.has(key)) return
+    finished.add(key)
+    append('', [card])
+  }
+
+  function decide() {
+    cancel()
+    const { workingTask, plan, pendingPatches, questions } = store.getState()
+    if (pendingPatches.size + questions.size > 0) return
+    const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    if (workingTask?.mode === 'focused') {
+      say('appliedWaiting')
+      return offerCompletion()
+    }
+    if (plan.length > 0 && countImplementedPlanEndpoints(plan, readDocument()) === plan.length) {
+      say('planComplete')
+      return offerCompletion()
+    }
+    say('continuingDesign')
+    timer = setTimeout(ask, pause, afterApply)
+  }
+
+  function forget() {
+    cancel()
+    finished.clear()
+  }
+
+  return { decide, offerCompletion, cancel, forget }
+}

@@ -1,0 +1,163 @@
+import { errorText } from '../../base/error-text'
+import type { Conversation } from '../../chat/conversation/conversation'
+import type { ConversationState } from '../../chat/conversation/conversation-state'
+import type { PatchCard } from '../../chat/model/cards'
+import { changeCards, findCard } from '../../chat/model/change-cards'
+import type { ChatCard, ConversationMemory } from '../../chat/model/chat-session'
+import { withTurn } from '../../chat/model/conversation-memory'
+import {
+  applyPendingProposal,
+  type ProposalState,
+  rejectPendingProposal,
+  revertAppliedProposal,
+} from '../../chat/model/proposal/pending-proposals'
+import { appliedDigest, rejectedDigest, revertedDigest } from '../../chat/model/turn-digest'
+import { markTaskAccepted, markTaskRejected } from '../../chat/model/working-task'
+import { changeText } from '../../documents/active-document/edit-document'
+import { i18n } from '../../locales/i18n'
+import { documentState } from '../document-text'
+import type { Stage } from '../stage'
+import type { NextStep } from './next-step'
+
+export type Proposals = ReturnType<typeof createProposals>
+
+/** What the user makes of the proposals of a conversation. Text, revisions, cards, task and memory keep in step. */
+export function createProposals(conversation: Conversation, stage: Stage, nextStep: NextStep) {
+  const { store, revision, documentId } = conversation
+
+  function read(): ProposalState {
+    const { pendingPatches, appliedDiffs, workingTask } = store.getState()
+    const { text, version, fingerprint } = documentState(conversation)
+    return {
+      ...{ spec: text, version, fingerprint, revisions: revision.revisionsRef.current },
+      ...{ pending: pendingPatches, appliedDiffs, task: workingTask },
+    }
+  }
+
+  /** The text comes first: where it can't be written, nothing else changes. */
+  function adopt(
+    next: ProposalState,
+    spec: string,
+    change: (state: ConversationState) => Partial<ConversationState>,
+  ) {
+    if (next.spec !== spec) changeText(documentId, () => next.spec)
+    const { version, fingerprint, revisions } = next
+    revision.commitRevision({ version, fingerprint, revisions: [...revisions] })
+    store.setState((state) => ({
+      pendingPatches: next.pending,
+      appliedDiffs: next.appliedDiffs,
+      ...change(state),
+    }))
+  }
+
+  const fail = (cardId: string, error: string) =>
+    store.setState(({ patchErrors }) => ({ patchErrors: new Map(patchErrors).set(cardId, error) }))
+
+  const closePreview = (cardIds: readonly string[]) => {
+    const { proposalPreview } = stage.getState()
+    if (proposalPreview && cardIds.includes(proposalPreview.cardId)) {
+      stage.setState({ proposalPreview: null, revisionText: '' })
+    }
+  }
+
+  function apply(cardId: string) {
+    const state = read()
+    const summary = summaryOf(store.getState(), cardId) ?? i18n.t('aiChat.host.appliedChangeFallback')
+    const outcome = applyPendingProposal(state, cardId, summary)
+    if (!outcome.ok) {
+      fail(cardId, outcome.error)
+      if (outcome.code === 'missing') return
+      return store.setState({ status: i18n.t('aiChat.status.needsCorrection'), error: outcome.error })
+    }
+    const { superseded } = outcome
+    const { ops } = state.pending.get(cardId)!
+    const reasons = Array.from(superseded, ([id, { reason }]) => [id, reason] as const)
+    try {
+      adopt(outcome.state, state.spec, ({ messages, memory, workingTask, patchErrors }) => ({
+        messages: changeCards(messages, (card) => {
+          if (card.cardId === cardId) return withStatus(card, 'applied')
+          const conflict = superseded.get(card.cardId ?? '')
+          return conflict ? withStatus(card, 'superseded', conflict.reason) : card
+        }),
+        memory: remember(memory, appliedDigest(ops)),
+        workingTask: workingTask && markTaskAccepted(workingTask),
+        patchErrors: new Map([...patchErrors, ...reasons].filter(([id]) => id !== cardId)),
+        error: '',
+      }))
+    } catch (error) {
+      return fail(cardId, errorText(error))
+    }
+    closePreview([cardId, ...superseded.keys()])
+    const count = superseded.size
+    if (count > 0) {
+      store.setState({
+        status: i18n.t(`aiChat.status.superseded${count === 1 ? 'One' : 'Other'}`, { count }),
+      })
+    }
+    nextStep.decide()
+  }
+
+  function reject(cardId: string) {
+    const state = read()
+    const next = rejectPendingProposal(state, cardId)
+    const reject = (card: ChatCard) => (card.cardId === cardId ? withStatus(card, 'rejected') : card)
+    // One of an earlier session waits for nothing any more.
+    if (!next) return store.setState(({ messages }) => ({ messages: changeCards(messages, reject) }))
+    nextStep.cancel()
+    const { ops } = state.pending.get(cardId)!
+    adopt(next, state.spec, ({ messages, memory, workingTask }) => ({
+      messages: changeCards(messages, reject),
+      memory: remember(memory, `${rejectedDigest(ops)}; do not apply or repeat it without revision.`),
+      workingTask: workingTask && markTaskRejected(workingTask),
+      status: i18n.t('aiChat.status.proposalRejected'),
+    }))
+    closePreview([cardId])
+  }
+
+  /** Takes back the change that the stage shows. */
+  function revertShown() {
+    const cardId = stage.getState().diffView?.cardId
+    if (cardId === undefined) return
+    const state = read()
+    const outcome = revertAppliedProposal(state, cardId)
+    if (!outcome.ok) {
+      const key = hints[outcome.code] ?? 'diffNoLonger'
+      return stage.setState({ revertHint: i18n.t(`aiChat.host.${key}`) })
+    }
+    const { ops } = outcome.state.pending.get(cardId)!
+    const note = `${revertedDigest(ops)}; the document was rolled back and that proposal is pending again. Do not re-apply it without an explicit user request.`
+    adopt(outcome.state, state.spec, ({ messages, memory, patchErrors }) => ({
+      messages: changeCards(messages, (card) =>
+        outcome.reopened.includes(card.cardId ?? '') ? withStatus(card, 'pending') : card,
+      ),
+      memory: remember(memory, note),
+      patchErrors: new Map([...patchErrors].filter(([id]) => !outcome.reopened.includes(id))),
+      status: i18n.t('aiChat.status.reverted'),
+    }))
+    stage.setState({ diffView: null, revertHint: '' })
+  }
+
+  return { apply, reject, revertShown, read, fail }
+}
+
+const hints: Record<string, string> = { 'changed-after': 'revertChanged', 'pending-open': 'revertPending' }
+
+/** What the user has decided, as the model is told. */
+export const remember = (memory: ConversationMemory, content: string): ConversationMemory =>
+  withTurn(memory, { role: 'user', content })
+
+const withStatus = (
+  { note: _, ...card }: ChatCard,
+  status: PatchCard['status'],
+  note?: string,
+): ChatCard => ({
+  ...card,
+  status,
+  ...(note && { note }),
+})
+
+/** What a proposal says of itself. */
+export function summaryOf({ messages }: ConversationState, cardId: string): string | undefined {
+  const card = findCard(messages, cardId)
+  return card?.type === 'patch' ? (card as PatchCard).summary : undefined
+}

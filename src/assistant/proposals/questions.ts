@@ -1,0 +1,47 @@
+import type { Conversation } from '../../chat/conversation/conversation'
+import { isRunning } from '../../chat/conversation/conversation-state'
+import type { QuestionCard } from '../../chat/model/cards'
+import { changeCards } from '../../chat/model/change-cards'
+import { afterAnswers } from '../../chat/model/own-requests'
+import { i18n } from '../../locales/i18n'
+import { remember } from './proposals'
+
+/** Takes the user's answer to a question of the assistant, which goes on after the last one. */
+export function answerQuestion(
+  { store, say }: Conversation,
+  cardId: string,
+  chosen: string | string[],
+  ask: (text: string) => void,
+) {
+  const state = store.getState()
+  const asked = state.questions.get(cardId)
+  const values = [chosen].flat()
+  const labels = values.map((value) => asked?.options.find((option) => option.value === value)?.label)
+  if (!asked || isRunning(state, 'request') || values.length === 0 || labels.includes(undefined)) return
+
+  const answer = labels.join(', ')
+  const text = i18n.t('aiChat.host.answerTo', { question: asked.question, labels: answer })
+  const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
+  store.setState(({ messages, memory }) => ({
+    questions,
+    memory: remember(memory, text),
+    messages: changeCards(messages, (card) =>
+      card.cardId === cardId ? { ...card, answered: true, answer } : card,
+    ),
+  }))
+  say(text)
+  if (questions.size === 0 && state.pendingPatches.size === 0) return ask(afterAnswers)
+  const key = questions.size > 0 ? 'waitingRemainingAnswers' : 'reviewChanges'
+  store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+}
+
+/** The questions that were open when a conversation was stored: they can still be answered. */
+export function reopenQuestions({ store }: Conversation) {
+  const cards = store.getState().messages.flatMap(({ cards = [] }) => cards)
+  const open = cards.filter(({ type, answered }) => type === 'question' && !answered) as QuestionCard[]
+  if (open.length === 0) return
+  store.setState({
+    questions: new Map(open.map(({ cardId = '', question, options }) => [cardId, { question, options }])),
+    status: i18n.t('aiChat.status.waitingAnswer'),
+  })
+}

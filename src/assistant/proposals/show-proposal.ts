@@ -1,0 +1,45 @@
+import { errorText } from '../../base/error-text'
+import type { Conversation } from '../../chat/conversation/conversation'
+import { findAppliedDiff } from '../../chat/model/document-revisions'
+import { previewProposal } from '../../chat/model/proposal/apply-proposal'
+import { i18n } from '../../locales/i18n'
+import { showDocument } from '../show-document'
+import type { Stage } from '../stage'
+import { type Proposals, summaryOf } from './proposals'
+
+/** Shows the document as it would be with a proposal. */
+export function previewChange({ store }: Conversation, stage: Stage, proposals: Proposals, cardId: string) {
+  const { spec, pending, task } = proposals.read()
+  const patch = pending.get(cardId)
+  if (!patch) return proposals.fail(cardId, i18n.t('aiChat.host.previewStale'))
+  const { base, ops, imported } = patch
+  try {
+    const preview = previewProposal(spec, base, ops, imported ? undefined : task)
+    const summary = summaryOf(store.getState(), cardId) ?? i18n.t('aiChat.host.proposedChanges')
+    showDocument(stage, 'visual')
+    stage.setState({
+      ...{ diffView: null, revisionText: '' },
+      proposalPreview: { cardId, summary, ...preview },
+    })
+  } catch (error) {
+    proposals.fail(cardId, errorText(error) || i18n.t('aiChat.host.cannotPreview'))
+  }
+}
+
+/** Shows what an applied proposal has changed. */
+export function inspectChange(
+  { revision }: Conversation,
+  stage: Stage,
+  proposals: Proposals,
+  cardId: string,
+) {
+  const diff =
+    proposals.read().appliedDiffs.get(cardId) ?? findAppliedDiff(revision.revisionsRef.current, cardId)
+  if (!diff) return proposals.fail(cardId, i18n.t('aiChat.host.diffNoLonger'))
+  const { base, result, summary } = diff
+  showDocument(stage, 'visual')
+  stage.setState({
+    ...{ revertHint: '', proposalPreview: null },
+    diffView: { cardId, summary, base, result },
+  })
+}

@@ -1,0 +1,34 @@
+import type { Conversation } from '../chat/conversation/conversation'
+import type { SemanticButton } from '../chat/model/action-buttons'
+import { i18n } from '../locales/i18n'
+import type { ScenarioDefinition } from '../scenario/model/plan/scenario-plan'
+
+/** The test scenarios of a conversation: planned with the model, run here. */
+export interface ScenarioFlow {
+  /** The plan that a message means which names none. */
+  latestPlanCardId: () => string | undefined
+  planOf: (planCardId: string) => ScenarioDefinition | undefined
+  /** Hands out the latest report, in a language that the user chooses where none is named; false when there is none. */
+  exportReport: (language?: string) => boolean
+  /** How to run the tests in continuous integration. */
+  openCiGuide: (provider?: SemanticButton['provider']) => void
+  planScenario: (goal?: string, refs?: readonly string[]) => void
+  /** A test of one operation, "GET /pets". */
+  planSingle: (ref: string) => void
+  refinePlan: (planCardId: string, instruction: string) => Promise<{ ok: boolean; name?: string }>
+  /** Answers whether the text was one for the latest plan. */
+  handleChatInstruction: (text: string) => Promise<boolean>
+  run: (planCardId: string) => void
+}
+
+/** Holds the place: there are no plans yet, and whoever asks for one is told so. */
+export function createScenarioFlow({ append }: Conversation): ScenarioFlow {
+  const nothing = () => undefined
+  const notYet = () => append(i18n.t('workspace.standIn.scenarios'))
+  return {
+    ...{ latestPlanCardId: nothing, planOf: nothing, exportReport: () => false },
+    ...{ planScenario: notYet, planSingle: notYet, run: notYet, openCiGuide: notYet },
+    refinePlan: async () => ({ ok: false }),
+    handleChatInstruction: async () => false,
+  }
+}

@@ -1,0 +1,76 @@
+import { newId } from '../../base/id'
+import type { ConversationState, PendingQuestion } from '../../chat/conversation/conversation-state'
+import type { ModelCard } from '../../chat/model/cards'
+import type { ChatCard, WorkingTask } from '../../chat/model/chat-session'
+import type { PendingPatch } from '../../chat/model/proposal/pending-proposals'
+import { mergeEndpointPlans } from '../../chat/model/reply/endpoint-plan'
+import { turnDigest } from '../../chat/model/turn-digest'
+import { markTaskProposed } from '../../chat/model/working-task'
+import type { ChatReply } from './chat-request'
+
+/** What a request was about; a reply counts for nothing else. */
+export interface RequestContext {
+  text: string
+  base: string
+  version: number
+  fingerprint: string
+  /** The document's newest revision. */
+  revisionId: string | null
+  task?: WorkingTask
+  /** The plan of tests that a proposed mend is for. */
+  planCardId?: string
+}
+
+/** The cards of a reply, and the conversation in which the user can act on them. */
+export function absorbReply(
+  reply: ChatReply,
+  { text, base, version, fingerprint, revisionId, task: asked, planCardId }: RequestContext,
+  { memory, plan, pendingPatches, questions }: ConversationState,
+): { cards: ChatCard[]; state: Partial<ConversationState> } {
+  // It knows what the task's operation refers to.
+  const task = reply.workingTask ?? asked
+  const pending = new Map<string, PendingPatch>(pendingPatches)
+  const open = new Map<string, PendingQuestion>(questions)
+
+  const register = (card: ModelCard): ChatCard => {
+    const cardId = newId()
+    switch (card.type) {
+      case 'patch':
+        pending.set(cardId, {
+          ops: card.ops,
+          base,
+          baseVersion: version,
+          baseFingerprint: fingerprint,
+          baseRevisionId: revisionId,
+          ...(task && { taskId: task.id }),
+        })
+        return { ...card, cardId, status: 'pending' }
+      case 'question':
+        open.set(cardId, { question: card.question, options: card.options })
+        return { ...card, cardId, answered: false }
+      case 'scenario-fix':
+        return { ...card, cardId, ...(planCardId && { planCardId }) }
+      default:
+        return { ...card, cardId }
+    }
+  }
+  const cards = reply.cards.map(register)
+  const isProposed = cards.some(({ type }) => type === 'patch')
+  return {
+    cards,
+    state: {
+      memory: {
+        ...memory,
+        turns: [
+          ...memory.turns,
+          { role: 'user', content: text },
+          { role: 'assistant', content: turnDigest(reply) },
+        ],
+      },
+      plan: mergeEndpointPlans(plan, reply.plan),
+      pendingPatches: pending,
+      questions: open,
+      ...(task && { workingTask: isProposed ? markTaskProposed(task) : task }),
+    },
+  }
+}

@@ -1,0 +1,62 @@
+import type { AiChatClient } from '../../ai/model/chat-client'
+import { resolveReplyLanguage } from '../../ai/reply-languages'
+import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import type { Conversation } from '../../chat/conversation/conversation'
+import type { ConversationMemory } from '../../chat/model/chat-session'
+import { compactMemory } from '../../chat/model/conversation-memory'
+import { summarizeConversation } from '../../chat/model/summarize-conversation'
+import { activeTab } from '../../debugger/tabs/open-tabs'
+import { tabsOf } from '../../debugger/tabs/workspace-tabs'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { digestFor } from '../../openapi/inventory/question-digest'
+import { formatOperationRef } from '../../openapi/operation-ref'
+import { buildDatabaseContext } from '../context/database-context'
+import { buildRuntimeContext } from '../context/runtime-context'
+import type { ChatRequest } from './chat-request'
+
+/** The operation whose tab is in front, as "METHOD /path". */
+export function selectedOperation(documentId: string): string | undefined {
+  const { method, path } = activeTab(tabsOf(documentId).getState())?.node?.metadata ?? {}
+  return method && path ? formatOperationRef(method, path) : undefined
+}
+
+/** What a request tells of the document and its surroundings. What can't be found out stays away. */
+export async function surroundings(
+  documentId: string,
+  document: unknown,
+  question: string,
+): Promise<Pick<ChatRequest, 'documentName' | 'specDigest' | 'databaseContext' | 'runtimeContext'>> {
+  const record = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
+  const { name, path } = record ?? {}
+  const inventory = buildApiInventory(document)
+  const nothing = () => undefined
+  const [databaseContext, runtimeContext] = await Promise.all([
+    buildDatabaseContext(document).catch(nothing),
+    buildRuntimeContext(document, record && { id: documentId, path, name }).catch(nothing),
+  ])
+  return {
+    ...(name && { documentName: name }),
+    ...(inventory && { specDigest: digestFor(inventory, question) }),
+    ...(databaseContext && { databaseContext }),
+    ...(runtimeContext && { runtimeContext }),
+  }
+}
+
+/** The memory with its old turns folded into the summary; what was said meanwhile stays. */
+export async function compactedMemory(
+  { store }: Conversation,
+  client: AiChatClient,
+  signal: AbortSignal,
+): Promise<ConversationMemory> {
+  const before = store.getState().memory
+  const language = resolveReplyLanguage(useAssistantPreferences.getState().language)
+  const { memory, compacted } = await compactMemory(before, (ask) =>
+    summarizeConversation(client, { ...ask, language, signal }),
+  )
+  if (!compacted) return before
+  const since = store.getState().memory.turns.slice(before.turns.length)
+  const folded = { ...memory, turns: [...memory.turns, ...since] }
+  store.setState({ memory: folded })
+  return folded
+}

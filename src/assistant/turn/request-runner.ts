@@ -1,0 +1,101 @@
+import { modelConnected } from '../../ai/ai-backend'
+import { createAiChatClient } from '../../ai/create-chat-client'
+import { errorText } from '../../base/error-text'
+import { newId } from '../../base/id'
+import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import type { Conversation } from '../../chat/conversation/conversation'
+import { assistantErrorMessage } from '../../chat/model/assistant-error'
+import type { ChatCard } from '../../chat/model/chat-session'
+import { detectGlobalIntent } from '../../chat/model/global-intent'
+import { resolveWorkingTask } from '../../chat/model/working-task'
+import { readText } from '../../documents/read-document'
+import { i18n } from '../../locales/i18n'
+import { redactSecrets } from '../../request/model/redact-secrets'
+import { documentState, isAtHand } from '../document-text'
+import { absorbReply } from './absorb-reply'
+import { chat } from './chat-turn'
+import type { ConversationTools } from './conversation-tools'
+import { compactedMemory, selectedOperation, surroundings } from './gather-context'
+
+export interface RequestRunnerParts {
+  tools?: ConversationTools
+  latestPlanCardId: () => string | undefined
+  onStart: () => void
+  /** Nothing waits for the user, and no single operation is worked on. */
+  onAnswered: () => void
+}
+
+/** The one road from a conversation to the model. Who asks while another request runs, asks for nothing. */
+export function createRequestRunner(conversation: Conversation, parts: RequestRunnerParts) {
+  const { store, revision, append, run, documentId } = conversation
+  const { tools, latestPlanCardId, onStart, onAnswered } = parts
+  const say = (status: string, error?: string) =>
+    store.setState({ status: i18n.t(`aiChat.status.${status}`), ...(error !== undefined && { error }) })
+
+  return (text: string): void =>
+    void run('request', async (signal) => {
+      onStart()
+      say('designing', '')
+      store.setState({ lastRequest: text })
+      try {
+        await answer(text, signal)
+      } catch (error) {
+        if (signal.aborted) return
+        say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
+        const { content, actions } = assistantErrorMessage(error, i18n.t)
+        append(content, [], actions)
+      }
+    })
+
+  async function answer(text: string, signal: AbortSignal) {
+    if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
+    const client = createAiChatClient()
+    const { text: base, version, fingerprint } = documentState(conversation)
+    const revisionId = revision.revisionsRef.current.at(-1)?.revisionId ?? null
+    const wasAtHand = isAtHand(conversation)
+    // What follows asks for the parsed text again, and finds it.
+    const document = await readText(base).catch(() => undefined)
+
+    const globalIntent = detectGlobalIntent(text)
+    const selectedPath = selectedOperation(documentId)
+    const spec = { currentSpec: base, specVersion: version, specFingerprint: fingerprint }
+    const { workingTask, plan } = store.getState()
+    const task = resolveWorkingTask({ userMessage: text, globalIntent, selectedPath, workingTask, ...spec })
+    if (task) store.setState({ workingTask: task })
+
+    const { summary, turns } = await compactedMemory(conversation, client, signal)
+    const reply = await chat(client, {
+      ...{ signal, userMessage: text, globalIntent, plan, ...spec },
+      ...(!globalIntent && selectedPath && { selectedPath }),
+      ...(task && { workingTask: task }),
+      ...{ summary, history: turns, language: useAssistantPreferences.getState().language },
+      ...(tools && { toolHarness: tools }),
+      ...(await surroundings(documentId, document, text)),
+    })
+    if (signal.aborted) return
+    if (wasAtHand !== isAtHand(conversation)) return say('proposalDiscarded')
+    const now = documentState(conversation)
+    if (now.version !== version || now.fingerprint !== fingerprint) {
+      return say('proposalStale', i18n.t('aiChat.host.proposalChangedError'))
+    }
+
+    const planCardId = String(task?.scenarioDebug?.planCardId ?? latestPlanCardId() ?? '')
+    const context = { text, base, version, fingerprint, revisionId, task, planCardId }
+    const { cards, state } = absorbReply(reply, context, store.getState())
+    store.setState(state)
+    append(reply.message, [...toolCards(), ...cards])
+    const { pendingPatches, questions } = store.getState()
+    if (pendingPatches.size > 0) return say('reviewChanges')
+    if (questions.size > 0) return say('waitingAnswer')
+    say('readyNext')
+    if (state.workingTask?.mode !== 'focused') onAnswered()
+  }
+
+  /** What the tools have to show. */
+  function toolCards(): ChatCard[] {
+    const steps = tools?.drainTrace() ?? []
+    const shown = steps.map(({ label, ok }) => ({ label, ok }))
+    const trace = { type: 'tool-trace', cardId: newId(), steps: shown }
+    return [...(tools?.takeCards() ?? []), ...(steps.length > 0 ? [trace] : [])]
+  }
+}
