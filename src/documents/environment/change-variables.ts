@@ -22,14 +22,30 @@ export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string
   return variable.id
 }
 
+/** Gives a variable of this name and place its value, or adds it. Its secret mark stays. */
+export const setVariable = (entry: Omit<Variable, 'id' | 'secret'>) =>
+  setState(({ variables }) => {
+    const { name, scope, serverId = '' } = entry
+    const namesakes = variables.filter(
+      (other) => other.name.trim() === name && other.scope === scope && (other.serverId ?? '') === serverId,
+    )
+    // One that is switched off is an alternative that the user keeps.
+    const old = namesakes.find(({ enabled }) => enabled) ?? namesakes[0]
+    return {
+      variables: old
+        ? variables.map((other) => (other === old ? { ...old, ...entry } : other))
+        : [...variables, { id: newId(), ...entry }],
+    }
+  })
+
 export const changeEnvironment = (id: string, change: Partial<EnvironmentProfile>) =>
   setState(({ servers }) => ({
     servers: servers.map((server) => (server.id === id ? { ...server, ...change } : server)),
   }))
 
 /** Answers the new environment's id. */
-export function addEnvironment(): string {
-  const environment: EnvironmentProfile = { id: newId(), name: '', url: '' }
+export function addEnvironment(given: Partial<EnvironmentProfile> = {}): string {
+  const environment: EnvironmentProfile = { name: '', url: '', ...given, id: newId() }
   setState(({ servers }) => ({ servers: [...servers, environment] }))
   return environment.id
 }

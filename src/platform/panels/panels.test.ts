@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
-import { renderHook } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import { useDocumentLocation } from '../../documents/use-document-location'
+import { openInTerminal, revealDocument } from '../../documents/document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useBottomPanelStore } from './bottom-panel-store'
 import { useTroubleshootStore } from './troubleshoot-store'
@@ -32,16 +31,15 @@ test('a terminal opens in the folder of a saved document only', async () => {
   }
   useDocumentStore.setState({ documents: [saved, { ...saved, id: 'new', path: null }] })
   const locateDocument = vi.fn(async () => ({ success: true, path: saved.path, dir: '/my apis' }))
-  const { result } = renderHook(useDocumentLocation)
-  expect(await result.current.openInTerminal('saved')).toBe(false)
+  expect(await openInTerminal('saved')).toEqual({ ok: false })
 
   vi.stubGlobal('workspaceApi', {
     locateDocument,
     revealDocument: async () => Promise.reject(new Error('late')),
   })
-  expect(await result.current.openInTerminal('new')).toBe(false)
-  expect(await result.current.revealDocument('saved')).toBe(false)
-  expect(await result.current.openInTerminal('saved')).toBe(true)
+  expect(await openInTerminal('new')).toEqual({ ok: false })
+  expect(await revealDocument('saved')).toEqual({ ok: false, error: 'late' })
+  expect(await openInTerminal('saved')).toEqual({ ok: true, dir: '/my apis' })
   expect(locateDocument.mock.calls).toEqual([['saved']])
   expect(panel()).toMatchObject({
     isCollapsed: false,

@@ -4,7 +4,7 @@ import { applySettingsPatch, toPublicSettings } from './settings-patch'
 
 const certificate = { id: 'a', host: 'a.example', certPath: '/a.crt', keyPath: '/a.key', passphrase: 'old' }
 const settings = normalizeSettings({
-  proxy: { mode: 'custom', url: 'http://proxy:8080', password: 'hidden' },
+  proxy: { mode: 'custom', url: 'http://ana:hidden@proxy:8080', password: 'hidden' },
   tls: { clientCertificates: [certificate, { id: 'b', host: 'b.example', pfxPath: '/b.p12' }] },
 })
 const hosts = (patch: object) =>

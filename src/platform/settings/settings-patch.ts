@@ -92,6 +92,10 @@ function patchCertificates(current: ClientCertificate[], patch: JsonObject): Cli
   return list
 }
 
+/** An address without the name and password that may stand in it. */
+export const withoutLogin = (address: string): string =>
+  address.replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/?#]*@/i, '$1')
+
 /** The settings as the assistant may read them: whether a secret is set, never the secret. */
 export function toPublicSettings(settings: AppSettings) {
   const { proxy, tls, shortcuts, ...choices } = settings
@@ -99,7 +103,7 @@ export function toPublicSettings(settings: AppSettings) {
   return {
     ...choices,
     shortcuts: { ...shortcuts },
-    proxy: { ...openProxy, hasPassword: password !== '' },
+    proxy: { ...openProxy, url: withoutLogin(openProxy.url), hasPassword: password !== '' },
     tls: {
       ...tls,
       clientCertificates: tls.clientCertificates.map(({ passphrase, ...entry }) => ({

@@ -1,0 +1,82 @@
+import { errorText } from '../../base/error-text'
+import type { JsonObject } from '../../base/record'
+import type { CardOf } from '../../chat/model/cards'
+import { i18n } from '../../locales/i18n'
+import type { ApiInventory } from '../../openapi/inventory/api-inventory'
+
+/** A document as a tool finds it, with all that was typed until now. */
+export interface SpecOfTool {
+  text: string
+  /** Undefined where the text can't be read. */
+  document: unknown
+  inventory?: ApiInventory
+}
+
+/** Where a tool runs. */
+export interface ToolContext {
+  /** Of the document that the conversation is about. */
+  documentId: string
+  readSpec: () => Promise<SpecOfTool>
+}
+
+/** What some results show to the user; the others only tell the model. */
+export type ToolCard =
+  | Omit<CardOf<'client-code'>, 'cardId'>
+  | Omit<CardOf<'official-link'>, 'cardId'>
+  | Omit<CardOf<'operation-list'>, 'cardId'>
+
+export type ToolResult =
+  | { ok: true /** Names the step to the user. */; label: string; output: unknown; card?: ToolCard }
+  | { ok: false; label: string; error: string }
+
+export interface ToolParameters {
+  type: 'object'
+  properties: JsonObject
+  required?: string[]
+  additionalProperties: false
+  description?: string
+}
+
+/** Something that the model may ask the application to do. */
+export interface AssistantTool {
+  /** Area and name, as in "spec.getOperation". */
+  id: string
+  /** All but "read" wait for the user's word. */
+  risk: 'read' | 'write' | 'danger'
+  /** A picture of the arguments, for models that call tools within their reply. */
+  argsHint: string
+  /** For the model: what comes may look otherwise, and `run` takes nothing for granted. */
+  parameters: ToolParameters
+  /** Tells the model what the tool does, and when to use it. */
+  description: string
+  /** Tells the user exactly what would happen. */
+  describe?: (args: JsonObject) => { title: string; detail: string }
+  run: (args: JsonObject, context: ToolContext) => ToolResult | Promise<ToolResult>
+}
+
+export const parametersOf = (properties: JsonObject, ...required: string[]): ToolParameters => ({
+  type: 'object',
+  properties,
+  ...(required.length > 0 && { required }),
+  additionalProperties: false,
+})
+
+export const emptyToolParameters = parametersOf({})
+
+/** A text about a tool, for the user. */
+export const toolText = (key: string, values?: JsonObject): string => i18n.t(`aiChat.tools.${key}`, values)
+
+export const toolFailure = (label: string, error: string): ToolResult => ({ ok: false, label, error })
+
+/** For bodies that throw what went wrong, as one sentence. */
+export async function attempt(label: string, work: () => unknown): Promise<ToolResult> {
+  try {
+    return { ok: true, label, output: await work() }
+  } catch (error) {
+    return toolFailure(label, errorText(error))
+  }
+}
+
+/** An argument without blanks around it; nothing where no text is left. */
+export const trimmedArgument = (value: unknown): string | undefined =>
+  (typeof value === 'string' && value.trim()) || undefined

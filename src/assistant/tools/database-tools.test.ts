@@ -1,0 +1,107 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useConnectionDraftStore } from '../../datamodel/connections/connection-draft-store'
+import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
+import { callTool, openDocument } from './test/call-tool'
+
+const profile = { id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db', password: 'hidden' } as const
+const rows = Array.from({ length: 60 }, (_, id) => ({ id, note: 'x'.repeat(250), password: 's3cret-hash' }))
+const query = vi.fn(async () => ({
+  ...{ success: true, rows, columnsOut: ['id', 'note', 'password', 'gone'], rowCount: 70, capped: 200 },
+}))
+const columns = [{ name: 'id', dataType: 'bigint', nullable: false, isPrimaryKey: true }]
+
+beforeEach(() => {
+  openDocument(`openapi: 3.1.0
+paths: { /pets: { get: { responses: { 200: { content: { application/json: { schema: { $ref: '#/components/schemas/Pet' } } } } } } } }
+components: { schemas: { Pet: { type: object, properties: { id: { type: integer }, name: { type: string } } } } }`)
+  vi.stubGlobal('databaseApi', {
+    query,
+    listProfiles: async () => ({ success: true, profiles: [profile] }),
+    listTables: async () => ({ success: true, tables: [{ name: 'pets' }, { name: 'old' }] }),
+    tableColumns: async () => ({ success: true, columns }),
+    listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+  })
+})
+
+test('the model sees connections without passwords, and rows as far as they help', async () => {
+  const listed = await callTool('database.listProfiles')
+  expect(listed.output).toEqual({
+    count: 1,
+    profiles: [{ id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db' }],
+  })
+  const select = (limit: unknown) =>
+    callTool('database.runSelect', { profileId: 'p', sql: 'SELECT *;', limit })
+  const { output } = await select('many')
+  expect(output).toMatchObject({ rowCount: 70, returned: 50, truncated: true })
+  expect(output.rows[0]).toEqual({ id: 0, note: `${'x'.repeat(200)}…`, password: '[redacted]', gone: null })
+  const returned = await Promise.all(
+    [0, 7.9, 500].map(async (limit) => (await select(limit)).output.returned),
+  )
+  expect(returned).toEqual([1, 7, 60])
+})
+
+test.each([
+  ['DELETE FROM pets', 'Only a single SELECT statement can be run.'],
+  ['SELECT 1; DROP TABLE pets', 'Run exactly one SELECT statement (no stacked queries).'],
+  ['SELECT * INTO copy FROM pets', 'Only read-only SELECT queries are allowed.'],
+  ['SELECT 1 /* a */', 'Statement contains comment terminators and cannot be run.'],
+  ['', 'A SELECT statement is required.'],
+])('%j does not even reach the host', async (sql, error) => {
+  query.mockClear()
+  expect((await callTool('database.runSelect', { profileId: 'p', sql })).error).toBe(error)
+  expect(query).not.toHaveBeenCalled()
+})
+
+test('a connection is prepared for the user, who alone enters the password', async () => {
+  const prefill = (args: object) => callTool('database.prefillConnection', { host: ' db ', ...args })
+  expect(await prefill({ password: '' })).toMatchObject({ status: 'error' })
+  expect(await prefill({ port: 0 })).toMatchObject({ error: 'Port must be an integer between 1 and 65535.' })
+  expect(useConnectionDraftStore.getState().draft).toBeUndefined()
+  expect(await prefill({ dialect: 'oracle', port: '' })).toMatchObject({
+    asked: 'Open the oracle connection dialog for db (password entered by you)',
+    status: 'applied',
+  })
+  expect(useConnectionDraftStore.getState().draft).toMatchObject({ host: 'db', port: '1521', password: '' })
+})
+
+test('the tables that the API needs are held against the connected database', async () => {
+  const alone = (await callTool('datamodel.reconcile', { includeSql: false })).output
+  expect(alone).toMatchObject({ dialect: 'mysql', layers: { observed: { connected: false } } })
+  expect(alone.layers.proposed).toMatchObject({ note: expect.stringContaining('SQL omitted') })
+  expect(alone.layers.proposed.migrationPlan[0]).not.toHaveProperty('sql')
+
+  await useDatabaseConnectionStore.getState().hydrate()
+  await useDatabaseConnectionStore.getState().connect('p')
+  const { output } = await callTool('datamodel.reconcile', { includeColumns: false })
+  expect(output).toMatchObject({
+    dialect: 'sqlserver',
+    layers: {
+      observed: {
+        connected: true,
+        database: { tableCount: 2 },
+        orphanTables: [{ table: 'old', columns: ['id'] }],
+      },
+      modeled: { tables: [{ table: 'pets', status: 'drift', impactedOperations: ['GET /pets'] }] },
+    },
+  })
+  const report = await callTool('datamodel.report', { dialect: 'oracle' })
+  expect(report.output).toMatchObject({ dialect: 'oracle', mermaid: expect.stringMatching('erDiagram') })
+  expect((await callTool('datamodel.report', { dialect: 'sqlite' })).error).toContain('(got "sqlite")')
+})
+
+test('a database that can not be read whole is told from none', async () => {
+  await useDatabaseConnectionStore.getState().connect('p')
+  vi.stubGlobal('databaseApi', { listTables: async () => ({ success: false, error: 'Connection lost.' }) })
+  expect((await callTool('datamodel.reconcile')).output).toMatchObject({
+    databaseError: 'Connection lost.',
+    layers: { observed: { connected: false } },
+  })
+})
+
+test('the script for a new database fills no more tables than was asked', async () => {
+  const script = (sampleRows?: unknown) => callTool('datamodel.deploymentScript', { sampleRows })
+  expect((await script()).output).toMatchObject({ dialect: 'mysql', tableCount: 1, insertRowCount: 0 })
+  expect((await script('30')).output).toMatchObject({ insertRowCount: 20 })
+  expect((await script(2.5)).error).toBe('sampleRows must be an integer between 0 and 50.')
+})

@@ -1,0 +1,142 @@
+import { cutOff } from '../../base/clipped'
+import { errorText } from '../../base/error-text'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { captureCatalogSnapshot } from '../../datamodel/connections/catalog-snapshot'
+import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
+import { extractEntities } from '../../datamodel/core/entities/extract-entities'
+import { markdownReport } from '../../datamodel/core/reconciliation/markdown-report'
+import { mermaidErDiagram } from '../../datamodel/core/reconciliation/mermaid-diagram'
+import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
+import { deploymentScript } from '../../datamodel/core/sql/deployment-script'
+import type { DialectId } from '../../datamodel/core/sql/dialects'
+import { type AssistantTool, attempt, parametersOf, type ToolContext, toolText } from './assistant-tool'
+import { databaseDialects, dialectsHint, isDialect } from './database-tools'
+import { notParseable } from './document-tools'
+import { shapeReconciliation } from './shape-reconciliation'
+
+const cutMark = '\n…[truncated, open the Data Model tool for the full text]'
+
+function checkDialect({ dialect: value }: JsonObject, otherwise: DialectId): DialectId {
+  if ((value ?? '') === '') return otherwise
+  if (isDialect(value)) return value
+  throw new Error(`dialect must be one of ${databaseDialects.join(', ')} (got "${textOf(value)}").`)
+}
+
+async function parsedDocument({ readSpec }: ToolContext): Promise<JsonObject> {
+  const { document } = await readSpec()
+  if (!isRecord(document)) throw new Error(notParseable)
+  return document
+}
+
+/** The connected database as it is now; one that can't be read whole is no evidence, and the model is told why. */
+async function liveDatabase() {
+  const { status, activeProfile } = useDatabaseConnectionStore.getState()
+  const profile = status === 'connected' ? activeProfile() : undefined
+  if (!profile) return {}
+  try {
+    return { profile, snapshot: await captureCatalogSnapshot(profile.id) }
+  } catch (error) {
+    return { profile, databaseError: errorText(error) }
+  }
+}
+
+async function reconcile(args: JsonObject, context: ToolContext) {
+  const doc = await parsedDocument(context)
+  const { profile, snapshot, databaseError } = await liveDatabase()
+  const dialectId = checkDialect(args, profile?.dialect ?? 'mysql')
+  const reconciliation = reconcileDataModel({
+    ...{ doc, dialectId },
+    ...(snapshot && {
+      ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys, database: profile },
+    }),
+  })
+  return { reconciliation, ...(databaseError && { databaseError }) }
+}
+
+function checkSampleRows(value: unknown): number {
+  const count = Number(value ?? 0)
+  if (Number.isInteger(count) && count >= 0 && count <= 50) return count
+  throw new Error('sampleRows must be an integer between 0 and 50.')
+}
+
+const dialectParameter = (otherwise: string) => ({
+  ...{ type: 'string', enum: databaseDialects },
+  description: `Target SQL dialect; ${otherwise} when omitted.`,
+})
+const liveDialect = dialectParameter('that of the connected database, else mysql,')
+
+/** The tables that an API needs. They write SQL and never run it. */
+export const datamodelTools: AssistantTool[] = [
+  {
+    id: 'datamodel.reconcile',
+    risk: 'read',
+    argsHint: `{ dialect?: ${dialectsHint}, includeSql?: boolean, includeColumns?: boolean }`,
+    parameters: parametersOf({
+      dialect: liveDialect,
+      includeSql: {
+        ...{ type: 'boolean', default: true },
+        description: 'Whether each step of the migration has its additive SQL.',
+      },
+      includeColumns: {
+        ...{ type: 'boolean', default: true },
+        description:
+          'Whether every table has its pairs of modeled and live columns; false gives a compact overview of status and impact.',
+      },
+    }),
+    description:
+      'Derives the relational model (tables, columns, foreign keys, many-to-many link tables) from the current OpenAPI schemas and reconciles it with the connected read-only database, if there is one. Returns authoritative facts in four layers: "observed" (live orphan tables, enforced and live-only foreign keys), "modeled" (for each table its status missing, drift, matched or extra, pairs of modeled and live columns, diffs, the API operations concerned, and the modeled edges), "proposed" (an ordered additive migration plan with blockedBy and SQL) and "inferred" (derived link tables, open questions, safeguards). Call it before you answer any request to generate tables or SQL from the APIs, to map relationships, to compare with a live database, or to judge which tables and APIs a change affects. Ground every table, column, relationship and statement in its result; never invent DDL. Read-only: the SQL is generated and never run.',
+    run: (args, context) =>
+      attempt(toolText('datamodel.reconcile'), async () => {
+        const { reconciliation, ...problem } = await reconcile(args, context)
+        const wanted = {
+          includeSql: args.includeSql !== false,
+          includeColumns: args.includeColumns !== false,
+        }
+        return { ...problem, ...shapeReconciliation(reconciliation, wanted) }
+      }),
+  },
+  {
+    id: 'datamodel.report',
+    risk: 'read',
+    argsHint: `{ dialect?: ${dialectsHint} }`,
+    parameters: parametersOf({ dialect: liveDialect }),
+    description:
+      'Gives the same reconciliation as a Markdown brief that can be shared, with a Mermaid erDiagram in it and the compact summary. Use it for an ER or schema analysis as text, or for a diagram to paste elsewhere; use datamodel.reconcile for structured JSON to reason with or to generate SQL from.',
+    run: (args, context) =>
+      attempt(toolText('datamodel.report'), async () => {
+        const { reconciliation, ...problem } = await reconcile(args, context)
+        const { dialect, source, summary } = reconciliation
+        const [markdown, mermaid] = [markdownReport(reconciliation), mermaidErDiagram(reconciliation)]
+        return {
+          ...{ ...problem, dialect, connected: source.database.connected, summary },
+          mermaid: cutOff(mermaid, 4000, cutMark),
+          markdown: cutOff(markdown, 12_000, cutMark),
+          ...((mermaid.length > 4000 || markdown.length > 12_000) && { truncated: true }),
+        }
+      }),
+  },
+  {
+    id: 'datamodel.deploymentScript',
+    risk: 'read',
+    argsHint: `{ dialect?: ${dialectsHint}, sampleRows?: number }`,
+    parameters: parametersOf({
+      dialect: dialectParameter('mysql'),
+      sampleRows: {
+        ...{ type: 'integer', minimum: 0, maximum: 50, default: 0 },
+        description:
+          'Sample INSERT rows for each table, the same each time; 0 gives DDL only. Link tables are never filled.',
+      },
+    }),
+    description:
+      'Writes one idempotent, forward-only SQL deployment script for a fresh database from the current schemas: CREATE TABLE IF NOT EXISTS in the order of the foreign keys, secondary indexes, and sample rows if wanted ("sampleRows" 0 to 50, default 0; link tables are never filled). It does not compare with a live database; for the migration of an existing one use datamodel.reconcile. Read-only: the SQL is returned and never run.',
+    run: (args, context) =>
+      attempt(toolText('datamodel.deployment'), async () => {
+        const doc = await parsedDocument(context)
+        const dialect = checkDialect(args, 'mysql')
+        const sampleRows = checkSampleRows(args.sampleRows)
+        const { sql, ...counts } = deploymentScript(dialect, extractEntities(doc), { sampleRows })
+        const truncated = sql.length > 13_000 && { truncatedSql: true }
+        return { dialect, sql: cutOff(sql, 13_000, cutMark), ...counts, ...truncated }
+      }),
+  },
+]

@@ -1,0 +1,14 @@
+import { readText } from '../../documents/read-document'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { flushEdits } from '../../editor/pending-edits'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import type { SpecOfTool } from './assistant-tool'
+
+/** A document as it stands now; no text where there is none. */
+export async function readSpecOfTool(documentId: string): Promise<SpecOfTool> {
+  flushEdits()
+  const { documents } = useDocumentStore.getState()
+  const text = documents.find(({ id }) => id === documentId)?.value ?? ''
+  const document = await readText(text).catch(() => undefined)
+  return { text, document, inventory: buildApiInventory(document) }
+}

@@ -1,0 +1,87 @@
+import type { JsonObject } from '../../base/record'
+import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import {
+  type AssistantTool,
+  emptyToolParameters,
+  parametersOf,
+  toolFailure,
+  toolText,
+  trimmedArgument,
+} from './assistant-tool'
+
+const toolThemes = ['light', 'dark'] as const
+type ToolTheme = (typeof toolThemes)[number]
+
+const colorTokens = {
+  accent: 'accent',
+  success: 'success',
+  warning: 'warning',
+  danger: 'danger',
+  info: 'info',
+  surface: 'surface',
+  surfaceSubtle: 'surface-subtle',
+  textPrimary: 'text-primary',
+  textSecondary: 'text-secondary',
+  border: 'border-default',
+}
+
+function palette(): Record<string, string> {
+  const style = getComputedStyle(document.documentElement)
+  const colors = Object.entries(colorTokens).map(([name, token]) => [
+    name,
+    style.getPropertyValue(`--color-${token}`).trim(),
+  ])
+  return Object.fromEntries(colors)
+}
+
+function parseThemeArgument({ theme: given }: JsonObject): { theme: ToolTheme } | { error: string } {
+  const wanted = trimmedArgument(given)?.toLowerCase()
+  if (!wanted) return { error: 'Argument "theme" is required: "light" or "dark".' }
+  const theme = toolThemes.find((name) => name === wanted)
+  return theme
+    ? { theme }
+    : { error: `Unknown theme "${given}". Available themes: ${toolThemes.join(', ')}.` }
+}
+
+export const themeTools: AssistantTool[] = [
+  {
+    id: 'theme.get',
+    risk: 'read',
+    argsHint: '{}',
+    parameters: emptyToolParameters,
+    description:
+      'Reads the current colour theme of the user interface, the available themes and the live semantic palette: accent, success, warning, danger, info, surface and text colours. For any question about how the application looks, and before you switch the theme.',
+    run() {
+      const { currentTheme: theme, allTheme: available } = useThemeStore.getState()
+      const output = { current: theme, available, palette: palette() }
+      return { ok: true, label: toolText('theme.readCurrent', { theme }), output }
+    },
+  },
+  {
+    id: 'theme.set',
+    risk: 'write',
+    argsHint: '{ theme: "light"|"dark" }',
+    parameters: parametersOf(
+      { theme: { type: 'string', enum: toolThemes, description: 'The theme to switch to.' } },
+      'theme',
+    ),
+    description:
+      'Switches the whole application between light and dark at once and keeps the choice. For any wish about its appearance that has nothing to do with the API, such as "too bright", "too dark", dark or night mode: that is a setting of the application, so handle it with this tool and do not ask for an API need. Needs the confirmation of the user.',
+    describe(args) {
+      const wanted = parseThemeArgument(args)
+      const detail = 'theme' in wanted ? toolText('theme.switchTo', { ...wanted }) : toolText('theme.switch')
+      return { title: toolText('theme.changeTitle'), detail }
+    },
+    run(args) {
+      const wanted = parseThemeArgument(args)
+      if ('error' in wanted) return toolFailure(toolText('theme.set'), wanted.error)
+      const { theme } = wanted
+      useThemeStore.getState().setTheme(theme)
+      return {
+        ok: true,
+        label: toolText('theme.setTo', { theme }),
+        output: { applied: true, current: theme },
+      }
+    },
+  },
+]

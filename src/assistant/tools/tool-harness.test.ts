@@ -1,0 +1,92 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { runToolWithTimeout, toolRunTimeoutMs } from './run-tool'
+import { findAssistantTool } from './tool-catalog'
+import { createToolHarness } from './tool-harness'
+
+const shop = `openapi: 3.1.0
+info: { title: Shop }
+paths:
+  /pets/{petId}: { get: { operationId: showPet, responses: {} } }
+`
+const document = (id: string) => ({
+  ...{ id, value: shop, name: id, path: null, hash: null, dirty: false, closed: false },
+})
+const show = (activeId: string) => useDocumentStore.setState({ activeId })
+const theme = () => useThemeStore.getState().currentTheme
+
+beforeEach(() => {
+  useDocumentStore.setState({ documents: [document('shop'), document('other')], activeId: 'shop' })
+  useThemeStore.getState().setTheme('light')
+})
+
+/** Has the model ask for the dark theme. */
+async function askForDark() {
+  const harness = createToolHarness('shop')
+  const args = { theme: ' DARK ' }
+  const answer = await harness.execute({ tool: 'theme.set', args })
+  args.theme = 'light'
+  const [card] = harness.takeCards()
+  if (card?.type !== 'tool-confirm') throw new Error('There is no card.')
+  return { harness, answer, card, confirm: (yes = true) => harness.resolveConfirmation(card.confirmId, yes) }
+}
+
+test('what changes something waits for the user, and their word counts once', async () => {
+  const { answer, card, confirm, harness } = await askForDark()
+  expect(answer).toMatchObject({ ok: true, output: { requiresConfirmation: true, tool: 'theme.set' } })
+  expect(card).toMatchObject({ title: 'Change UI theme', detail: 'Switch to dark mode', status: 'awaiting' })
+  expect(theme()).toBe('light')
+  expect(await Promise.all([confirm(), confirm()])).toEqual([
+    { status: 'applied' },
+    { status: 'missing', error: 'This request has expired.' },
+  ])
+  expect(theme()).toBe('dark')
+  expect(harness.drainTrace()).toMatchObject([{ ok: true, pending: true }, { label: 'Set theme to dark' }])
+  expect([harness.drainTrace(), harness.takeCards()]).toEqual([[], []])
+})
+
+test.each([
+  ['cancels', [], false, 'denied'],
+  ['is in another document', ['other'], true, 'error'],
+  ['has been in another document', ['other', 'shop'], true, 'error'],
+])('nothing happens when the user %s', async (_, shown, yes, status) => {
+  const { confirm } = await askForDark()
+  shown.forEach(show)
+  expect(await confirm(yes)).toMatchObject({ status })
+  expect(theme()).toBe('light')
+  expect(await confirm()).toMatchObject({ status: 'missing' })
+})
+
+test('a conversation reads its own document, whichever is shown', async () => {
+  const harness = createToolHarness('shop')
+  show('other')
+  expect(await harness.execute({ tool: 'spec.overview', args: {} })).toMatchObject({
+    ok: true,
+    output: { title: 'Shop', endpointCount: 1 },
+  })
+})
+
+test('a call that can not be done answers why', async () => {
+  const harness = createToolHarness('shop')
+  const errorOf = async (tool: string, args = {}) => {
+    const answer = await harness.execute({ tool, args })
+    return answer.ok ? undefined : answer.error
+  }
+  expect(await errorOf('Theme.set')).toBe('Unknown tool "Theme.set". Use only a tool id from the manifest.')
+  expect(await errorOf('spec.getOperation', { ref: 'PUT /pets/1' })).toBe(
+    'Operation PUT /pets/1 does not exist in the current document. Did you mean: GET /pets/{petId}?',
+  )
+  expect(harness.drainTrace().map(({ ok }) => ok)).toEqual([false, false])
+})
+
+test('a tool that never ends is not waited for', async () => {
+  vi.useFakeTimers()
+  const endless = { ...findAssistantTool('theme.get')!, run: () => new Promise<never>(() => {}) }
+  const run = runToolWithTimeout(endless, {}, { documentId: '', readSpec: vi.fn() })
+  const message = expect(run).rejects.toThrow('The "theme.get" operation did not finish within 120 seconds.')
+  await vi.advanceTimersByTimeAsync(toolRunTimeoutMs)
+  await message
+  vi.useRealTimers()
+})

@@ -1,0 +1,150 @@
+import { errorText } from '../../base/error-text'
+import { newId } from '../../base/id'
+import type { JsonObject } from '../../base/record'
+import type { HostCard } from '../../chat/model/cards'
+import type { ToolCall } from '../../chat/model/reply/response-envelope'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { removed } from '../../openapi/secrets/stand-in'
+import type { ToolCallOutcome, TurnTools } from '../turn/tool-rounds'
+import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
+import { runToolWithTimeout } from './run-tool'
+import { readSpecOfTool } from './spec-of-tool'
+import { buildFunctionTools, findAssistantTool, toolManifest } from './tool-catalog'
+
+export type ConfirmationOutcome =
+  { status: 'applied' | 'denied'; error?: undefined } | { status: 'missing' | 'error'; error?: string }
+
+export interface ToolTraceStep {
+  tool: string
+  label: string
+  ok: boolean
+  /** It waits for the user's word. */
+  pending?: true
+}
+
+/** The tools as one conversation uses them. */
+export interface ToolHarness extends TurnTools {
+  /** Runs what waits for the user's word, or drops it; either way it counts once. */
+  resolveConfirmation: (confirmId: string, approved: boolean) => Promise<ConfirmationOutcome>
+  /** What the tools have to show since somebody asked last. */
+  takeCards: () => HostCard[]
+  /** What was done since somebody asked last. */
+  drainTrace: () => ToolTraceStep[]
+}
+
+/** A call that waits for the user's word. */
+interface WaitingCall {
+  documentId: string
+  tool: AssistantTool
+  args: JsonObject
+  /** The user has turned to another document since. */
+  isLeft?: true
+}
+
+/** Those of all conversations, by the id of their confirmation. */
+const waiting = new Map<string, WaitingCall>()
+
+useDocumentStore.subscribe(({ activeId }, before) => {
+  if (activeId === before.activeId) return
+  for (const call of waiting.values()) if (call.documentId === before.activeId) call.isLeft = true
+})
+
+const isInFront = (documentId: string): boolean => {
+  const { documents, activeId } = useDocumentStore.getState()
+  return documents.some(({ id }) => id === documentId) ? activeId === documentId : activeId === null
+}
+
+/** In this order they stand before the reply. */
+const cardOrder = ['client-code', 'official-link', 'operation-list', 'tool-confirm']
+
+const manifest = toolManifest()
+const openaiTools = buildFunctionTools()
+
+const waitsForUser =
+  'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and finish your turn now.'
+
+/** A model writes what it saw: the sign that stands where a secret was taken out on the way to it. */
+const secretMissing = `An argument holds "${removed}", which stands for a secret that you never get to see. Ask the user to enter it: variables in the environment dialog, passwords in the settings.`
+
+/** The only place where tools run. One that changes something does not before the user has said so. */
+export function createToolHarness(documentId: string): ToolHarness {
+  let cards: HostCard[] = []
+  let trace: ToolTraceStep[] = []
+  const context = { documentId, readSpec: () => readSpecOfTool(documentId) }
+
+  async function run(tool: AssistantTool, args: JsonObject): Promise<ToolResult> {
+    let result: ToolResult
+    try {
+      result = await runToolWithTimeout(tool, args, context)
+    } catch (error) {
+      result = { ok: false, label: tool.id, error: errorText(error) || toolText('harness.toolFailed') }
+    }
+    trace.push({ tool: tool.id, label: result.label, ok: result.ok })
+    if (result.ok && result.card) cards.push({ ...result.card, cardId: newId() })
+    return result
+  }
+
+  function askUser(tool: AssistantTool, args: JsonObject): ToolCallOutcome {
+    const confirmId = newId()
+    const { title, detail } = tool.describe?.(args) ?? {
+      title: tool.id,
+      detail: toolText('harness.confirmReview'),
+    }
+    waiting.set(confirmId, { documentId, tool, args })
+    cards.push({
+      ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
+      ...{ title, detail, status: 'awaiting' },
+    })
+    trace.push({ tool: tool.id, label: title, ok: true, pending: true })
+    return {
+      ok: true,
+      output: { requiresConfirmation: true, tool: tool.id, title, instruction: waitsForUser },
+    }
+  }
+
+  return {
+    manifest,
+    openaiTools,
+    maxRounds: 3,
+    async execute({ tool: id, args }: ToolCall) {
+      const tool = findAssistantTool(id)
+      if (!tool) {
+        trace.push({ tool: id, label: toolText('harness.unknownToolTrace', { tool: id }), ok: false })
+        return { ok: false, error: `Unknown tool "${id}". Use only a tool id from the manifest.` }
+      }
+      // Nobody else holds these: what was confirmed is what runs.
+      const own = structuredClone(args ?? {})
+      if (JSON.stringify(own).includes(removed)) return { ok: false, error: secretMissing }
+      if (tool.risk !== 'read') return askUser(tool, own)
+      const result = await run(tool, own)
+      return result.ok ? { ok: true, output: result.output } : { ok: false, error: result.error }
+    },
+    async resolveConfirmation(confirmId, approved) {
+      const call = waiting.get(confirmId)
+      waiting.delete(confirmId)
+      if (call?.documentId !== documentId)
+        return { status: 'missing', error: toolText('harness.requestExpired') }
+      const { tool, args, isLeft } = call
+      if (!approved) {
+        trace.push({ tool: tool.id, label: tool.id, ok: true })
+        return { status: 'denied' }
+      }
+      if (isLeft || !isInFront(documentId)) {
+        const error = 'The active document changed. Regenerate this action before confirming.'
+        return { status: 'error', error }
+      }
+      const result = await run(tool, args)
+      return result.ok ? { status: 'applied' } : { status: 'error', error: result.error }
+    },
+    takeCards() {
+      const taken = cards
+      cards = []
+      return taken.sort((one, other) => cardOrder.indexOf(one.type) - cardOrder.indexOf(other.type))
+    },
+    drainTrace() {
+      const drained = trace
+      trace = []
+      return drained
+    },
+  }
+}
