@@ -11,7 +11,7 @@ import type { FromReader, SourceTask, SourceTasks, ToReader } from './tasks'
 const tasks: { [T in SourceTask]: (ask: SourceTasks[T]['ask']) => Promise<SourceTasks[T]['answer']> } = {
   scan: (ask) => scan(ask, (phase, detail) => say({ progress: { phase, ...(detail && { detail }) } })),
   validate: async ({ document }) => (await validateOpenApiDocument(document)).valid,
-  outlines: ({ root, paths }) => readOutlines(root, paths),
+  outlines: readOutlines,
 }
 
 const say = (message: FromReader, then?: () => void) => process.send!(message, undefined, {}, then)
