@@ -266,10 +266,8 @@ export const laravelData: Knowledge = {
     // `$this->hasMany(Comment::class)` asks for those that belong to it.
     ...methodsOf(
       ['any'],
-      each(
-        'hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne',
-        (({ args }) => outside('laravel.Query', { data: args[0] })) as Native,
-      ),
+      each('hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne', (({ args }) =>
+        outside('laravel.Query', { data: args[0] })) as Native),
     ),
     'JsonResource.collection': collection,
     'JsonResource.make': ({ self }) => {

@@ -65,7 +65,9 @@ function readAll(tracer: Tracing): void {
       if (typeof place !== 'string' || !type || !code) continue
       const { module } = type
       const handler = methodOf(code, type.code, module)
-      const rules = Object.entries(recordOf(requirements)).map(([key, rule]) => [key, text(String(rule))] as const)
+      const rules = Object.entries(recordOf(requirements)).map(
+        ([key, rule]) => [key, text(String(rule))] as const,
+      )
       const router = Routers.of(tracer).make(style, true)
       const said = (Array.isArray(methods) ? methods : [methods ?? '*']).map(String)
       for (const one of said) {
@@ -319,9 +321,8 @@ export const symfony: Framework = {
       tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary
       return outside('symfony.File')
     },
-    ...each(
-      'symfony.File.getClientOriginalName symfony.File.guessExtension symfony.File.getMimeType',
-      () => shaped({ type: 'string' }),
+    ...each('symfony.File.getClientOriginalName symfony.File.guessExtension symfony.File.getMimeType', () =>
+      shaped({ type: 'string' }),
     ),
     'symfony.File.getSize': () => shaped({ type: 'integer' }),
     ...methodsOf(['input'], {

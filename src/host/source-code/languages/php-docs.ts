@@ -18,7 +18,11 @@ export function commentsAbove(nodes: readonly Syntax[]): Map<Syntax, string> {
 }
 
 /** A type that is more than `array`: what its comment says, if that says more. */
-export function documented(type: Type | undefined, comment: string | undefined, tag: string): Type | undefined {
+export function documented(
+  type: Type | undefined,
+  comment: string | undefined,
+  tag: string,
+): Type | undefined {
   const isOpen =
     !type || (type.is === 'named' && /^(?:array|iterable|Collection|ArrayCollection|object)$/.test(type.name))
   if (type?.is === 'nullable') {
