@@ -289,10 +289,20 @@ export class Tracer implements Tracing {
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
       // An object of this type keeps what is known of its members.
-      if (one.is === 'object' && !one.type && !isVague(typed.type)) return { ...one, type: typed }
+      if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
+        return { ...one, type: typed }
+      }
       if (!(one.is === 'constant' && one.value === null)) return value
     }
     return isVague(typed.type) ? (value ?? unknown) : this.instance(typed)
+  }
+
+  /** `Page<User>` says more than `Page`. */
+  #saysMore(typed: Typed, than: Typed | undefined): boolean {
+    if (!than) return true
+    const [one, other] = [this.meanings.of(typed), this.meanings.of(than)]
+    const isSame = one.is === 'defined' && other.is === 'defined' && one.code === other.code
+    return isSame && one.bound.size > other.bound.size
   }
 
   /** Something of a type of which nothing else is known. */
