@@ -43,10 +43,7 @@ test('what changes something waits for the user, and their word counts once', as
     { status: 'missing', error: 'This request has expired.' },
   ])
   expect(theme()).toBe('dark')
-  expect(harness.drainTrace()).toEqual([
-    { label: 'Change UI theme', ok: true },
-    { label: 'Set theme to dark', ok: true },
-  ])
+  expect(harness.drainTrace()).toEqual([{ label: 'Set theme to dark', ok: true }])
   expect([harness.drainTrace(), harness.takeCards()]).toEqual([[], []])
 })
 

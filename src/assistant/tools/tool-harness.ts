@@ -49,6 +49,7 @@ const secretMissing = `An argument holds "${removed}", which stands for a secret
 /** The only place where tools run. One that changes something does not before the user has said so. */
 export function createToolHarness(documentId: string): ConversationTools {
   let cards: HostCard[] = []
+  /** What was done: an action that only waits is no step yet. */
   let trace: { label: string; ok: boolean }[] = []
   const context = { documentId, readSpec: () => readSpecOfTool(documentId) }
 
@@ -75,7 +76,6 @@ export function createToolHarness(documentId: string): ConversationTools {
       ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
       ...{ title, detail, status: 'awaiting' },
     })
-    trace.push({ label: title, ok: true })
     return {
       ok: true,
       output: { requiresConfirmation: true, tool: tool.id, title, instruction: waitsForUser },
@@ -105,10 +105,7 @@ export function createToolHarness(documentId: string): ConversationTools {
       if (call?.documentId !== documentId)
         return { status: 'missing', error: toolText('harness.requestExpired') }
       const { tool, args, isLeft } = call
-      if (!approved) {
-        trace.push({ label: tool.id, ok: true })
-        return { status: 'denied' }
-      }
+      if (!approved) return { status: 'denied' }
       if (isLeft || !isInFront(documentId)) {
         const error = 'The active document changed. Regenerate this action before confirming.'
         return { status: 'error', error }
