@@ -3,30 +3,35 @@ import { previewProposal } from '../src/chat/model/proposal/apply-proposal'
 import { buildApiInventory } from '../src/openapi/inventory/build-inventory'
 import { digestFor } from '../src/openapi/inventory/question-digest'
 import { parseSpecCached } from '../src/openapi/parse-spec'
-import { type Figure, median } from './frame'
+import { collectGarbage, type Figure, median } from './frame'
 import { largeDocument } from './large-document'
 
 /** What a large document adds to each question to the assistant, and to each of its proposals. */
 export async function run(): Promise<Figure[]> {
   const text = largeDocument()
+  const baseline = await median(() => JSON.parse(text))
   const document = parseSpecCached(text)
+  // What reading has left behind is not the digest's.
+  collectGarbage()
   const start = performance.now()
   digestFor(buildApiInventory(document)!, 'How do I create an issue?')
   const first = performance.now() - start
+  const figure = async (name: string, work: () => unknown): Promise<Figure> => {
+    const ms = await median(work, 9)
+    return { name, ms, ratio: ms / baseline }
+  }
   const path = ['paths', '/repos/{owner}/{repo}', 'get', 'summary']
   return [
-    { name: 'the digest for the first question, once the document is parsed', ms: first },
-    {
-      name: 'the digest for another question',
-      ms: await median(() => digestFor(buildApiInventory(document)!, 'How do I merge a pull request?'), 9),
-    },
-    {
-      name: 'an operation with all that it refers to',
-      ms: await median(() => buildTargetContext(text, 'POST /repos/{owner}/{repo}/issues'), 9),
-    },
-    {
-      name: 'try a proposal on the document',
-      ms: await median(() => previewProposal(text, text, [{ op: 'replace', path, value: 'Mine' }]), 9),
-    },
+    { name: 'JSON.parse of the 13 MB document', ms: baseline },
+    { name: 'the digest for the first question about it', ms: first, ratio: first / baseline },
+    await figure('the digest for the next question', () =>
+      digestFor(buildApiInventory(document)!, 'How do I merge a pull request?'),
+    ),
+    await figure('an operation with all that it refers to', () =>
+      buildTargetContext(text, 'POST /repos/{owner}/{repo}/issues'),
+    ),
+    await figure('try a proposal on the document', () =>
+      previewProposal(text, text, [{ op: 'replace', path, value: 'Mine' }]),
+    ),
   ]
 }

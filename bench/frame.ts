@@ -23,7 +23,7 @@ export async function median(work: () => unknown, rounds = 5): Promise<number> {
 }
 
 setFlagsFromString('--expose-gc')
-const collectGarbage: () => void = runInNewContext('gc')
+export const collectGarbage: () => void = runInNewContext('gc')
 
 /** The most memory that the process held while `work` ran once, with the document and all else that it keeps. */
 export async function peakMemory(work: () => unknown): Promise<string> {

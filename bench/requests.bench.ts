@@ -27,12 +27,23 @@ export async function run(): Promise<Figure[]> {
     // A process is ready for the next script a moment after the last.
     await new Promise((done) => setTimeout(done, 3000))
     const laterScript = await median(() => send({ scripts }), 1)
+    await new Promise((done) => setTimeout(done, 3000))
+    const inRow = await median(() => send({ scripts }), 10)
+    await new Promise((done) => setTimeout(done, 3000))
+    const ten = Array.from({ length: 10 })
+    const atOnce = await median(() => Promise.all(ten.map(() => send({ scripts }))), 1)
+    const plainAtOnce = await median(() => Promise.all(ten.map(() => send())), 20)
+    const bareAtOnce = await median(() => Promise.all(ten.map(() => bareRequest())), 20)
     return [
       { name: 'a bare request of Node', ms: baseline },
       { name: 'the same through the engine', ms: later, ratio: later / baseline },
       { name: 'the first one, which starts the engine', ms: first, ratio: first / baseline },
       { name: 'with a script, the first time', ms: firstScript, ratio: firstScript / baseline },
       { name: 'with a script', ms: laterScript, ratio: laterScript / baseline },
+      { name: 'with a script, each of ten in a row', ms: inRow, ratio: inRow / baseline },
+      { name: 'ten bare requests at once', ms: bareAtOnce },
+      { name: 'ten at once through the engine', ms: plainAtOnce, ratio: plainAtOnce / bareAtOnce },
+      { name: 'ten at once with a script', ms: atOnce, ratio: atOnce / bareAtOnce },
     ]
   } finally {
     engine.end()

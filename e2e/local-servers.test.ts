@@ -119,12 +119,12 @@ async function callAll(client: Client): Promise<void> {
   }
   const mock = JSON.parse(await call('start_mock_server'))
   const baseUrl = mock.url + mock.basePath
-  expect(await call('send_request', { ref: 'GET /pets', baseUrl })).toContain('"passed": true')
+  expect(await call('send_request', { ref: 'GET /pets', baseUrl })).toContain('"passed":true')
   expect(JSON.parse(await call('run_contract_tests', { baseUrl }))).toMatchObject({ passed: 1, failed: 0 })
   expect(JSON.parse(await call('detect_drift', { baseUrl: mock.url })).drifts).toMatchObject([
     { ref: 'GET /pets', kind: 'missing endpoint' },
   ])
-  expect(JSON.parse(await call('get_mock_requests', { mockId: mock.id }))).toHaveLength(3)
+  expect(JSON.parse(await call('get_mock_requests', { mockId: mock.id })).requests).toHaveLength(3)
   const done = ['start_mock_server', 'send_request', 'get_mock_requests', 'stop_mock_server']
   for (const { name } of tools) if (!done.includes(name)) await call(name)
   await call('stop_mock_server')

@@ -481,3 +481,58 @@ test('a data folder keeps its port, under which a browser keeps unsaved work', a
   expect(new URL(again.link).port).toBe(port)
   await again.quit()
 })
+
+test('whoever has the port after the program has ended can read nothing of what the page keeps', async () => {
+  const home = temporaryHome()
+  const program = await startWithoutDisplay(home)
+  const { origin, port } = new URL(program.link)
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  await page.goto(program.link)
+  await page.waitForFunction(() => document.querySelector('#root > *'))
+  await page.evaluate(() => location.assign('#/workspace'))
+  const store = await documentStoreOf(page)
+  await store.call('create')
+  const { id } = (await store.state()).documents[0]!
+  await store.type(id, '# hunter2')
+  await page.evaluate(() => localStorage.setItem('note', 'hunter2'))
+  expect(await page.evaluate(() => localStorage.getItem('note'))).toBe('hunter2')
+  await store.rest()
+  await program.quit()
+
+  const stranger = createServer((_, response) => response.end('<!doctype html><title>Mine</title>'))
+  await new Promise<void>((done) => stranger.listen(Number(port), '127.0.0.1', done))
+  await page.goto(origin)
+  const found = await page.evaluate(async () => {
+    const texts = Object.values<string>(localStorage)
+    const answer = (request: IDBRequest) =>
+      new Promise((done) => (request.onsuccess = () => done(request.result)))
+    for (const { name } of await indexedDB.databases()) {
+      const database = (await answer(indexedDB.open(name!))) as IDBDatabase
+      for (const table of database.objectStoreNames) {
+        for (const value of (await answer(
+          database.transaction(table).objectStore(table).getAll(),
+        )) as unknown[])
+          texts.push(
+            value instanceof Uint8Array ? new TextDecoder('latin1').decode(value) : JSON.stringify(value),
+          )
+      }
+      database.close()
+    }
+    return texts
+  })
+  expect(found.length).toBeGreaterThan(3)
+  expect(found.join('\n')).not.toMatch(/hunter2|openapi/)
+  stranger.closeAllConnections()
+  await new Promise((done) => stranger.close(done))
+
+  const again = await startWithoutDisplay(home)
+  await page.goto('about:blank')
+  await page.goto(again.link)
+  await page.waitForFunction(() => document.querySelector('#root > *'))
+  await page.evaluate(() => location.assign('#/workspace'))
+  const { documents } = await (await documentStoreOf(page)).state()
+  expect(documents).toMatchObject([{ id, value: expect.stringContaining('hunter2') }])
+  await again.quit()
+})

@@ -39,6 +39,9 @@ export const buildConverter = (outDir = join(root, 'build/converter')) =>
 export const buildSourceReader = (outDir = join(root, 'build/source-code')) =>
   buildProgram('src/host/source-code/main.ts', outDir)
 
+/** The program of the process in which mocks run. */
+export const buildMocks = (outDir = join(root, 'build/mock')) => buildProgram('src/host/mock/main.ts', outDir)
+
 /** The program that coding agents start. */
 export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
   buildProgram('src/host/dev-mcp/main.ts', outDir, unbundled)
@@ -85,7 +88,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
   // Removed first: a build that fails half-way must not count as made.
   rmSync(stamp, { force: true })
   const made = {
-    engine: () => Promise.all([buildEngine(), buildConverter(), buildSourceReader()]),
+    engine: () => Promise.all([buildEngine(), buildConverter(), buildSourceReader(), buildMocks()]),
     devMcp: () => buildDevMcp(),
     page: async () => (await vite()).build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
     window: () =>

@@ -3,28 +3,47 @@ import { inSteps } from '../base/steps'
 import type { TextRequest } from './fetch-text.worker'
 import TextFetcher from './fetch-text.worker?worker&inline'
 
-const storageKey = 'korrindal.session'
+export const storageKey = 'korrindal.session'
+
+/** The key stands behind the "#", so that whoever only looks at the link does not use it up. */
+const entranceKey = /^#enter=([\w-]+)$/.exec(location.hash)?.[1]
+if (entranceKey) history.replaceState(null, '', location.pathname)
+const known = () => localStorage.getItem(storageKey) ?? 'none'
+const secret = entranceKey ? newSecret() : (sessionStorage.getItem(storageKey) ?? known())
+// Until the host answers: a page that is loaded anew meanwhile has no key any more.
+sessionStorage.setItem(storageKey, secret)
+
+function refused(): void {
+  sessionStorage.removeItem(storageKey)
+  // A link that was used may have been used by this browser.
+  if (secret !== known()) location.reload()
+  else location.replace('/enter')
+}
+
+/**
+ * The key of what the page keeps. Asked for at once, as the page's code reads its storage when it is loaded. Undefined
+ * for a page that is not let in, and soon replaced.
+ */
+export function fetchSeal(): Uint8Array | undefined {
+  const request = new XMLHttpRequest()
+  request.open('GET', '/seal', false)
+  request.setRequestHeader('authorization', `Bearer ${[secret, entranceKey].filter(Boolean).join(' ')}`)
+  request.send()
+  if (request.status === 200) {
+    return Uint8Array.from(atob(request.responseText), (sign) => sign.charCodeAt(0))
+  }
+  if (request.status === 403) refused()
+  else location.replace('/locked')
+  return undefined
+}
 
 /**
  * Opens the socket to the host, which lets in who has a secret that it knows or comes with the key of a link. The
- * secret lies in the storage of this very port, where a cookie would reach every port of the name; and the key stands
- * behind the "#", so that whoever only looks at the link does not use it up.
+ * secret lies in the storage of this very port, where a cookie would reach every port of the name.
  */
 export function openSocket(): WebSocket {
-  const key = /^#enter=([\w-]+)$/.exec(location.hash)?.[1]
-  if (key) history.replaceState(null, '', location.pathname)
-  const known = () => localStorage.getItem(storageKey) ?? 'none'
-  const secret = key ? newSecret() : (sessionStorage.getItem(storageKey) ?? known())
-  // Until the host answers: a page that is loaded anew meanwhile has no key any more.
-  sessionStorage.setItem(storageKey, secret)
-  const protocols = ['korrindal', secret, ...(key ? [key] : [])]
+  const protocols = ['korrindal', secret, ...(entranceKey ? [entranceKey] : [])]
   const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/bridge`, protocols)
-  const refused = () => {
-    sessionStorage.removeItem(storageKey)
-    // A link that was used may have been used by this browser.
-    if (secret !== known()) location.reload()
-    else location.replace('/enter')
-  }
   socket.addEventListener('close', refused)
   socket.addEventListener('open', () => {
     socket.removeEventListener('close', refused)
@@ -57,7 +76,7 @@ export async function fetchText(ticket: string): Promise<string> {
   }
 }
 
-const newSecret = () =>
-  Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, '0')).join(
-    '',
-  )
+function newSecret(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(32))
+  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}

@@ -1,7 +1,8 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
-import { fetchText, openSocket } from './page-session'
+import { sealedStorage, sealWith } from './page-seal'
+import { fetchSeal, fetchText, openSocket, storageKey } from './page-session'
 import { answerQuitRequests } from './quit'
 import { createServices } from './services'
 import { lineOver } from './socket-line'
@@ -12,6 +13,12 @@ const { platform = '', arguments: given = '' } = document.currentScript?.dataset
 const flags = given.split(' ')
 const chatStorage = flags.includes('--korrindal-chat-storage-v2')
 const isOwnWindow = flags.includes('--korrindal-own-window')
+
+const key = fetchSeal()
+const seal = key && sealWith(key)
+const storage = sealedStorage(localStorage, seal, storageKey)
+Object.defineProperty(window, 'localStorage', { value: storage })
+Object.defineProperty(window, 'pageSeal', { value: seal })
 
 const line = lineOver(openSocket(), fetchText)
 const quit = answerQuitRequests(line, chatStorage)

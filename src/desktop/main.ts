@@ -88,6 +88,7 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       host,
       services,
       session,
+      sealKey: async () => (await (await import('../host/vault')).openVault(folder)).keyFor('page'),
       pageFolder: join(built, 'page'),
       bridgeFolder: join(built, 'window'),
       // Lets the page store conversations one by one and register what to write before the program ends.

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 import { WebSocketServer } from 'ws'
+import { errorText } from '../base/error-text'
 import type { FromWindow } from '../bridge/line'
 import { cloudOrigin } from '../host/cloud-hosting/cloud-origin'
 import type { Host } from '../host/host'
@@ -20,6 +21,8 @@ export interface PageServerOptions {
   pageFolder: string
   bridgeFolder: string
   flags: string[]
+  /** Of what the pages keep in their browser. Fails while the system's key store is locked. */
+  sealKey(): Promise<Buffer>
   /** The first that is free is taken; 0 is any. */
   ports: number[]
   /** Serves the page's files instead of `pageFolder` while somebody edits them. */
@@ -73,6 +76,11 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       response.writeHead(403, { 'content-type': types['.html'], 'cache-control': 'no-store' })
       return response.end(usedLink)
     }
+    if (url.pathname === '/seal') return sendSealKey(request, response)
+    if (url.pathname === '/locked') {
+      response.writeHead(503, { 'content-type': types['.html'], 'cache-control': 'no-store' })
+      return response.end(lockedStore)
+    }
     if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
     if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'))
     if (url.pathname === '/' || url.pathname === '/index.html') {
@@ -90,6 +98,17 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     // Bundled files carry their content's hash in their names.
     response.setHeader('cache-control', 'public, max-age=31536000, immutable')
     return sendFile(response, path)
+  }
+
+  async function sendSealKey({ headers }: IncomingMessage, response: ServerResponse) {
+    response.setHeader('cache-control', 'no-store')
+    const [secret, key] = headers.authorization?.replace('Bearer ', '').split(' ') ?? []
+    if (!session.letsIn(secret, key)) return response.writeHead(403).end()
+    const sealKey = await options
+      .sealKey()
+      .catch((error: unknown) => console.error('[page]', errorText(error)))
+    if (!sealKey) return response.writeHead(503).end()
+    return response.end(sealKey.toString('base64'))
   }
 
   function sendText({ headers }: IncomingMessage, response: ServerResponse, ticket: string) {
@@ -145,12 +164,16 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   }
 }
 
-const usedLink = `<!doctype html>
+const notice = (text: string) => `<!doctype html>
 <title>Korrindal</title>
 <meta name="color-scheme" content="light dark">
 <meta name="viewport" content="width=device-width">
 <style>body { display: grid; place-content: center; min-height: 90vh; font: 15px system-ui }</style>
-<p>This link has been used. Start Korrindal again for a new one.`
+<p>${text}`
+const usedLink = notice('This link has been used. Start Korrindal again for a new one.')
+const lockedStore = notice(
+  'Korrindal can not read your drafts: the key store of this system is locked. Unlock it, then <a href="/">try again</a>.',
+)
 
 /** The bridge stands before the page's own scripts, with what the page has to know from the start. */
 function withBridge(html: string, flags: string[]): string {

@@ -16,7 +16,11 @@ export class Session {
 
   /** A page names its secret as a protocol of its socket, and the first time the key of its link with it. */
   admits(request: IncomingMessage): boolean {
-    const [, secret = '', key = ''] = (request.headers['sec-websocket-protocol'] ?? '').split(/, */)
+    const [, secret, key] = (request.headers['sec-websocket-protocol'] ?? '').split(/, */)
+    return this.letsIn(secret, key)
+  }
+
+  letsIn(secret = '', key = ''): boolean {
     if (secret.length < 32) return false
     if (this.knows(secret)) return true
     const isInvited = this.#keys.delete(key)

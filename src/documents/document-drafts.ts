@@ -171,7 +171,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       const unused = new Set(keys.filter((key) => key.startsWith(pieceKey(''))))
       const entries = await database.read(keys.filter((key) => key.startsWith(documentKey(''))))
       const documents: WorkspaceDocument[] = []
-      for (const { pieces, typed, ...fields } of entries as StoredDocument[]) {
+      for (const { pieces, typed, ...fields } of entries.filter(Boolean) as StoredDocument[]) {
         const pieceKeys = pieces.map(({ key }) => pieceKey(key))
         const parts = (await database.read(pieceKeys)) as (string | undefined)[]
         for (const key of pieceKeys) unused.delete(key)

@@ -9,6 +9,16 @@ export interface PageDatabase {
 
 const storeName = 'entries'
 
+/** Values go into the database sealed, where the page has a seal. What can't be unsealed any more is not there. */
+const sealed = (value: unknown): unknown => window.pageSeal?.seal(JSON.stringify(value)) ?? value
+
+function unsealed(value: unknown): unknown {
+  const { pageSeal } = window
+  if (!pageSeal || !(value instanceof Uint8Array)) return value
+  const text = pageSeal.unseal(value)
+  return text === undefined ? undefined : JSON.parse(text)
+}
+
 /**
  * Local storage reaches the disk seconds later, so a crash takes the last words along, and it holds no large
  * document. A database's transaction is on the disk as soon as it ends.
@@ -41,7 +51,7 @@ export function openPageDatabase(name: string): PageDatabase {
     },
     async read(keys) {
       const entries = entriesOf(await open())
-      return Promise.all(keys.map((key) => answer(entries.get(key))))
+      return Promise.all(keys.map((key) => answer(entries.get(key)).then(unsealed)))
     },
     // An open database is written to at once: a page that is going has no later.
     write: (changes) =>
@@ -67,7 +77,7 @@ function writeTo(database: IDBDatabase, changes: Map<string, unknown>): Promise<
     try {
       for (const [key, value] of changes) {
         if (value === undefined) entries.delete(key)
-        else entries.put(value, key)
+        else entries.put(sealed(value), key)
       }
     } catch (error) {
       transaction.abort()

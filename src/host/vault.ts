@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
+import { createCipheriv, createDecipheriv, createHash, createHmac, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { Entry } from '@napi-rs/keyring'
 import { readIfThere } from './read-if-there'
@@ -8,6 +8,8 @@ import { writeWhole } from './write-whole'
 export interface Vault {
   /** The system's key store guards the key; else it lies in a file that only the user can read. */
   isInKeyStore: boolean
+  /** A key for another purpose, always the same. */
+  keyFor(purpose: string): Buffer
   seal(text: string): string
   /** Throws when the text was sealed with another key or has been changed. */
   unseal(sealed: string): string
@@ -64,6 +66,7 @@ function keepInKeyStore(account: string, key: Buffer): boolean {
 function vaultWith(key: Buffer, isInKeyStore: boolean): Vault {
   return {
     isInKeyStore,
+    keyFor: (purpose) => createHmac('sha256', key).update(purpose).digest(),
     seal(text) {
       const nonce = randomBytes(12)
       const cipher = createCipheriv('aes-256-gcm', key, nonce)

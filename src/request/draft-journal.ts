@@ -19,9 +19,10 @@ export const journalRead: Promise<void> = readAll().catch((error) => {
 
 async function readAll() {
   const keys = await database.keys()
-  const stored = (await database.read(keys)) as JournalEntry[]
+  const stored = (await database.read(keys)) as (JournalEntry | undefined)[]
   for (const [index, key] of keys.entries()) {
-    if (!entries.has(key)) entries.set(key, stored[index]!)
+    const entry = stored[index]
+    if (entry && !entries.has(key)) entries.set(key, entry)
   }
 }
 

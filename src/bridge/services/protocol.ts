@@ -112,6 +112,8 @@ interface ProtocolSendFailure extends Failure {
 export type ProtocolSendAnswer = Extract<Answer<ProtocolSendResult>, { success: true }> | ProtocolSendFailure
 
 export interface ProtocolRequests {
+  /** Somebody is about to send: the host loads what that takes. */
+  'protocol:get-ready': () => void
   'protocol:send': (ask: ProtocolSendOptions) => ProtocolSendAnswer
   'protocol:discover': (ask: DiscoverOptions) => Answer<{ discovery: DiscoveryResult }>
   'protocol:select-proto': (ask: { directory: boolean; title: string }) => Answer<{
@@ -130,6 +132,7 @@ export function protocolApi(line: Line) {
     'protocol:select-proto': waitsForPerson,
   })
   return {
+    getReady: invoker('protocol:get-ready'),
     send: invoker('protocol:send', same<ProtocolSendOptions>),
     // Stores hold functions and proxies beside the data; only the data travels.
     discover: invoker(

@@ -1,5 +1,5 @@
 import type { ActionButton } from '../model/action-buttons'
-import type { CapabilityItem, CardOf } from '../model/cards'
+import type { CapabilityItem, HostCard, ModelCard } from '../model/cards'
 
 /** What a card's view can ask for, by the type of the card. A type that is missing here is not shown. */
 export interface CardActions {
@@ -21,6 +21,8 @@ export interface CardActions {
 }
 
 export type CardType = keyof CardActions
+
+type CardOf<Type> = Extract<ModelCard | HostCard, { type: Type }>
 
 /** Something that the user asked for on a card. */
 export type CardEvent = {

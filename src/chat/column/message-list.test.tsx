@@ -19,7 +19,7 @@ const message = (role: ChatMessage['role'], content = '', more: Partial<ChatMess
 
 async function show(...messages: ChatMessage[]) {
   await i18nReady
-  const conversation = createConversation({ id: newId(), documentId: '', onRestored: () => {} })
+  const conversation = createConversation({ id: newId(), documentId: '', onRestored: async () => {} })
   conversation.store.setState({ messages, history: 'read' })
   const actions = { openRef: vi.fn(), doMessageAction: vi.fn(), act: vi.fn(), deleteMessage: vi.fn() }
   const chat = { ...conversation, ...actions } as unknown as Chat

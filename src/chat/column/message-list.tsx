@@ -1,6 +1,7 @@
 import { ArrowDown, Trash2 } from 'lucide-react'
-import { type ReactNode, startTransition, useEffect, useImperativeHandle, useMemo, useState } from 'react'
+import { type ReactNode, useDeferredValue, useImperativeHandle, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
@@ -12,7 +13,7 @@ import { NewReply } from './new-reply'
 import { shownMessages } from './shown-messages'
 import { useStickToEnd } from './use-stick-to-end'
 
-/** These are there at once; the older ones follow while the newest are read. */
+/** Of a long conversation these are there at once; the older ones follow while the newest are read. */
 const firstGroups = 12
 
 interface MessageListProps {
@@ -32,8 +33,8 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
     () => groupMessages(shownMessages(messages, t, waitingSince)),
     [messages, t, waitingSince],
   )
-  const [isWhole, setIsWhole] = useState(false)
-  useEffect(() => startTransition(() => setIsWhole(true)), [])
+  const drawn = useDeferredValue(groups.length, 0)
+  const isSudden = groups.length - drawn > firstGroups
   const { list, onScroll, isAway, toEnd } = useStickToEnd()
   useImperativeHandle(toEndRef, () => toEnd, [toEnd])
 
@@ -57,16 +58,17 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
               {t('shell.footer.loading')}
             </p>
           )}
-          {(isWhole ? groups : groups.slice(-firstGroups)).map(({ key, role, messages: said }) => (
+          {(isSudden ? groups.slice(-firstGroups) : groups).map(({ key, role, messages: said }) => (
             <section key={key} data-role={role}>
               {said.map((message, index) => (
-                <MessageRow
-                  key={message.id}
-                  message={message}
-                  isFirst={index === 0}
-                  isLast={index === said.length - 1}
-                  {...row}
-                />
+                <ChunkErrorBoundary key={message.id} scope="chat-message" shows={message}>
+                  <MessageRow
+                    message={message}
+                    isFirst={index === 0}
+                    isLast={index === said.length - 1}
+                    {...row}
+                  />
+                </ChunkErrorBoundary>
               ))}
             </section>
           ))}

@@ -50,7 +50,7 @@ beforeEach(() => i18nReady)
 afterEach(cleanup)
 
 async function open() {
-  const conversation = createConversation({ id: newId(), documentId: '', onRestored: () => {} })
+  const conversation = createConversation({ id: newId(), documentId: '', onRestored: async () => {} })
   const actions = { send: vi.fn(), editMessage: vi.fn(), pause: vi.fn() }
   const chat = { ...conversation, ...actions } as unknown as Chat
   await act(async () => {

@@ -17,6 +17,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
 import { startOf } from '../../base/clipped'
+import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
@@ -48,6 +49,12 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const picker = useEndpointPicker(draft, field)
   const { notice, addFiles, remove } = useAttachments(draft)
 
+  const isAwaited = useTroubleshootStore((state) => state.awaitsMessage)
+  useEffect(() => {
+    if (!isAwaited || disabled) return
+    field.current!.focus()
+    useTroubleshootStore.setState({ awaitsMessage: false })
+  }, [isAwaited, disabled])
   useEffect(() => {
     if (!editing) return
     const { length } = field.current!.value

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand'
+import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { type SpecRevisionTracker, trackSpecRevision } from '../../documents/active-document/spec-revision'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -44,7 +45,7 @@ export interface ConversationOptions {
   /** Of no document where none is open. */
   documentId: string
   /** Told once what was stored, or null for a conversation that begins; the user can write when it has settled. */
-  onRestored: (stored: ChatSession | null) => unknown
+  onRestored: (stored: ChatSession | null) => Promise<void>
 }
 
 export function createConversation({ id, documentId, onRestored }: ConversationOptions): Conversation {
@@ -73,8 +74,11 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
         appliedDiffs: appliedDiffs(revisions),
       }))
     }
-    await onRestored(session)
-    store.setState({ history: 'read' })
+    await onRestored(session).catch((error) => console.error('[chat] nobody takes it up:', error))
+    store.setState(({ history, error }) => ({
+      history: 'read',
+      error: history === 'unreadable' ? '' : error,
+    }))
     const { messages } = store.getState()
     const isNew = session
       ? messages.some((message) => !session.messages.includes(message))
@@ -84,8 +88,8 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
 
   /** What can't be read is not replaced either: it comes before what was said meanwhile as soon as it can be. */
   function tryToRestore(pause = 1000) {
-    restore().catch(() => {
-      store.setState({ history: 'unreadable' })
+    restore().catch((error) => {
+      store.setState({ history: 'unreadable', error: errorText(error) })
       if (!hasEnded) retry = setTimeout(tryToRestore, pause, Math.min(pause * 4, slowestRetry))
     })
   }

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import type { DocumentRevision } from './document-revisions'
+import { type DocumentRevision, mostRevisions } from './document-revisions'
 
 /** A part of an answer with a look of its own, as it is stored; `cards.ts` has the record of each type. */
 export interface ChatCard {
@@ -72,7 +72,6 @@ export interface ChatSession {
 
 const mostMessages = 300
 const mostTurns = 48
-const mostRevisions = 25
 
 /** Drops what has become too old to keep. */
 export const trimSession = ({ messages, memory, ...session }: ChatSession): ChatSession => ({

@@ -51,7 +51,7 @@ export function appliedDiffs(revisions: DocumentRevision[]): Map<string, Applied
   return found
 }
 
-const mostRevisions = 25
+export const mostRevisions = 25
 const largestHistory = 1_500_000
 
 export const newRevisionId = (time = Date.now()): string =>

@@ -63,7 +63,11 @@ const scenes: Record<string, () => Partial<ConversationState>> = {
 
 /** A conversation whose assistant repeats what it hears. */
 function openChat(scene: string): Chat {
-  const conversation = createConversation({ id: newId(scene), documentId: 'shop', onRestored: () => {} })
+  const conversation = createConversation({
+    id: newId(scene),
+    documentId: 'shop',
+    onRestored: async () => {},
+  })
   const { store, say, append, stop, clear } = conversation
   store.setState(scenes[scene]!())
   const send = (text: string) => {

@@ -1,5 +1,7 @@
 import { createStore, type StoreApi, useStore } from 'zustand'
 import type { RequestErrorKind } from '../../request/model/request-error'
+import type { ParameterValues } from '../../request/model/saved-debug-request'
+import { addressAfterRows, rowsAfterAddress } from '../../request/model/sending/query-rows'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { boundConsoleEntries, type ConsoleEntry } from '../../tools/console/console-entry'
@@ -11,7 +13,6 @@ const plainFields = [
   'requestMethod',
   'auth',
   'parameters',
-  'values',
   'settings',
   'body',
   'bodyType',
@@ -42,8 +43,10 @@ type PlainSetters = {
 }
 
 export interface DebugSessionSetters extends PlainSetters {
-  /** Path parameters follow the URL's placeholders. */
+  /** Path parameters follow the URL's placeholders, and rows what its query says of them. */
   setUrl: (next: Next<string>) => void
+  /** What a row says, the URL's query no longer says otherwise. */
+  setValues: (next: Next<ParameterValues>) => void
   /** Without a code the earlier one stays; the empty text clears both. */
   setError: (next: Next<string>, code?: RequestErrorKind) => void
   setConsoleEntries: (next: Next<ConsoleEntry[]>) => void
@@ -73,9 +76,18 @@ export const createDebugSessionStore = (
       ...request,
       ...(Object.fromEntries(plainSetters) as PlainSetters),
       setUrl: (next) =>
-        set(({ url, parameters }) => {
+        set(({ url, parameters, values }) => {
           const changed = resolved(next, url)
-          return { url: changed, parameters: withUrlParameters(parameters, changed) }
+          return {
+            url: changed,
+            parameters: withUrlParameters(parameters, changed),
+            values: rowsAfterAddress(values, parameters, changed, url),
+          }
+        }),
+      setValues: (next) =>
+        set(({ url, values }) => {
+          const changed = resolved(next, values)
+          return { values: changed, url: addressAfterRows(url, changed, values) }
         }),
       setError: (next, code) =>
         set(({ error, errorCode }) => {

@@ -22,7 +22,7 @@ function standInHost() {
       const found = typeof given === 'function' ? await given(...args) : given
       return found ?? { success: true, sessionId: last, events: [] }
     })
-  vi.stubGlobal('protocolApi', { send: answer('request') })
+  vi.stubGlobal('protocolApi', { send: answer('request'), getReady: async () => {} })
   vi.stubGlobal('sessionApi', {
     ...Object.fromEntries(
       ['open', 'send', 'finish', 'close', 'getState'].map((name) => [name, answer(name)]),

@@ -43,6 +43,7 @@ const saysTheSame = (before: OpenApiDocument, now: OpenApiDocument, path: string
   before === now || sameValue(documentPart(before, [path]), documentPart(now, [path]))
 
 export function createLiveSession(firstTarget: SessionTarget, firstFound: Found): LiveSession {
+  void window.protocolApi?.getReady()
   let target = firstTarget
   const found = createStore(() => firstFound)
   const { protocol, saved, edited } = openRequest(target, firstFound)

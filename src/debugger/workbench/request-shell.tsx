@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect, useEffectEvent } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
+import { SubmitRequest } from '../../request/submit-request'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
 import { showErrorToast } from '../../ui-kit/app-toaster'
@@ -49,13 +50,16 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
     }
   }
 
+  const send = useCallback(() => {
+    const { running, connected } = store.getState()
+    if (connected) {
+      if (session.protocol !== 'grpc' || session.duplexGrpc) void session.sendMessage()
+    } else if (!running && !bar.sendDisabled) void session.start()
+  }, [session, bar.sendDisabled])
   useShortcut(
     'request.send',
     () => {
-      const { running, connected } = store.getState()
-      if (connected) {
-        if (session.protocol !== 'grpc' || session.duplexGrpc) void session.sendMessage()
-      } else if (!running && !bar.sendDisabled) void session.start()
+      send()
       // Not even while it has nothing to do may the key begin a new line in what is about to be sent.
       return true
     },
@@ -82,7 +86,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       {warnings.map((warning) => (
         <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
       ))}
-      {children}
+      <SubmitRequest value={send}>{children}</SubmitRequest>
     </div>
   )
 }

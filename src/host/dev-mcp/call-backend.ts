@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
+import { type DescribedOperation, ownServers } from '../../openapi/operations-of'
 import { currentPart } from '../../openapi/upgrade/current-part'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
@@ -14,14 +15,29 @@ import type { ToolContext } from './tool'
 
 const timeoutMs = 15_000
 
-/** Where the backend is, if the call or the user says so. Otherwise each operation has its own servers. */
-export const chosenBackend = ({ baseUrl }: ToolContext, wanted: unknown): string | undefined =>
-  typedBaseUrl(String(wanted ?? '')) ?? typedBaseUrl(baseUrl)
+/**
+ * Where the backend is, if the call or the user says so. Otherwise each operation has its own servers: also where the
+ * user was offered the document's server, and left it.
+ */
+export function chosenBackend(
+  document: OpenApiDocument,
+  { baseUrl }: ToolContext,
+  wanted: unknown,
+  operation?: DescribedOperation,
+): string | undefined {
+  const given = typedBaseUrl(String(wanted ?? ''))
+  if (given) return given
+  const isOffered = documentServers(document).some(({ url }) => url === baseUrl)
+  const isElsewhere = operation !== undefined && ownServers(operation) !== undefined
+  // Of a path alone nobody knows the server.
+  return isOffered && (isElsewhere || !isAbsoluteUrl(baseUrl)) ? undefined : typedBaseUrl(baseUrl)
+}
 
 /** The chosen backend, or the document's first server. */
 export function backendOf(document: OpenApiDocument, context: ToolContext, wanted: unknown): string {
   const servers = serverRows(documentServers(document), 'doc-server-')
-  const url = chosenBackend(context, wanted) ?? servers.find((server) => isAbsoluteUrl(server.url))?.url
+  const url =
+    chosenBackend(document, context, wanted) ?? servers.find((server) => isAbsoluteUrl(server.url))?.url
   if (!url) throw new Error('The document names no absolute server.')
   return url
 }

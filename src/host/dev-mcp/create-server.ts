@@ -45,14 +45,17 @@ export function createDevMcpServer(context: ToolContext): Server {
       const args = params.arguments ?? {}
       refuseWrongArguments(tool, args)
       const result = await tool.run(args, context, signal)
-      const text = typeof result === 'string' ? result : JSON.stringify(result, null, 2)
-      return { content: [{ type: 'text', text }] }
+      const texts = isTexts(result) ? result : [JSON.stringify(result)]
+      return { content: texts.map((text) => ({ type: 'text', text })) }
     } catch (error) {
       return { isError: true, content: [{ type: 'text', text: errorText(error) }] }
     }
   })
   return server
 }
+
+const isTexts = (result: unknown): result is string[] =>
+  Array.isArray(result) && result.every((each) => typeof each === 'string')
 
 const checks = new Map<Tool, ValidateFunction>()
 

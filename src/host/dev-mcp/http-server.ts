@@ -4,11 +4,10 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { tokenVariable } from '../../bridge/agent-servers'
 import type { DevMcpHttpStatus, HttpStartOptions } from '../../bridge/services/dev-mcp'
-import type { Mocks } from '../mock/mocks'
+import { lendMocks, type MockKeeper } from '../mock/mock-line'
 import { readIfThere } from '../read-if-there'
 import { openVault } from '../vault'
 import { writeWhole } from '../write-whole'
-import { lendMocks } from './shared-mocks'
 
 /** The MCP server for agents that come over HTTP: a process of its own, since a document can keep it busy. */
 export class HttpServer {
@@ -19,7 +18,7 @@ export class HttpServer {
   constructor(
     private readonly program: string,
     private readonly folder: string,
-    private readonly mocks: Mocks,
+    private readonly mocks: MockKeeper,
   ) {}
 
   async start({

@@ -6,12 +6,12 @@ import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { errorText } from '../../base/error-text'
 import { tokenVariable } from '../../bridge/agent-servers'
 import { dataFolder } from '../data-folder'
-import { Mocks } from '../mock/mocks'
+import { mocksAt } from '../mock/mock-line'
+import { MockProcess } from '../mock/mock-process'
 import { RequestEngine } from '../protocol/request-engine'
 import { createDevMcpServer } from './create-server'
 import { passOn } from './pass-on'
 import { serveHttp } from './serve-http'
-import { mocksOfHost, ownMocks } from './shared-mocks'
 import { Specification } from './specification'
 
 const usage = `Usage: node main.js --spec FILE [--base-url URL]
@@ -33,7 +33,8 @@ async function main(): Promise<void> {
   await access(specification.path)
 
   const engine = new RequestEngine()
-  const mocks = process.send ? mocksOfHost() : ownMocks(new Mocks())
+  // Those of the program that has started us are seen by its user, and outlive us.
+  const mocks = process.send ? mocksAt(process) : new MockProcess()
   const context = {
     ...{ specification, baseUrl, engine, mocks, folder: dataFolder(values.home) },
     mockPort: mockPort ? Number(mockPort) : undefined,

@@ -32,8 +32,8 @@ test('an agent is connected and disconnected without a trace in what else its fi
     const text = id === 'codex' ? '# theirs\n[mcp_servers.other]\ncommand = "x" # theirs\n' : json
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, text)
-    const configured = async () =>
-      (await ask('devmcp:targets', { specPath }))
+    const configured = async (path = specPath) =>
+      (await ask('devmcp:targets', { specPath: path }))
         .targets!.filter((each) => each.configured)
         .map((each) => each.id)
 
@@ -41,6 +41,7 @@ test('an agent is connected and disconnected without a trace in what else its fi
       success: true,
     })
     expect(await configured()).toEqual([id])
+    expect(await configured(join(project, 'api/others.yaml'))).toEqual([])
     expect(readFileSync(path, 'utf8')).toContain('/program.js')
     expect(await ask('devmcp:remove', { target: id, specPath })).toEqual({ success: true })
     expect(await configured()).toEqual([])

@@ -11,7 +11,7 @@ import {
 import type { Payload } from '../../bridge/contract'
 import { answering } from '../answering'
 import type { Host } from '../host'
-import type { Mocks } from '../mock/mocks'
+import type { MockKeeper } from '../mock/mock-line'
 import { type Agent, agentsFor } from './agents/agents'
 import { configureAgent, isConfigured } from './agents/configure-agent'
 import { HttpServer } from './http-server'
@@ -24,7 +24,7 @@ import { HttpServer } from './http-server'
  */
 export function serveDevMcp(
   host: Host,
-  mocks: Mocks,
+  mocks: MockKeeper,
   path = join(import.meta.dirname, '../dev-mcp/main.js'),
 ): void {
   // An agent starts it without our environment.
@@ -38,7 +38,13 @@ export function serveDevMcp(
       const agents = agentsFor(specPath)
       const targets = agents.map(async (agent) => {
         const { id, label, path: file, scope } = agent
-        return { id, label, path: file, scope, configured: await isConfigured(agent) }
+        return {
+          id,
+          label,
+          path: file,
+          scope,
+          configured: await isConfigured(agent, specPath, http.status.specPath),
+        }
       })
       return { targets: await Promise.all(targets) }
     }),

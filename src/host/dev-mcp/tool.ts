@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
+import type { MockKeeper } from '../mock/mock-line'
 import type { RequestEngine } from '../protocol/request-engine'
-import type { MockKeeper } from './shared-mocks'
 import type { Specification } from './specification'
 
 /** What the tools of one server work with. */
@@ -24,7 +24,7 @@ export interface Tool {
   required?: string[]
   /** Whether it only looks, changes something that can be had back, or may change or delete data. */
   effect: 'reads' | 'acts' | 'destroys'
-  /** A text, or a value that is written as JSON. An error is told to the agent. */
+  /** Texts, or a value that is written as JSON: no more than `longestAnswer`. An error is told to the agent. */
   run(args: JsonObject, context: ToolContext, signal: AbortSignal): unknown
 }
 

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { MockOptions } from '../../bridge/services/mock'
 import { parseYaml } from '../../openapi/parse-spec'
 import { hostForTests, windowOf } from '../test/host-for-tests'
+import { Mocks } from './mocks'
 import { serveMock } from './serve-mock'
 
 const pets = parseYaml(`
@@ -33,7 +34,7 @@ components:
 
 function openMocks() {
   const { host } = hostForTests()
-  serveMock(host)
+  serveMock(host, (onChanged) => new Mocks(onChanged))
   onTestFinished(() => host.shutdown())
   const { ask, heard } = windowOf(host)
   return {
@@ -138,6 +139,12 @@ test('the log keeps what was asked, without secrets', async () => {
     '--x\r\nContent-Disposition: form-data; name="token"\r\n\r\ns3cret\r\n--x--',
   )
   await post('text/xml', '<login><user>ann</user><password>s3cret</password></login>')
+  const token = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.s3cret'
+  await post(
+    'application/json',
+    JSON.stringify({ value: token, note: `Bearer ${token}`, list: ['db://me:s3cret@db'] }),
+  )
+  await get(`/v1/nope?value=${token}&sig=h7Gf53kLs3cret`)
   await post('image/png', new Uint8Array([0x89, 0, 1]))
 
   const { requests } = await ask('mock:requests', { mockId: mock.id, limit: 100 })
@@ -151,6 +158,8 @@ test('the log keeps what was asked, without secrets', async () => {
     { body: 'user=ann&pass%77ord=[redacted]' },
     { body: expect.stringContaining('[redacted]') },
     { body: '<login><user>ann</user><password>[redacted]</password></login>' },
+    { body: '{"value":"[redacted]","note":"Bearer [redacted]","list":["db://[redacted]@db"]}' },
+    { path: '/v1/nope?value=[redacted]&sig=[redacted]' },
     { body: '(3 bytes)' },
   ])
   expect(requests![0]).not.toHaveProperty('matchedRoute')
@@ -158,7 +167,7 @@ test('the log keeps what was asked, without secrets', async () => {
 
   await ask('mock:requests', { mockId: mock.id, clear: true })
   expect(await ask('mock:requests', { mockId: mock.id })).toEqual({ success: true, requests: [] })
-  expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, requestCount: 6 }])
+  expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, requestCount: 8 }])
 })
 
 test('a port that is taken, a document that is none, and the end', async () => {

@@ -20,7 +20,9 @@ export class Mocks {
     return described
   }
 
-  list = (): RunningMock[] => [...this.#running.values()].map((mock) => mock.describe())
+  async list(): Promise<RunningMock[]> {
+    return [...this.#running.values()].map((mock) => mock.describe())
+  }
 
   /** Without an id all of them. */
   async stop(id?: string): Promise<void> {
@@ -31,7 +33,7 @@ export class Mocks {
   }
 
   /** The last ones, oldest first. */
-  requests(id: string, { limit = 100, clear = false } = {}): MockRequestRecord[] {
+  async requests(id: string, { limit = 100, clear = false } = {}): Promise<MockRequestRecord[]> {
     const { records } = this.#find(id)
     const last = limit > 0 ? records.slice(-limit) : []
     if (!clear) return last

@@ -1,7 +1,8 @@
 import { isSecretName } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
+import { letsIn } from '../../openapi/secrets/credentials'
 import { removed } from '../../openapi/secrets/stand-in'
-import { publicMarkup } from '../../openapi/secrets/text'
+import { publicMarkup, publicText } from '../../openapi/secrets/text'
 import { publicExample } from '../../openapi/secrets/value'
 import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 
@@ -9,8 +10,12 @@ const longestBody = 10_000
 
 /** A request's path and query, the values of secrets removed. */
 export const recordedPath = (url: string): string =>
-  url.replace(/([?&])([^=&#]+)=[^&#]*/g, (whole, sign: string, name: string) =>
-    isSecretName(decoded(name)) ? `${sign}${name}=${removed}` : whole,
+  publicText(
+    url.replace(/([?&])([^=&#]+)=([^&#]*)/g, (whole, sign: string, name: string, value: string) =>
+      isSecretName(decoded(name)) || letsIn(decoded(name), decoded(value))
+        ? `${sign}${name}=${removed}`
+        : whole,
+    ),
   )
 
 /** A request's body, the values of secrets removed. Of what is no text only the size. */

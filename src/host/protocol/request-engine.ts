@@ -20,6 +20,11 @@ export class RequestEngine {
   /** @param program the script of the process; it lies beside the built host */
   constructor(private readonly program = join(import.meta.dirname, '../engine/main.js')) {}
 
+  /** Starts the process, which the first request would else wait for. */
+  getReady(): void {
+    this.#process ??= this.#start()
+  }
+
   send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {
     const id = ++this.#lastId
     const stop = () => this.#say({ id, stop: true })
@@ -36,8 +41,8 @@ export class RequestEngine {
   }
 
   #say(message: ToEngine): void {
-    this.#process ??= this.#start()
-    this.#process.send(message)
+    this.getReady()
+    this.#process!.send(message)
   }
 
   #start(): ChildProcess {

@@ -192,6 +192,7 @@ test('an answer is shown, though the script that checks it runs for ever', async
   const answer = await send(await serve(echo), {
     variables: { a: '1' },
     scripts: { after: 'while (true) {}' },
+    timeoutMs: 5000,
   })
   const error = { message: 'The script runs for ever and was ended.' }
   expect(answer.result).toMatchObject({
@@ -200,11 +201,21 @@ test('an answer is shown, though the script that checks it runs for ever', async
   })
 })
 
+test('honest work is no endless loop', async () => {
+  const { send } = openProtocol(engine)
+  const { scripts } = (
+    await send(await serve(echo), {
+      scripts: { before: 'const end = Date.now() + 6000; while (Date.now() < end); console.log("done")' },
+    })
+  ).result
+  expect(scripts!.console.map(({ messages }) => messages[0])).toEqual(['done'])
+}, 30_000)
+
 test('a script that runs for ever is ended, and the request stays at home', async () => {
   const { send, ask } = openProtocol(engine)
   let count = 0
   const url = await serve((_, response) => response.end(String(count++)))
-  const endless = await send(url, { scripts: { before: 'while (true) {}' } })
+  const endless = await send(url, { scripts: { before: 'while (true) {}' }, timeoutMs: 5000 })
   expect(endless.error).toBe('The script runs for ever and was ended.')
   const greedy = await send(url, {
     scripts: { before: 'const all = []; while (true) all.push(new Array(1e6).fill(all.length))' },

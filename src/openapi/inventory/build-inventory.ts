@@ -1,5 +1,5 @@
 import { clippedValue } from '../../base/clipped'
-import { isRecord, isText, listOf, recordOf } from '../../base/record'
+import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../base/record'
 import { formatOperationRef } from '../operation-ref'
 import { operationsOf, type PlacedOperation } from '../operations-of'
 import type { ApiInventory, InventoryEndpoint } from './api-inventory'
@@ -8,8 +8,17 @@ import { writeDigest } from './digest'
 
 const sorted = (texts: Iterable<string>): string[] => [...new Set(texts)].sort()
 
+/** Each question and each tool asks for it, mostly about a document that has not changed. */
+const known = new WeakMap<object, ApiInventory>()
+
 export function buildApiInventory(document: unknown): ApiInventory | undefined {
   if (!isRecord(document) || !isRecord(document.paths)) return undefined
+  const inventory = known.get(document) ?? takeInventory(document)
+  known.set(document, inventory)
+  return inventory
+}
+
+function takeInventory(document: JsonObject): ApiInventory {
   const info = recordOf(document.info)
   const components = recordOf(document.components)
   const securitySchemes = Object.keys(recordOf(components.securitySchemes))
@@ -17,7 +26,7 @@ export function buildApiInventory(document: unknown): ApiInventory | undefined {
   const endpoints = operationsOf(document)
     .filter(({ path }) => path.startsWith('/'))
     .map((placed) => describe(placed, document.security))
-  const inventory = {
+  return {
     title: clippedValue(info.title, 80) ?? 'Untitled API',
     version: clippedValue(info.version, 40) ?? '1.0.0',
     ...(openapi && { openapi }),
@@ -28,8 +37,11 @@ export function buildApiInventory(document: unknown): ApiInventory | undefined {
     securitySchemes,
     tags: sorted(endpoints.flatMap(({ tags }) => tags)),
     endpoints,
+    // Most who ask want another one: `digestFor`.
+    get digest() {
+      return writeDigest(this)
+    },
   }
-  return { ...inventory, digest: writeDigest(inventory) }
 }
 
 function describe(
@@ -47,7 +59,7 @@ function describe(
     ...(operationId && { operationId }),
     ...(summary && { summary }),
     tags: listOf(operation.tags).filter(isText),
-    protocol: detectOperationProtocol(operation, ...pathItems),
+    protocol: detectOperationProtocol(operation, pathItems[0]),
     hasParams: [operation, ...pathItems].some(({ parameters }) => listOf(parameters).length > 0),
     hasRequestBody: isRecord(operation.requestBody),
     secured: Array.isArray(security) && security.length > 0 && security.every(isRecord),

@@ -116,6 +116,15 @@ test('of a large document, a digest lists what the question is about', () => {
   }
 })
 
+test('a question in a language without blanks finds its words, too', () => {
+  const paths = Object.fromEntries(
+    Array.from({ length: 100 }, (_, index) => [`/${index}`, { get: { summary: `查询${index}` } }]),
+  )
+  const inventory = inventoryOf({ ...paths, '/last': { post: { summary: '创建仓库' } } })
+  expect(inventory.digest).not.toContain('/last')
+  expect(digestFor(inventory, '我想创建一个仓库')).toContain('POST /last — 创建仓库')
+})
+
 test('no name, however long, makes a digest that nobody can send', () => {
   const long = 'x'.repeat(30_000)
   const paths = Object.fromEntries(

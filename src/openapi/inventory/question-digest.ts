@@ -1,15 +1,19 @@
 import { mentionedRefs } from '../operation-ref'
-import type { ApiInventory, InventoryEndpoint } from './api-inventory'
+import type { ApiInventory } from './api-inventory'
 import { writeDigest } from './digest'
 import { findEndpointCandidates } from './match-endpoint'
 
 /** What people say for a method. */
-const verbs: Readonly<Record<string, string>> = {
-  ...{ create: 'POST', add: 'POST', new: 'POST', submit: 'POST' },
-  ...{ list: 'GET', get: 'GET', show: 'GET', read: 'GET', fetch: 'GET', find: 'GET', see: 'GET' },
-  ...{ update: 'PATCH', change: 'PATCH', edit: 'PATCH', modify: 'PATCH', replace: 'PUT', set: 'PUT' },
-  ...{ delete: 'DELETE', remove: 'DELETE', drop: 'DELETE' },
+const verbs = {
+  POST: 'create add new submit',
+  GET: 'list get show read fetch find see',
+  PATCH: 'update change edit modify',
+  PUT: 'replace set',
+  DELETE: 'delete remove drop',
 }
+const methodOf = new Map(
+  Object.entries(verbs).flatMap(([method, words]) => words.split(' ').map((word) => [word, method] as const)),
+)
 
 /** "listUserRepos" as " list user repos": each word begins behind a blank. */
 const spoken = (text: string): string =>
@@ -21,59 +25,62 @@ const spoken = (text: string): string =>
 /** How all forms of a word begin: "repositor" for one repository and for many. */
 const stemOf = (word: string): string => (word.length > 3 ? word.replace(/(?:ies|y|s)$/, '') : word)
 
+/** Chinese, Japanese and Korean run words together: most have two signs, so every two are looked for. */
+const pairsIn = (text: string): string[] =>
+  Array.from(text.matchAll(/(?=([\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]{2}))/g), ([, pair]) => pair!)
+
 /**
  * The inventory as JSON for a model, with the endpoints that a question is about: a large document has far more than
  * fit into it.
  */
 export function digestFor(inventory: ApiInventory, question: string): string {
   const { endpoints } = inventory
-  const scores = new Map<InventoryEndpoint, number>()
-  const credit = (endpoint: InventoryEndpoint | undefined, score: number) =>
-    endpoint && scores.set(endpoint, (scores.get(endpoint) ?? 0) + score)
-
-  // "to" and "in" begin too many others; but two signs are a word in Chinese.
-  const asked = new Set(
+  const texts = endpoints.map(({ path, operationId = '', summary = '', tags }) =>
+    spoken(`${path} ${operationId} ${summary} ${tags.join(' ')}`),
+  )
+  const scores = endpoints.map(() => 0)
+  // "to" and "in" begin too many other words.
+  const words =
     spoken(question)
       .match(/[a-z\d]{3,}|[^\x00-\x7f]{2,}/g)
-      ?.slice(0, mostWords),
-  )
-  const methods = new Set([...asked].map((word) => verbs[word]))
-  const texts = endpoints.map(({ path, operationId = '', summary = '', tags }) =>
-    spoken([path, operationId, summary, ...tags].join(' ')),
-  )
-  for (const stem of new Set([...asked].map(stemOf))) {
-    const holders = endpoints.filter((_, index) => texts[index]!.includes(` ${stem}`))
+      ?.slice(0, mostWords) ?? []
+  const asked = [...words.map((word) => ` ${stemOf(word)}`), ...pairsIn(question).slice(0, mostWords)]
+  for (const piece of new Set(asked)) {
+    const holders = [...texts.keys()].filter((index) => texts[index]!.includes(piece))
     // A word that most endpoints have tells little.
-    for (const endpoint of holders) credit(endpoint, Math.log(1 + endpoints.length / holders.length))
+    for (const index of holders) scores[index]! += Math.log(1 + endpoints.length / holders.length)
   }
-  endpoints.forEach((endpoint, index) => {
+  const methods = new Set(words.map((word) => methodOf.get(word)))
+  endpoints.forEach(({ method }, index) => {
     // Of two that have the same words, the one with fewer others is meant.
-    const weight = (methods.has(endpoint.method) ? 1.3 : 1) / (80 + texts[index]!.length)
-    scores.set(endpoint, (scores.get(endpoint) ?? 0) * weight)
+    scores[index]! *= (methods.has(method) ? 1.3 : 1) / (80 + texts[index]!.length)
   })
 
-  const byId = new Map(endpoints.map((endpoint) => [endpoint.id, endpoint]))
+  const places = new Map(endpoints.map(({ id }, index) => [id, index]))
   let searches = 0
   for (const ref of mentionsIn(question)) {
-    const exact = byId.get(ref)
-    if (exact) credit(exact, 10)
+    const exact = places.get(ref)
+    if (exact !== undefined) scores[exact]! += 10
     else if (searches++ < mostSearches) {
-      for (const { id, score } of findEndpointCandidates(inventory, ref)) credit(byId.get(id), 10 * score)
+      for (const { id, score } of findEndpointCandidates(inventory, ref))
+        scores[places.get(id)!]! += 10 * score
     }
   }
+  const ranked = [...scores.keys()].sort((one, other) => scores[other]! - scores[one]!)
   return writeDigest(
     inventory,
-    endpoints.toSorted((one, other) => scores.get(other)! - scores.get(one)!),
+    ranked.map((index) => endpoints[index]!),
   )
 }
 
 /** Of a question; what is longer has something pasted into it. */
 const mostWords = 60
+const mostMentions = 80
 const mostSearches = 5
 
 /** "GET /pets" and "/pets" as they stand in a text. */
 function mentionsIn(text: string): string[] {
-  const refs = mentionedRefs(text)
-  const paths = text.match(/(?<=^|[\s"'`(])\/[\w{}/-]+/g) ?? []
+  const refs = mentionedRefs(text).slice(0, mostMentions)
+  const paths = (text.match(/(?<=^|[\s"'`(])\/[\w{}/-]+/g) ?? []).slice(0, mostMentions)
   return [...refs, ...paths.filter((path) => !refs.some((ref) => ref.endsWith(` ${path}`)))]
 }

@@ -5,6 +5,8 @@ export interface TroubleshootStore {
   open: boolean
   prompt: string | null
   promptNonce: number
+  /** The user has chosen a conversation, and is about to write. */
+  awaitsMessage: boolean
   setOpen: (open: boolean) => void
   toggle: () => void
   requestTroubleshoot: (prompt: string) => void
@@ -18,6 +20,7 @@ export const useTroubleshootStore = create<TroubleshootStore>()((set, get) => ({
   open: true,
   prompt: null,
   promptNonce: 0,
+  awaitsMessage: false,
   setOpen: (open) => set({ open }),
   toggle: () => set({ open: !get().open }),
   requestTroubleshoot: (prompt) => set({ open: true, prompt, promptNonce: ++lastNonce }),

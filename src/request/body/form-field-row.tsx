@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -7,6 +7,7 @@ import { NativeSelect } from '../../ui-kit/native-select'
 import { ChosenFormFiles } from '../chosen-form-files'
 import type { EditorVariable } from '../model/editor-variables'
 import type { FormFieldRow } from '../model/form-rows'
+import { SubmitRequest } from '../submit-request'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 import { FormFileCell } from './form-file-cell'
 
@@ -35,7 +36,8 @@ export const FormFieldRowView = memo(function FormFieldRowView({
 }: FormFieldRowViewProps) {
   const { t } = useTranslation()
   const isFile = canHoldFiles && row.file === true
-  const field = { minHeight: 28, variables, readOnly }
+  const send = useContext(SubmitRequest)
+  const field = { minHeight: 28, variables, readOnly, submitOnEnter: send !== undefined, onSubmit: send }
   return (
     <tr data-off={!row.enabled || undefined}>
       <td>

@@ -1,3 +1,4 @@
+import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { EditorVariable } from '../model/editor-variables'
@@ -5,6 +6,7 @@ import { parameterExample } from '../model/parameter-example'
 import { parameterTypeLabel } from '../model/parameter-schema'
 import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
 import { valueText } from '../model/value-text'
+import { SubmitRequest } from '../submit-request'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 
 export interface PathParametersProps {
@@ -21,6 +23,7 @@ export interface PathParametersProps {
 export function PathParameters(props: PathParametersProps) {
   const { parameters, url, document, variables, readOnly, values, onValuesChange } = props
   const { t } = useTranslation()
+  const send = useContext(SubmitRequest)
   const address = url?.split('?')[0]
   return (
     <div className="kr-path-parameters">
@@ -48,6 +51,8 @@ export function PathParameters(props: PathParametersProps) {
                 value={valueText(values[key]?.value ?? parameterExample(parameter, document))}
                 variables={variables}
                 readOnly={readOnly}
+                submitOnEnter={send !== undefined}
+                onSubmit={send}
                 onChange={(value) => onValuesChange({ ...values, [key]: { value, enabled: true } })}
               />
               {address !== undefined && !address.includes(`{${name}}`) && (

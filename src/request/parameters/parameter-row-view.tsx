@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, useMemo } from 'react'
+import { type KeyboardEvent, memo, useContext, useMemo } from 'react'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { changeSchemaType } from '../../schema-designer/model/change-schema-type'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -10,6 +10,7 @@ import { isBlank, type ParameterRow } from '../model/parameter-rows'
 import { parameterTypeLabel } from '../model/parameter-schema'
 import type { ParameterValue } from '../model/saved-debug-request'
 import { valueText } from '../model/value-text'
+import { SubmitRequest } from '../submit-request'
 import type { ReorderMark } from '../use-reorder'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 import { ParameterSettings } from './parameter-settings'
@@ -41,6 +42,7 @@ export interface ParameterRowViewProps {
 
 export const ParameterRowView = memo(function ParameterRowView(props: ParameterRowViewProps) {
   const { row, place, entry, mode, isChosen, mark, document, variables, readOnly, actions, t } = props
+  const send = useContext(SubmitRequest)
   const { id, parameter } = row
   const name = parameter.name ?? ''
   const isNew = isBlank(row)
@@ -54,6 +56,8 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
     expansionMode: mode === 'design' ? 'inline' : 'overlay',
     variables,
     readOnly,
+    submitOnEnter: send !== undefined,
+    onSubmit: send,
   } as const
 
   return (

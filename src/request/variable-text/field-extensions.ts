@@ -115,8 +115,8 @@ export const fieldOptions = ({
   }),
 ]
 
-/** @param submit Enter where it makes no new line */
-export const fieldBehaviour = (allowsLineBreaks: () => boolean, submit: () => void): Extension => [
+/** @param submit what Enter does; when it answers false, Enter begins a new line where there may be one */
+export const fieldBehaviour = (allowsLineBreaks: () => boolean, submit: () => boolean): Extension => [
   // A text goes back as it came: a return before a line feed is a character like any other.
   EditorState.lineSeparator.of('\n'),
   history(),
@@ -141,11 +141,7 @@ export const fieldBehaviour = (allowsLineBreaks: () => boolean, submit: () => vo
       {
         key: 'Enter',
         shift: (view) => allowsLineBreaks() && insertNewline(view),
-        run(view) {
-          if (allowsLineBreaks()) return insertNewline(view)
-          submit()
-          return true
-        },
+        run: (view) => submit() || !allowsLineBreaks() || insertNewline(view),
       },
     ]),
   ),

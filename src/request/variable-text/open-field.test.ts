@@ -13,7 +13,7 @@ test('a text longer than what may be typed stays whole, and can only shrink', ()
     { ...rules, maxLength: 10, allowLineBreaks: false },
     {
       onChange: (text) => reports.push(text),
-      onSubmit: () => {},
+      onSubmit: () => true,
       onFocusChange: () => {},
       extensions: [],
     },

@@ -5,7 +5,8 @@ import { shownText } from './field-text'
 
 export interface FieldOwner {
   onChange: (text: string) => void
-  onSubmit: (text: string) => void
+  /** False when nobody wants it. */
+  onSubmit: (text: string) => boolean
   onFocusChange: (isFocused: boolean) => void
   extensions: Extension
 }

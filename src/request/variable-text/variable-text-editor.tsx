@@ -13,7 +13,7 @@ import './variable-text-editor.css'
 interface FieldCallbacks {
   /** Each change that the user makes. */
   onChange?: (text: string) => void
-  /** Enter in a single line, with `submitOnEnter`. */
+  /** Enter, with `submitOnEnter`. Where line breaks are allowed, Shift and Enter make one. */
   onSubmit?: (text: string) => void
   onFocus?: () => void
   onBlur?: () => void
@@ -94,7 +94,10 @@ const VariableField = memo(function VariableField({
         card.hide()
         callbacks.onChange(text)
       },
-      onSubmit: (text) => submits.current && callbacks.onSubmit(text),
+      onSubmit(text) {
+        if (submits.current) callbacks.onSubmit(text)
+        return submits.current
+      },
       onFocusChange: (isFocused) => (isFocused ? callbacks.onFocus() : callbacks.onBlur()),
       extensions: expansionMode === 'overlay' ? floatWhenTall(box.current!, place.current!) : [],
     })

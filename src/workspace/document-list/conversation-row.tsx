@@ -1,11 +1,10 @@
 import { Ellipsis, MessageSquare } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { useLocation, useNavigate } from 'react-router'
+import { useLocation } from 'react-router'
 import { useIsWorking } from '../../assistant/live-conversation'
-import { useConversationStore } from '../../chat/history/conversation-store'
 import { useConversationTitle } from '../../chat/history/conversation-titles'
+import { showConversation } from '../../chat/show-conversation'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
 import type { RowPlace } from './document-row'
@@ -20,19 +19,13 @@ interface ConversationRowProps extends RowPlace {
 export function ConversationRow(props: ConversationRowProps) {
   const { documentId, conversationId, isActive, openMenu, tabIndex, style, onFocus } = props
   const { t } = useTranslation()
-  const navigate = useNavigate()
   const { pathname } = useLocation()
   const isOnScreen =
     useDocumentStore((state) => state.activeId === documentId) && pathname.startsWith('/spec')
   const isWorking = useIsWorking(conversationId)
   const title = useConversationTitle(conversationId) ?? t('shell.sidebar.startConversation')
 
-  function choose() {
-    useConversationStore.getState().select(documentId, conversationId)
-    void useDocumentStore.getState().select(documentId)
-    useTroubleshootStore.getState().setOpen(true)
-    void navigate('/spec')
-  }
+  const choose = () => showConversation(documentId, conversationId)
   return (
     <li
       style={style}

@@ -10,8 +10,8 @@ import {
 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useNavigate } from 'react-router'
 import { useConversationStore } from '../../chat/history/conversation-store'
+import { showConversation } from '../../chat/show-conversation'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
@@ -32,7 +32,6 @@ export type OpenRowMenu = (target: RowMenuTarget) => void
 /** What can be done with a document or a conversation of the list; `menu` has its place anywhere in the page. */
 export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
   const { t } = useTranslation()
-  const navigate = useNavigate()
   const location = useDocumentLocation()
   const [target, setTarget] = useState<RowMenuTarget>({ documentId: '', x: 0, y: 0 })
   const [shown, setShown] = useState<'menu' | 'rename' | 'remove' | 'deleteConversation' | null>(null)
@@ -51,11 +50,7 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
       {
         label: t('shell.sidebar.newConversation'),
         icon: <MessageSquarePlus />,
-        onSelect() {
-          useConversationStore.getState().create(documentId)
-          void select(documentId)
-          void navigate('/spec')
-        },
+        onSelect: () => showConversation(documentId, useConversationStore.getState().create(documentId)),
       },
       {
         label: t(isPinned ? 'shell.sidebar.unpin' : 'shell.sidebar.pin'),

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { LiveConversation } from '../../assistant/live-conversation'
-import { goTo, shownPath } from '../../platform/navigation'
+import { showColumn } from '../../chat/show-conversation'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 
 /** Sends what other screens ask the assistant, as soon as it knows the conversation. */
@@ -11,8 +11,7 @@ export function usePrompts({ store, stage, sendPrepared }: LiveConversation) {
   useEffect(() => {
     if (prompt === null || isReading) return
     consumePrompt(promptNonce)
-    if (shownPath() !== '/spec') goTo('/spec')
-    useTroubleshootStore.getState().setOpen(true)
+    showColumn()
     stage.setState({ isOpen: true })
     sendPrepared(prompt)
   }, [prompt, isReading])

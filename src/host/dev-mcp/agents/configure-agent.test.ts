@@ -43,12 +43,12 @@ test.each([
   ],
 ])('an entry is added to %s, and taken away again', async (_, before, after) => {
   const agent = agentWith(before)
-  expect(await isConfigured(agent)).toBe(false)
+  expect(await isConfigured(agent, '/api.yaml')).toBe(false)
   await configureAgent(agent, server)
   expect(textOf(agent)).toBe(after)
-  expect(await isConfigured(agent)).toBe(true)
+  expect(await isConfigured(agent, '/api.yaml')).toBe(true)
   await configureAgent(agent, undefined)
-  expect(await isConfigured(agent)).toBe(false)
+  expect(await isConfigured(agent, '/api.yaml')).toBe(false)
   if (before?.includes('"b"')) expect(textOf(agent)).toBe(before.replace('{},\n\t}', '{}\n\t}'))
 })
 

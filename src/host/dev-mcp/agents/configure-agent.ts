@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import { errorText } from '../../../base/error-text'
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, listOf, textOf } from '../../../base/record'
 import { type AgentServer, tomlTable } from '../../../bridge/agent-servers'
 import { valueAt } from '../../../openapi/json-pointer'
 import { sameValue } from '../../../openapi/text/same-value'
@@ -24,13 +24,29 @@ function read(agent: Agent, text: string): unknown {
   }
 }
 
-/** Whether the agent knows our server. A file that can't be read knows nothing. */
-export async function isConfigured(agent: Agent): Promise<boolean> {
+/** What the agent's configuration says of our server. A file that can't be read knows nothing. */
+async function entryOf(agent: Agent): Promise<JsonObject | undefined> {
   try {
-    return valueAt(read(agent, (await readIfThere(agent.path)) ?? ''), agent.keys) !== undefined
+    const entry = valueAt(read(agent, (await readIfThere(agent.path)) ?? ''), agent.keys)
+    return isRecord(entry) ? entry : undefined
   } catch {
-    return false
+    return undefined
   }
+}
+
+/**
+ * Whether the agent knows our server for this document.
+ *
+ * @param served the document of the server that runs for agents which come over HTTP
+ */
+export async function isConfigured(agent: Agent, specPath: string, served?: string): Promise<boolean> {
+  const entry = await entryOf(agent)
+  if (!entry) return false
+  const args = listOf(entry.args)
+  const spec = args[args.indexOf('--spec') + 1]
+  if (args.includes('--spec')) return resolve(dirname(agent.path), textOf(spec)) === resolve(specPath)
+  // Which one it will serve is said when it starts.
+  return served === undefined || served === specPath
 }
 
 /** Writes our entry into the agent's configuration, or takes it away. Nothing else in the file changes. */

@@ -1,6 +1,8 @@
 import { createServer } from 'node:net'
+import { clipped } from '../../../base/clipped'
 import type { MockOptions } from '../../../bridge/services/mock'
 import { ownMember } from '../../../openapi/document'
+import { fromParameter, pageOf } from '../answer-size'
 import type { Tool } from '../tool'
 
 const mockId = { type: 'string', description: 'The id that start_mock_server and list_mock_servers tell.' }
@@ -54,31 +56,52 @@ export const mockTools: Tool[] = [
   {
     name: 'list_mock_servers',
     description:
-      'Inspect the running mock servers: their addresses, their routes and how many requests they got.',
-    parameters: {},
+      'Inspect the running mock servers: their addresses and how many requests they got. Name one to get its routes.',
+    parameters: { mockId, from: fromParameter },
     effect: 'reads',
-    run: async (_, { mocks }) =>
-      (await mocks.list()).map(({ routes, ...mock }) => ({
-        ...mock,
-        routes: routes.map(({ method, path, status }) => `${method} ${path} -> ${status}`),
-      })),
+    async run({ mockId: id, from }, { mocks }) {
+      const running = await mocks.list()
+      const listed = running.map(({ routes, ...mock }) => ({ ...mock, routes: routes.length }))
+      if (id === undefined) return pageOf(listed, from)
+      const at = running.findIndex((mock) => mock.id === id)
+      if (at < 0) throw new Error('This mock server has stopped.')
+      const routes = running[at]!.routes.map(({ method, path, status }) => `${method} ${path} -> ${status}`)
+      return { ...listed[at], routes: pageOf(routes, from) }
+    },
   },
   {
     name: 'get_mock_requests',
-    description: 'Read the requests that a mock server received, secrets hidden. Can empty its log.',
+    description:
+      'Read the requests that a mock server received, the last ones first, secrets hidden. Can empty its log.',
     parameters: {
       mockId,
-      limit: { type: 'integer', minimum: 1, description: 'How many of the last ones; 100 without it.' },
-      clear: { type: 'boolean', description: 'Whether to empty the log after reading it.' },
+      query: { type: 'string', description: 'Only requests whose method and path hold this text.' },
+      limit: {
+        type: 'integer',
+        minimum: 1,
+        description: 'How many; 100 without it. Of one alone, all of its body.',
+      },
+      from: fromParameter,
+      clear: { type: 'boolean', description: 'Whether to empty the log once this answer reaches its end.' },
     },
     required: ['mockId'],
     effect: 'destroys',
-    async run({ mockId: id, ...options }, { mocks }) {
-      const requests = await mocks.requests(id as string, options)
-      return requests.map(({ timestamp, ...request }) => ({
-        at: new Date(timestamp).toISOString(),
-        ...request,
-      }))
+    async run({ mockId: id, query = '', limit = 100, from, clear }, { mocks }) {
+      const all = await mocks.requests(id as string, { limit: Number.MAX_SAFE_INTEGER })
+      const found = all
+        .filter(({ method, path }) => `${method} ${path}`.includes(String(query)))
+        .reverse()
+        .map(({ timestamp, path, body, ...request }) => ({
+          at: new Date(timestamp).toISOString(),
+          ...request,
+          path: clipped(path, 1000),
+          ...(body !== undefined && { body: limit === 1 ? body : clipped(body, 500) }),
+        }))
+      const { items, ...page } = pageOf(found, from, { most: Number(limit) })
+      // What did not fit is still to be read.
+      const isCleared = clear === true && page.next === undefined
+      if (isCleared) await mocks.requests(id as string, { clear: true })
+      return { ...page, requests: items, ...(clear === true && { cleared: isCleared }) }
     },
   },
 ]

@@ -43,6 +43,12 @@ test('a request goes where the agent, the user or the operation says, and nowher
   await expect(send({ baseUrl: '/v1' })).rejects.toThrow('"/v1" is no base URL')
   const configured = sending({ servers: [{ url: real }], paths }, { baseUrl: local.replace('http://', '') })
   expect(JSON.parse((await configured({})).body).method).toBe('DELETE')
+
+  // The user was offered the document's first server, and has left it.
+  const offered = sending({ servers: [{ url: real }], paths }, { baseUrl: real })
+  expect((await offered({ ref: 'PUT /pets' })).body).toBe('the own server')
+  const relative = sending({ servers: [{ url: '/v1' }, { url: real }], paths }, { baseUrl: '/v1' })
+  expect((await relative({})).body).toBe('the real server')
 })
 
 test("requests of an agent leave by the user's proxy", async () => {

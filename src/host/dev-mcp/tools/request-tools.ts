@@ -1,17 +1,23 @@
+import { clipped } from '../../../base/clipped'
 import { errorText } from '../../../base/error-text'
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import type { OpenApiDocument } from '../../../openapi/document'
+import { pointerKeys, valueAt } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import type { CallValues } from '../../../request/model/sending/operation-call'
+import { fromParameter, pageOf, startWithin } from '../answer-size'
 import { backendOf, callBackend, chosenBackend, exampleValues } from '../call-backend'
-import { type Assertion, checkAnswer } from '../check-answer'
+import { checkAnswer } from '../check-answer'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import { baseUrlParameter, refParameter, type Tool, type ToolContext } from '../tool'
 
 const longestBody = 20_000
-/** Clients wait a minute for a tool. */
+const roomForProblems = 20_000
 const mostOperations = 50
 const atOnce = 4
+/** Clients wait a minute for a tool. */
+const usualSeconds = 45
 
 const refs = {
   type: 'array',
@@ -22,6 +28,12 @@ const headers = {
   type: 'object',
   additionalProperties: { type: 'string' },
   description: 'Sent with each request, such as Authorization.',
+}
+const seconds = {
+  type: 'integer',
+  minimum: 1,
+  maximum: 600,
+  description: `How long the run may last at most; ${usualSeconds} without it. What was found until then is answered.`,
 }
 const values = {
   type: 'object',
@@ -63,86 +75,90 @@ export const requestTools: Tool[] = [
     name: 'send_request',
     description:
       'Call an operation of the backend with values of your own. Answers the response, and whether it is as documented.',
-    parameters: { ref: refParameter, values, baseUrl: baseUrlParameter },
+    parameters: {
+      ref: refParameter,
+      values,
+      pick: {
+        type: 'string',
+        description:
+          'Only this part of a JSON body, as a JSON Pointer such as "/items/0". Long bodies are cut.',
+      },
+      baseUrl: baseUrlParameter,
+    },
     required: ['ref'],
     effect: 'destroys',
-    async run({ ref, values: given, baseUrl }, context, signal) {
+    async run({ ref, values: given, pick, baseUrl }, context, signal) {
       const document = await context.specification.document()
       const found = findOperation(document, ref)
-      const response = await callBackend(
-        context,
-        document,
-        found,
-        (given ?? {}) as CallValues,
-        chosenBackend(context, baseUrl),
-        signal,
-      )
-      const isLong = response.body.length > longestBody
+      const server = chosenBackend(document, context, baseUrl, found)
+      const sent = (given ?? {}) as CallValues
+      const response = await callBackend(context, document, found, sent, server, signal)
+      const part = pick === undefined ? undefined : valueAt(tryJson(response.body), pointerKeys(String(pick)))
+      const wanted = part === undefined ? response.body : JSON.stringify(part)
+      const body = startWithin(wanted, longestBody)
       return {
         ...response,
-        body: response.body.slice(0, longestBody),
-        ...(isLong && { bodyLength: response.body.length }),
-        assertions: checkAnswer(found.operation, response, document),
+        headers: Object.fromEntries(pageOf(Object.entries(response.headers), 0, { room: 3000 }).items),
+        body,
+        ...(body !== wanted && { bodyLength: wanted.length }),
+        assertions: checkAnswer(document, found, response),
       }
     },
   },
   {
     name: 'run_contract_tests',
     description:
-      'Send requests made from the examples of the document, and check status and schema of each answer. At most 50 operations at a time.',
+      'Send requests made from the examples of the document, and check status, headers and body of each answer. What answers with a documented error was refused: nobody knows yet whether it works. At most 50 operations at a time.',
     parameters: {
       refs,
       tag: { type: 'string', description: 'Only operations with this tag.' },
       headers,
       baseUrl: baseUrlParameter,
+      seconds,
+      from: fromParameter,
     },
     effect: 'destroys',
     async run(args, context, signal) {
-      const { results, leftOut } = await probe(args, context, signal)
-      const failed = results.filter(
-        ({ error, assertions }) => error || assertions?.some(({ passed }) => !passed),
-      )
-      return { passed: results.length - failed.length, failed: failed.length, leftOut, results }
+      const { results, ...page } = await probe(args, context, signal)
+      const count = (wanted: Verdict) => results.filter(({ verdict }) => verdict === wanted).length
+      return { passed: count('passed'), failed: count('failed'), refused: count('refused'), ...page, results }
     },
   },
   {
     name: 'detect_drift',
     description:
       'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. Sends only requests that read, for at most 50 operations at a time.',
-    parameters: { refs, headers, baseUrl: baseUrlParameter },
+    parameters: { refs, headers, baseUrl: baseUrlParameter, seconds, from: fromParameter },
     effect: 'acts',
     async run(args, context, signal) {
-      const { results, leftOut } = await probe(args, context, signal, onlyReads)
-      const drifts = results.flatMap((result) => {
-        const drift = driftOf(result)
-        return drift ? [{ ref: result.ref, ...drift }] : []
-      })
-      return { checked: results.length, leftOut, drifts }
+      const { results, ...page } = await probe(args, context, signal, onlyReads)
+      const drifts = results
+        .filter(({ verdict }) => verdict === 'failed')
+        .map(({ ref, status, problems }) => ({ ref, kind: driftOf(status), problems }))
+      const refused = results.filter(({ verdict }) => verdict === 'refused').length
+      return { checked: results.length, refused, ...page, drifts }
     },
   },
 ]
 
+/** What answers with a documented error was refused: its success is still unknown. */
+type Verdict = 'passed' | 'failed' | 'refused'
+
 interface Result {
   ref: string
+  verdict: Verdict
+  /** Absent when there was no answer. */
   status?: number
   durationMs?: number
-  assertions?: Assertion[]
-  error?: string
+  problems?: string[]
 }
 
-function driftOf({
-  status = 0,
-  assertions = [],
-  error,
-}: Result): { kind: string; detail: string } | undefined {
-  if (error) return { kind: 'unreachable', detail: error }
-  const broken = assertions.filter(({ passed }) => !passed)
-  if (broken.length === 0) return undefined
-  const detail = broken.flatMap(({ problems = [] }) => problems).join('; ')
-  return { kind: [404, 405, 501].includes(status) ? 'missing endpoint' : 'mismatch', detail }
+function driftOf(status: number | undefined): string {
+  if (status === undefined) return 'unreachable'
+  return [404, 405, 501].includes(status) ? 'missing endpoint' : 'mismatch'
 }
 
-/** Calls the chosen operations, a few at a time. */
+/** Calls the chosen operations, a few at a time, and tells what was found until the time was over. */
 async function probe(
   args: JsonObject,
   context: ToolContext,
@@ -150,20 +166,33 @@ async function probe(
   isWanted: (operation: LocatedOperation) => boolean = () => true,
 ) {
   const document = await context.specification.document()
-  const backend = chosenBackend(context, args.baseUrl)
+  const start = Number(args.from ?? 0)
   const chosen = chosenOperations(document, args).filter(isWanted)
-  const waiting = chosen.slice(0, mostOperations)
+  const waiting = chosen.slice(start, start + mostOperations)
+  const timeOut = AbortSignal.timeout(Number(args.seconds ?? usualSeconds) * 1000)
+  const end = AbortSignal.any([signal, timeOut])
   const results: Result[] = []
   const work = async () => {
-    for (let next = waiting.shift(); next && !signal.aborted; next = waiting.shift()) {
-      results.push(
-        await tryOperation(next.ref, document, backend, context, args.headers as JsonObject, signal),
-      )
+    for (let next = waiting.shift(); next; next = end.aborted ? undefined : waiting.shift()) {
+      results.push(await tryOperation(next.ref, document, context, args, end))
     }
   }
   await Promise.all(Array.from({ length: atOnce }, work))
-  return { results, leftOut: Math.max(0, chosen.length - mostOperations) }
+  const next = start + results.length
+  const room = Math.floor(roomForProblems / Math.max(1, results.length))
+  return {
+    total: chosen.length,
+    ...(next < chosen.length && { next }),
+    ...(timeOut.aborted && { stopped: 'The time for one run was over.' }),
+    results: results.map(({ problems, ...result }) => ({
+      ...result,
+      ...(problems && { problems: firstWithin(problems, room) }),
+    })),
+  }
 }
+
+const firstWithin = (problems: string[], room: number): string[] =>
+  pageOf(problems, 0, { room }).items.map((problem) => clipped(problem, room))
 
 /** Nothing of the backend's changes unless whoever asks has named the operation. */
 const onlyReads = ({ method, operation }: LocatedOperation): boolean =>
@@ -179,19 +208,22 @@ function chosenOperations(document: OpenApiDocument, { refs: named, tag }: JsonO
 async function tryOperation(
   ref: string,
   document: OpenApiDocument,
-  backend: string | undefined,
   context: ToolContext,
-  headers: JsonObject = {},
+  { headers: given, baseUrl }: JsonObject,
   signal: AbortSignal,
 ): Promise<Result> {
   try {
     const located = findOperation(document, ref)
-    const values = exampleValues(document, located)
-    values.header = { ...values.header, ...headers }
-    const response = await callBackend(context, document, located, values, backend, signal)
+    const server = chosenBackend(document, context, baseUrl, located)
+    const sent = exampleValues(document, located)
+    sent.header = { ...sent.header, ...recordOf(given) }
+    const response = await callBackend(context, document, located, sent, server, signal)
     const { status, durationMs } = response
-    return { ref, status, durationMs, assertions: checkAnswer(located.operation, response, document) }
+    const problems = checkAnswer(document, located, response).flatMap((each) => each.problems ?? [])
+    if (problems.length > 0) return { ref, verdict: 'failed', status, durationMs, problems }
+    return { ref, verdict: status < 400 ? 'passed' : 'refused', status, durationMs }
   } catch (error) {
-    return { ref, error: errorText(error) }
+    const problem = signal.aborted ? 'There was no answer before the run was over.' : errorText(error)
+    return { ref, verdict: 'failed', problems: [problem] }
   }
 }

@@ -1,32 +1,51 @@
-import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
-import type { OpenApiDocument } from '../../../openapi/document'
-import { pointerKeys, pointerTo } from '../../../openapi/json-pointer'
+import { clippedLine } from '../../../base/clipped'
+import { type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
+import type { OpenApiDocument, Parameter } from '../../../openapi/document'
+import { fragmentTo, pointerKeys, valueAt } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
-import { operationServers } from '../../../openapi/operations-of'
+import { operationKeys, operationServers } from '../../../openapi/operations-of'
+import { localKeys } from '../../../openapi/references/local-reference'
 import { schemaHome } from '../../../openapi/schema-home'
 import { lineFinder } from '../../../openapi/text/line-finder'
+import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
+import { fromParameter, longestAnswer, pageOf, sizeOf } from '../answer-size'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import { referencesOf } from '../references-of'
 import { refParameter, type Tool } from '../tool'
+import { type Part, pagedPart, partsWithin, partWithin } from '../within-room'
 
 const mostIssues = 100
 
-function counted(names: string[]): Record<string, number> {
+function counted(names: string[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1)
-  return Object.fromEntries(counts)
+  return counts
 }
+
+/** The most used ones: a document may have thousands. */
+const mostCounted = (names: string[]): Record<string, number> =>
+  Object.fromEntries([...counted(names)].sort((one, other) => other[1] - one[1]).slice(0, 200))
 
 const tagsOf = ({ operation }: LocatedOperation): string[] => listOf(operation.tags).map(textOf)
 
-const securitySchemes = (document: OpenApiDocument): unknown =>
-  document.components?.securitySchemes ?? document.securityDefinitions ?? {}
+/** Where a document of its version keeps what it describes once for many. */
+const securityKeys = ({ swagger }: OpenApiDocument) =>
+  swagger ? ['securityDefinitions'] : ['components', 'securitySchemes']
 
-const schemas = (document: OpenApiDocument): JsonObject => {
-  const found = document.components?.schemas ?? document.definitions
-  return isRecord(found) ? found : {}
+const schemas = (document: OpenApiDocument): JsonObject => recordOf(valueAt(document, schemaHome(document)))
+
+const securitySchemes = (document: OpenApiDocument): unknown => {
+  const keys = securityKeys(document)
+  return partWithin(recordOf(valueAt(document, keys)), keys, partRoom)
 }
+
+/** An operation, a schema: what somebody has asked for. */
+const wholeRoom = 15_000
+/** A smaller part of an answer. */
+const partRoom = 5_000
+/** For what it refers to, and for the names of what has no room there. */
+const roomBeside = (shown: unknown): number => longestAnswer - sizeOf(shown) - partRoom
 
 export const specTools: Tool[] = [
   {
@@ -40,11 +59,11 @@ export const specTools: Tool[] = [
       return {
         file: specification.path,
         openapi: document.openapi ?? document.swagger,
-        info: document.info,
-        servers: document.servers ?? [],
+        info: partWithin(document.info, ['info'], partRoom),
+        servers: partWithin(documentServers(document), ['servers'], partRoom),
         operations: operations.length,
-        tags: counted(operations.flatMap(tagsOf)),
-        protocols: counted(operations.map(({ operation }) => operationProtocol(operation))),
+        tags: mostCounted(operations.flatMap(tagsOf)),
+        protocols: mostCounted(operations.map(({ operation }) => operationProtocol(operation))),
         schemas: Object.keys(schemas(document)).length,
         securitySchemes: securitySchemes(document),
       }
@@ -62,9 +81,10 @@ export const specTools: Tool[] = [
         description: 'Words that the path, the summary, the id or the description holds.',
       },
       limit: { type: 'integer', minimum: 1, description: 'How many to list at most; 100 without it.' },
+      from: fromParameter,
     },
     effect: 'reads',
-    async run({ method, tag, protocol, query = '', limit = 100 }, { specification }) {
+    async run({ method, tag, protocol, query = '', limit = 100, from }, { specification }) {
       const words = String(query).toLowerCase().split(/\s+/)
       const found = operationsOf(await specification.document()).filter((each) => {
         const { summary, description, operationId } = each.operation
@@ -76,11 +96,12 @@ export const specTools: Tool[] = [
           words.every((word) => text.includes(word))
         )
       })
-      const operations = found.slice(0, limit as number).map(({ ref, operation }) => {
+      const listed = found.map(({ ref, operation }) => {
         const { operationId, summary, tags, deprecated } = operation
-        return { ref, operationId, summary, tags, deprecated }
+        return { ref, operationId, summary: clippedLine(summary, 300), tags, deprecated }
       })
-      return { total: found.length, operations }
+      const { items, ...page } = pageOf(listed, from, { most: Number(limit) })
+      return { ...page, operations: items }
     },
   },
   {
@@ -93,30 +114,43 @@ export const specTools: Tool[] = [
     async run({ ref }, { specification }) {
       const document = await specification.document()
       const found = findOperation(document, ref)
-      const { operation } = found
-      return {
+      const { parameters, ...operation } = found.operation
+      const shown = {
         ref,
-        servers: operationServers(document, found),
-        operation: { security: document.security, ...operation },
-        ...referencesOf(operation, document),
+        servers: partWithin(operationServers(document, found), ['servers'], partRoom),
+        operation: {
+          security: document.security,
+          ...(parameters && { parameters: shownParameters(document, found, parameters) }),
+          ...recordOf(partWithin(operation, operationKeys(document, found), wholeRoom)),
+        },
       }
+      return { ...shown, ...referencesOf([parameters, operation], document, roomBeside(shown)) }
     },
   },
   {
     name: 'get_schema',
-    description: 'Read a reusable schema of the document. What it refers to stands beside it.',
-    parameters: { name: { type: 'string', description: 'The name among the component schemas.' } },
+    description:
+      'Read a reusable schema of the document, or whatever else a reference in an answer names. What it refers to stands beside it.',
+    parameters: {
+      name: {
+        type: 'string',
+        description:
+          'The name of a component schema, or a reference such as "#/components/responses/NotFound".',
+      },
+      from: fromParameter,
+    },
     required: ['name'],
     effect: 'reads',
-    async run({ name }, { specification }) {
+    async run({ name, from = 0 }, { specification }) {
       const document = await specification.document()
-      const known = schemas(document)
-      if (Object.hasOwn(known, String(name))) {
-        const $ref = `#${pointerTo([...schemaHome(document), String(name)])}`
-        return { ref: $ref, ...referencesOf({ $ref }, document) }
+      const keys = localKeys(document, String(name)) ?? [...schemaHome(document), String(name)]
+      const value = valueAt(document, keys)
+      if (value !== undefined) {
+        const shown = { ref: `#${fragmentTo(keys)}`, ...pagedPart(value, keys, Number(from), wholeRoom) }
+        return { ...shown, ...referencesOf(shown.value, document, roomBeside(shown)) }
       }
       const wanted = String(name).toLowerCase()
-      const similar = Object.keys(known).filter((each) => each.toLowerCase().includes(wanted))
+      const similar = Object.keys(schemas(document)).filter((each) => each.toLowerCase().includes(wanted))
       const hint = similar.length > 0 ? ` Similar: ${similar.slice(0, 10).join(', ')}.` : ''
       throw new Error(`There is no schema "${name}".${hint}`)
     },
@@ -124,17 +158,18 @@ export const specTools: Tool[] = [
   {
     name: 'validate_spec',
     description: 'Read the document from disk again and locate what is wrong in it, by line.',
-    parameters: {},
+    parameters: { from: fromParameter },
     effect: 'reads',
-    async run(_, { specification }) {
+    async run({ from }, { specification }) {
       const text = await specification.text()
       const { valid, version, errors } = await validateOpenApiDocument(text)
       const lineOf = lineFinder(text)
-      const issues = errors.slice(0, mostIssues).map(({ message, path }) => {
+      const { items, ...page } = pageOf(errors, from, { most: mostIssues })
+      const issues = items.map(({ message, path }) => {
         const keys = typeof path === 'string' ? pointerKeys(path) : path
         return keys ? { line: lineOf(keys), path: keys.join(' > '), message } : { message }
       })
-      return { valid, version, total: errors.length, issues }
+      return { valid, version, ...page, issues }
     },
   },
   {
@@ -156,3 +191,21 @@ export const specTools: Tool[] = [
     },
   },
 ]
+
+/** Those of the path among them, so each stands somewhere else. */
+function shownParameters(document: OpenApiDocument, found: LocatedOperation, parameters: Parameter[]) {
+  const holders: string[][] = [
+    document.swagger ? ['parameters'] : ['components', 'parameters'],
+    [...operationKeys(document, found), 'parameters'],
+    [...found.itemKeys, 'parameters'],
+    ['paths', found.path, 'parameters'],
+  ]
+  const parts = parameters.map((value, index): Part => {
+    const keys = holders.flatMap((holder) => {
+      const place = Object.entries(Object(valueAt(document, holder))).find(([, each]) => each === value)
+      return place ? [[...holder, place[0]]] : []
+    })
+    return { name: String(index), value, keys: keys[0] ?? holders[1]! }
+  })
+  return Object.values(partsWithin(parts, partRoom))
+}

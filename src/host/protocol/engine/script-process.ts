@@ -37,7 +37,7 @@ const [shell, ...limited] =
     : [process.execPath]
 
 /** A process that answers nothing for so long is kept busy by a loop without end. */
-const silenceMs = 5000
+const longestSilence = 20_000
 
 /** One that runs in circles does not notice that it is alone. */
 const running = new Set<ChildProcess>()
@@ -75,8 +75,17 @@ export class ScriptProcess {
     this.context.then((context) => context.on('error', () => {})).catch(() => {})
   }
 
-  /** Runs a script and waits for it as long as the process still answers. */
-  async execute(event: ScriptEvent, options: object, signal: AbortSignal): Promise<ScriptOutcome> {
+  /**
+   * Runs a script and waits for it as long as the process still answers.
+   *
+   * @param patienceMs how long it may work without a pause, if that is less than usual
+   */
+  async execute(
+    event: ScriptEvent,
+    options: object,
+    signal: AbortSignal,
+    patienceMs = longestSilence,
+  ): Promise<ScriptOutcome> {
     const context = await this.context
     const over = new AbortController()
     let watch: NodeJS.Timeout | undefined
@@ -93,7 +102,7 @@ export class ScriptProcess {
           context.ping(() => {
             unanswered = 0
           })
-        }, silenceMs / 5)
+        }, Math.min(patienceMs, longestSilence) / 5)
       })
     } finally {
       over.abort()
@@ -101,18 +110,11 @@ export class ScriptProcess {
     }
   }
 
+  get hasEnded(): boolean {
+    return !running.has(this.#process)
+  }
+
   end(): void {
     this.#process.kill('SIGKILL')
-    // Starting one takes longer than most scripts do.
-    spare ??= new ScriptProcess()
   }
-}
-
-let spare: ScriptProcess | undefined
-
-/** A process that no script has run in. Whoever takes it ends it. */
-export function takeScriptProcess(): ScriptProcess {
-  const taken = spare ?? new ScriptProcess()
-  spare = undefined
-  return taken
 }

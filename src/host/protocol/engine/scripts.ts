@@ -11,7 +11,8 @@ import {
 import type { Cookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
-import { type ScriptProcess, takeScriptProcess } from './script-process'
+import { takeScriptProcess } from './script-pool'
+import type { ScriptProcess } from './script-process'
 import { asScope, draftFrom, messageOf, plainValue, valuesOf } from './script-values'
 
 interface ScriptAnswer {
@@ -82,6 +83,8 @@ export class Scripts {
           { listen: phase, script: { exec: [code] } },
           { id, context, disabledAPIs: ['vault', 'datasets', 'execution.runRequest'] },
           this.signal,
+          // Honest work takes its time; but whoever waits should hear more than that the request took too long.
+          this.order.timeoutMs ? this.order.timeoutMs / 2 : undefined,
         )
         .catch((error) => {
           // An answer that has come is shown, whatever becomes of the script that was to check it.

@@ -1,4 +1,5 @@
-import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
+import { modelSerializer } from '../libraries/python'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
 import { isTrue, itemsOf, list, oneOf, outside, plainTextOf, shaped, type Value } from '../program/values'
@@ -63,37 +64,6 @@ const model: Derived = ({ code }, own) => {
   )
   const properties = { ...(!hasKey && { id: { ...integer, readOnly: true } }), ...recordOf(own.properties) }
   return { ...own, properties }
-}
-
-/** `class Meta: model = User; fields = ['id', 'name']` */
-const modelSerializer: Derived = (type, own, tracer) => {
-  const meta = type.code.inner.find(({ name }) => name === 'Meta')
-  const said = (name: string): Value | undefined => {
-    const value = meta?.fields.find((one) => one.name === name)?.value
-    return value && tracer.evaluate(value, type.module.scope)
-  }
-  const schemas = schemasOf(tracer.found)
-  const source = schemas.resolved(schemas.ofValue(said('model')))
-  const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
-  const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
-  const declared = recordOf(own.properties)
-  const all = recordOf(source.properties)
-  const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
-  const properties = Object.fromEntries(
-    wanted.flatMap((name) => {
-      if (excluded.includes(name)) return []
-      const schema = recordOf(declared[name] ?? all[name])
-      return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
-    }),
-  )
-  const needed = new Set([
-    ...listOf(own.required),
-    ...listOf(source.required).filter((name) => !Object.hasOwn(declared, String(name))),
-  ])
-  const required = Object.keys(properties).filter(
-    (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
-  )
-  return { type: 'object', properties, ...(required.length > 0 && { required }) }
 }
 
 /** A serializer with data from a request checks it; around a thing, it writes that. */

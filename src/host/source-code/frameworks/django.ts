@@ -105,29 +105,13 @@ const register: Native = ({ self, args, named, line, module }) => {
   return unknown
 }
 
-function read(tracer: Tracing, module: Module): void {
-  // Whoever is included by another is read there.
-  const paths = module.scope.names.get('urlpatterns')
-  if (!paths) return
-  const waiting = (tracer.found.get('django roots') as Module[] | undefined) ?? []
-  tracer.found.set('django roots', [...waiting, module])
-  if (waiting.length > 0) return
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const router = Routers.of(tracer).make(style, true)
-  // All files have been followed by the time somebody asks for the routes.
-  let isFilled = false
-  const { entries } = router
-  Object.defineProperty(router, 'entries', {
-    get: () => {
-      if (!isFilled) {
-        isFilled = true
-        const roots = tracer.found.get('django roots') as Module[]
-        for (const one of roots.filter((root) => !included(tracer).has(root))) {
-          addPaths(tracer, router, '', one.scope.names.get('urlpatterns'), [])
-        }
-      }
-      return entries
-    },
-  })
+  for (const module of modules) {
+    // Whoever is included by another is read there.
+    if (included(tracer).has(module)) continue
+    addPaths(tracer, router, '', module.scope.names.get('urlpatterns'), [])
+  }
 }
 
 function addPaths(
@@ -459,7 +443,7 @@ export const djangoRest: Framework = {
   language: 'python',
   style,
   uses: /\burlpatterns\b|^\s*(?:from|import)\s+rest_framework\b/m,
-  read,
+  readAll,
   derived: djangoData.derived!,
   calls: {
     ...djangoData.calls,

@@ -88,7 +88,10 @@ const addRoute = (
   const methods = itemsOf(named.get('methods')).flatMap((of) => plainTextOf(of) ?? [])
   const all: [string, Value][] =
     one.is === 'type'
-      ? methodsIn(one, verbs).map((of) => [of.code.name.toUpperCase(), of])
+      ? methodsIn(one, verbs).flatMap((of): [string, Value][] => {
+          const name = of.code.name.toUpperCase()
+          return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
+        })
       : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
   for (const [of, answering] of all) {
     router.add({ is: 'route', route: { method: of, path, module, line, handlers: [answering], read } })
@@ -235,32 +238,48 @@ export const flask: Framework = {
     'flask.render_template': () => ({ is: 'shaped', schema: { type: 'string' } }),
     'flask.redirect': ({ args }) =>
       outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
-    ...each('flask.send_file flask.send_from_directory', () =>
+    ...each('flask.send_file flask.send_from_directory', (({ named }) =>
       outside('response', {
         data: {
           value: { is: 'shaped', schema: binary },
-          mediaType: 'application/octet-stream',
+          mediaType: plainTextOf(named.get('mimetype')) ?? 'application/octet-stream',
         } satisfies MadeResponse,
-      }),
-    ),
+      })) as Native),
+    ...each('flask_jwt_extended.create_access_token flask_jwt_extended.create_refresh_token', () => ({
+      is: 'shaped',
+      schema: { type: 'string' },
+    })),
+    ...each('flask.files[] flask.files.get flask.files.getlist', (({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      if (name) tracer.contract.body.get(name).schema = binary
+      return outside('flask.File')
+    }) as Native),
     'flask.request.get_json': ({ tracer }) => ({
       is: 'input',
       input: tracer.contract.bodyAs('application/json'),
     }),
   },
-  members: methodsOf(['flask.request'], {
-    json: body('application/json'),
-    form: body('application/x-www-form-urlencoded'),
-    files: (_: Value, { contract }: Call['tracer']) => {
-      contract.bodyTypes.delete('application/x-www-form-urlencoded')
-      const input = contract.bodyAs('multipart/form-data')
-      input.get('file').schema = binary
-      return { is: 'input' as const, input }
-    },
-    args: part('query'),
-    headers: part('header'),
-    cookies: part('cookie'),
-    method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-    data: body('application/octet-stream', binary),
-  }),
+  members: {
+    'flask.File.filename': () => ({ is: 'shaped', schema: { type: 'string' } }),
+    ...methodsOf(['flask.request'], {
+      json: body('application/json'),
+      form: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyTypes.has('multipart/form-data')
+          ? contract.body
+          : contract.bodyAs('application/x-www-form-urlencoded'),
+      }),
+      // Each of them is a file, whatever is done with it.
+      files: (_: Value, { contract }: Call['tracer']) => {
+        contract.bodyTypes.clear()
+        contract.bodyAs('multipart/form-data')
+        return outside('flask.files')
+      },
+      args: part('query'),
+      headers: part('header'),
+      cookies: part('cookie'),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      data: body('application/octet-stream', binary),
+    }),
+  },
 }

@@ -14,4 +14,6 @@ export interface Framework extends Knowledge {
   uses: RegExp
   /** Finds what stands in marks and names; calls are found by following the program. */
   read?(tracer: Tracing, module: Module): void
+  /** The same for what only all files together say; each of them has been read. */
+  readAll?(tracer: Tracing, modules: readonly Module[]): void
 }

@@ -27,13 +27,21 @@ function read(tracer: Tracing, module: Module): void {
     if (/ExceptionMapper/.test(JSON.stringify(code.bases))) noteMapper(tracer, code, module)
     const application = marks.find(code, 'ApplicationPath')
     if (application) tracer.found.set('jaxrs path', marks.paths(application, 'value')[0])
-    const path = marks.find(code, 'Path')
-    if (!path || code.sort === 'interface') continue
-    noteHandlers(tracer, code, module)
-    const router = Routers.of(tracer).make(style, true)
-    // The application may be read after its resources.
-    Object.defineProperty(router, 'prefix', { get: () => rootPath(tracer) })
-    for (const start of marks.paths(path, 'value')) addResource(tracer, router, start, code, module, [])
+  }
+}
+
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  const prefix = rootPath(tracer)
+  for (const module of modules) {
+    const marks = new Marks(tracer, module)
+    for (const { code } of module.types.values()) {
+      const path = marks.find(code, 'Path')
+      if (!path || code.sort === 'interface') continue
+      noteHandlers(tracer, code, module)
+      const router = Routers.of(tracer).make(style, true)
+      router.prefix = prefix
+      for (const start of marks.paths(path, 'value')) addResource(tracer, router, start, code, module, [])
+    }
   }
 }
 
@@ -164,6 +172,7 @@ export const jaxrs: Framework = {
   style,
   uses: /\b(?:javax|jakarta)\.ws\.rs\b/,
   read,
+  readAll,
   calls: {
     'Response.ok': begin('200'),
     'Response.created': begin('201'),

@@ -231,7 +231,7 @@ const collection: Native = ({ self, args, tracer }) => {
 
 export const laravelData: Knowledge = {
   derived: {
-    ...each('Model Authenticatable Pivot', model),
+    ...each('Model Authenticatable Pivot User', model),
     ...each('JsonResource', jsonResource),
   },
   calls: {
@@ -262,7 +262,13 @@ export const laravelData: Knowledge = {
       'laravel.Column.default laravel.Column.unique laravel.Column.index laravel.Column.constrained laravel.Column.cascadeOnDelete laravel.Column.unsigned laravel.Column.useCurrent laravel.Column.comment laravel.Column.after laravel.Column.primary laravel.Column.onDelete laravel.Column.references laravel.Column.on',
       ({ self }: Call) => self,
     ),
-    ...methodsOf(['Model', 'Authenticatable', 'laravel.Query', 'Pivot'], stores),
+    ...methodsOf(['Model', 'Authenticatable', 'laravel.Query', 'Pivot', 'User'], stores),
+    // `$this->hasMany(Comment::class)` asks for those that belong to it.
+    ...methodsOf(
+      ['any'],
+      each('hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne', (({ args }) =>
+        outside('laravel.Query', { data: args[0] })) as Native),
+    ),
     'JsonResource.collection': collection,
     'JsonResource.make': ({ self }) => {
       const one = oneOf(self)

@@ -204,6 +204,16 @@ function keep(router: Router, { only, except }: Chosen): void {
   router.entries.splice(0, router.entries.length, ...kept)
 }
 
+/** One that is found by its own number needs none of what it belongs to. */
+const shallow: Native = ({ self }) => {
+  const { router } = (self as Outside).data as { router: Router }
+  for (const entry of router.entries) {
+    if (entry.is !== 'route' || !/\}$/.test(entry.route.path)) continue
+    entry.route.path = entry.route.path.replace(/[^/]+\/\{[^}]+\}\/(?=[^/]+\/\{[^}]+\}$)/, '')
+  }
+  return self
+}
+
 const choose =
   (how: 'only' | 'except'): Native =>
   ({ self, args }) => {
@@ -325,7 +335,7 @@ function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject
   if (/^(?:GET|HEAD|DELETE)$/.test(contract.method)) checked({ is: 'input', input: contract.query }, schema)
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
-    contract.bodyTypes.delete('application/json')
+    contract.bodyTypes.clear()
     contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json').schema = schema
   }
 }
@@ -347,9 +357,9 @@ const validate: Native = ({ tracer, args }) => {
 const input: Native = ({ tracer, args }) => {
   const { contract } = tracer
   const name = plainTextOf(args[0])
-  const from = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
-    ? contract.query
-    : contract.bodyAs('application/json')
+  const isInQuery = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
+  const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
+  const from = isInQuery ? contract.query : body()
   return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
 }
 
@@ -404,6 +414,10 @@ export const laravel: Framework = {
   style,
   uses: /Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
   derived: laravelData.derived!,
+  members: {
+    'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
+    'laravel.Token.accessToken': () => shaped({ type: 'string' }),
+  },
   calls: {
     ...laravelData.calls,
     ...methodsOf(['Route', 'laravel.Around'], routeCalls),
@@ -415,10 +429,11 @@ export const laravel: Framework = {
       'laravel.Route.name laravel.Route.where laravel.Route.whereNumber laravel.Route.withoutMiddleware laravel.Route.whereUuid',
       ({ self }: Call) => self,
     ),
+    'laravel.Resource.shallow': shallow,
     'laravel.Resource.only': choose('only'),
     'laravel.Resource.except': choose('except'),
     ...each(
-      'laravel.Resource.middleware laravel.Resource.names laravel.Resource.parameters laravel.Resource.scoped laravel.Resource.shallow',
+      'laravel.Resource.middleware laravel.Resource.names laravel.Resource.parameters laravel.Resource.scoped',
       ({ self }: Call) => self,
     ),
     ...methodsOf(['laravel.Request'], {
@@ -477,12 +492,25 @@ export const laravel: Framework = {
       if (status) tracer.contract.replies.push({ status })
       return unknown
     }) as Native),
-    ...each('any.response', (({ self }) => made({ value: self ?? unknown })) as Native),
+    ...each('any.response', (({ self, tracer }) => {
+      const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+      return made({ value: typed ? shaped(wrapped(schemasOf(tracer).ofType(typed))) : (self ?? unknown) })
+    }) as Native),
+    // A page for people.
+    view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),
+    ...each('route url asset action config trans __ str Str.slug Str.random Str.limit', () =>
+      shaped({ type: 'string' }),
+    ),
+    'any.createToken': () => outside('laravel.Token'),
     ...each('any.load any.fresh any.refresh any.loadMissing any.only', ({ self }: Call) => self),
     ...each('Rule.in', (({ args }) =>
       outside('Rule.in()', {
         data: args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? []))),
       })) as Native),
+    ...each('Rule.enum Enum', (({ args, tracer }) => {
+      const choices = schemasOf(tracer).resolved(schemasOf(tracer).ofValue(args[0])).enum
+      return outside('Rule.in()', { data: choices ?? [] })
+    }) as Native),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
     env: ({ args }) => args[1] ?? constant(null),

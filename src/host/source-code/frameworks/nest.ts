@@ -47,12 +47,24 @@ interface Settings {
   versionPrefix: string
   version?: string | undefined
   guard?: string
+  /** What the prefix does not stand before. */
+  free: string[]
+  /** The module of each controller, and what stands before all of a module. */
+  holders: Map<TypeCode, TypeCode>
+  places: Map<TypeCode, string>
 }
 
 function settingsOf({ found }: Tracing): Settings {
   const known = found.get('nest') as Settings | undefined
   if (known) return known
-  const made: Settings = { prefix: '', isVersioned: false, versionPrefix: 'v' }
+  const made: Settings = {
+    prefix: '',
+    isVersioned: false,
+    versionPrefix: 'v',
+    free: [],
+    holders: new Map(),
+    places: new Map(),
+  }
   found.set('nest', made)
   return made
 }
@@ -61,9 +73,33 @@ function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     const holder = marks.find(code, 'Module')
-    if (holder) noteGuard(tracer, marks, holder)
-    const controller = marks.find(code, 'Controller')
-    if (controller) readController(tracer, module, marks, code, controller)
+    if (!holder) continue
+    noteGuard(tracer, marks, holder)
+    for (const one of itemsOf(membersOf(marks.value(holder)).get('controllers'))) {
+      if (one.is === 'type') settingsOf(tracer).holders.set(one.code, code)
+    }
+  }
+}
+
+function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  for (const module of modules) {
+    const marks = new Marks(tracer, module)
+    for (const { code } of module.types.values()) {
+      const controller = marks.find(code, 'Controller')
+      if (controller) readController(tracer, module, marks, code, controller)
+    }
+  }
+}
+
+/** `RouterModule.register([{ path: 'admin', module: AdminModule, children: […] }])` */
+function notePlaces(tracer: Tracing, value: Value | undefined, before: string): void {
+  for (const one of itemsOf(value)) {
+    if (one.is === 'type') settingsOf(tracer).places.set(one.code, before)
+    const said = membersOf(one)
+    const path = joinPaths(before, pathIn(said.get('path')))
+    const module = oneOf(said.get('module'))
+    if (module.is === 'type') settingsOf(tracer).places.set(module.code, path)
+    notePlaces(tracer, said.get('children'), path)
   }
 }
 
@@ -87,19 +123,21 @@ function readController(
 ): void {
   const said = marks.value(controller)
   const paths = said?.is === 'object' ? allPaths(said.members.get('path')) : allPaths(said)
-  const version = said?.is === 'object' ? plainTextOf(said.members.get('version')) : undefined
+  const version = said?.is === 'object' ? said.members.get('version') : undefined
   const router = Routers.of(tracer).make(style, true)
+  const { holders, places } = settingsOf(tracer)
+  const place = places.get(holders.get(type) ?? type) ?? ''
   for (const code of methodsWithin(tracer, type, module)) {
     for (const mark of code.code.marks) {
       if (!Object.hasOwn(methods, mark.name)) continue
-      const ownVersion = marks.text(marks.find(code.code, 'Version')) ?? version
+      const ownVersion = marks.value(marks.find(code.code, 'Version')) ?? version
       for (const start of paths) {
         for (const path of allPaths(marks.value(mark))) {
           router.add({
             is: 'route',
             route: {
               method: methods[mark.name]!,
-              path: joinPaths(start, path),
+              path: wholePath(settingsOf(tracer), ownVersion, joinPaths(joinPaths(place, start), path)),
               module: code.scope.module,
               line: code.code.line,
               handlers: [code],
@@ -108,24 +146,26 @@ function readController(
               },
             },
           })
-          // The start of the program may be read after this.
-          const { route } = router.entries.at(-1) as { route: { path: string } }
-          const own = route.path
-          Object.defineProperty(route, 'path', { get: () => wholePath(settingsOf(tracer), ownVersion, own) })
         }
       }
     }
   }
 }
 
-const wholePath = (
-  { prefix, isVersioned, versionPrefix, version: usual }: Settings,
-  version: string | undefined,
-  path: string,
-) => {
-  const said = version ?? usual
-  const part = isVersioned && said && said !== 'VERSION_NEUTRAL' ? `${versionPrefix}${said}` : ''
-  return joinPaths(joinPaths(`/${prefix.replace(/^\//, '')}`, part), path.replace(/^\//, ''))
+function wholePath(settings: Settings, version: Value | undefined, path: string): string {
+  const { prefix, isVersioned, versionPrefix } = settings
+  const own = path.replace(/^\/+/, '')
+  // `VERSION_NEUTRAL` stands for no version at all.
+  const said = version?.is === 'outside' ? undefined : (plainTextOf(oneOf(version)) ?? settings.version)
+  const part = isVersioned && said ? `${versionPrefix}${said}` : ''
+  const isFree = settings.free.some((one) => fits(one, own))
+  return joinPaths(joinPaths(isFree ? '/' : `/${prefix.replace(/^\//, '')}`, part), own)
+}
+
+/** `auth/*path` and `cats/(.*)` mean all below. */
+const fits = (pattern: string, path: string) => {
+  const [start = ''] = pattern.replace(/^\/+/, '').split(/\/?[({*:]/)
+  return start.length < pattern.replace(/^\/+/, '').length ? path.startsWith(start) : path === start
 }
 
 const allPaths = (value: Value | undefined): string[] => {
@@ -166,7 +206,7 @@ function readMethod(
   noteSignIn(reading, marks, type, code)
 
   const module = method.scope.module
-  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, module))
+  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
   const said = notePromised(reading, marks, code, type)
@@ -238,7 +278,12 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: TypeCode,
   else if (guards.length > 0 || /auth/i.test(names)) contract.gaps.add('auth-unknown')
 }
 
-function argumentFor({ contract }: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
+function argumentFor(
+  { contract }: Reading,
+  marks: Marks,
+  parameter: Parameter,
+  { code, scope: { module } }: Located<'function'>,
+): Value {
   const [mark] = parameter.marks.filter(({ name }) =>
     /^(?:Param|Query|Body|Headers|Req|Request|Res|Response|Upload\w+|Ip|Session|HostParam|\w+)$/.test(name),
   )
@@ -253,6 +298,8 @@ function argumentFor({ contract }: Reading, marks: Marks, parameter: Parameter, 
       else if (/ParseUUIDPipe/.test(pipes)) one.schema = { type: 'string', format: 'uuid' }
       else if (/ParseBoolPipe/.test(pipes)) one.becomes({ type: 'boolean' })
       else if (/ParseFloatPipe/.test(pipes)) one.becomes({ type: 'number' })
+      else if (/ParseArrayPipe/.test(pipes))
+        one.schema = { type: 'array', items: { type: /"Number"/.test(pipes) ? 'number' : 'string' } }
       else if (typed && !(typed.type.is === 'named' && typed.type.name === 'string')) {
         if (!isVague(typed.type)) one.typed ??= typed
       }
@@ -269,10 +316,17 @@ function argumentFor({ contract }: Reading, marks: Marks, parameter: Parameter, 
     case 'Body':
       return part(contract.bodyAs('application/json'))
     case 'UploadedFile':
-    case 'UploadedFiles':
-      contract.bodyAs('multipart/form-data').get(mark.name === 'UploadedFile' ? 'file' : 'files').schema =
-        binary
-      return shaped(binary)
+    case 'UploadedFiles': {
+      // Who takes them from the request says their names.
+      const takers = marks.all(code, 'UseInterceptors').flatMap((one) => allOf(marks.value(one)))
+      const said = takers.flatMap((one) => (one.is === 'outside' ? [one.data as Files | undefined] : []))
+      const { names, isList } = said.find(Boolean) ?? { names: ['file'], isList: false }
+      contract.bodyTypes.delete('application/json')
+      const body = contract.bodyAs('multipart/form-data')
+      const schema = isList ? { type: 'array', items: binary } : binary
+      for (const one of names) body.get(one).schema = schema
+      return shaped(schema)
+    }
     case 'Req':
     case 'Request':
       return outside('express.Request')
@@ -283,6 +337,21 @@ function argumentFor({ contract }: Reading, marks: Marks, parameter: Parameter, 
       return unknown
   }
 }
+
+interface Files {
+  names: string[]
+  isList: boolean
+}
+
+/** `FileInterceptor('avatar')` and its like. */
+const takesFiles =
+  (isList: boolean): Native =>
+  ({ args }) => {
+    const [first] = args
+    const names = first?.is === 'list' ? first.items.map((one) => membersOf(one).get('name')) : [first]
+    const known = names.flatMap((one) => plainTextOf(one) ?? [])
+    return outside('nest.files', { data: { names: known, isList } satisfies Files })
+  }
 
 /** `PartialType(NewUser)` and its like make a class of another. */
 const mapped =
@@ -319,6 +388,7 @@ export const nest: Framework = {
   style,
   uses: /['"]@nestjs\/(?:common|core|swagger)['"]/,
   read,
+  readAll,
   members: Object.fromEntries(
     Object.entries(express.members ?? {}).filter(([name]) => /^express\.Re(?:quest|sponse)\./.test(name)),
   ),
@@ -328,7 +398,11 @@ export const nest: Framework = {
     ),
     '@nestjs/core.NestFactory.create': () => outside('nest.App', { data: true }),
     'nest.App.setGlobalPrefix': ({ tracer, args }) => {
-      settingsOf(tracer).prefix = pathIn(args[0])
+      const settings = settingsOf(tracer)
+      settings.prefix = pathIn(args[0])
+      settings.free = itemsOf(membersOf(args[1]).get('exclude')).map((one) =>
+        pathIn(one.is === 'object' ? one.members.get('path') : one),
+      )
       return constant(null)
     },
     'nest.App.enableVersioning': ({ tracer, args, self }) => {
@@ -340,6 +414,16 @@ export const nest: Framework = {
       settings.versionPrefix = plainTextOf(said.get('prefix')) ?? 'v'
       return self
     },
+    '@nestjs/core.RouterModule.register': ({ tracer, args }) => {
+      notePlaces(tracer, args[0], '')
+      return unknown
+    },
+    '@nestjs/platform-express.FileInterceptor': takesFiles(false),
+    ...each(
+      '@nestjs/platform-express.FilesInterceptor @nestjs/platform-express.FileFieldsInterceptor',
+      takesFiles(true),
+    ),
+    ...each('@nestjs/jwt.JwtService.sign @nestjs/jwt.JwtService.signAsync', () => shaped({ type: 'string' })),
     ...fromPackages('PartialType', mapped('Partial')),
     ...fromPackages('OmitType', mapped('Omit')),
     ...fromPackages('PickType', mapped('Pick')),

@@ -125,7 +125,7 @@ function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'>
   const { scope, name } = handler
   if (scope === scope.module.scope || depth > 3) return handler
   const inner = [...scope.names.values()].filter(
-    (one) => one.is === 'function' && one.code.parameters.length > 0,
+    (one) => one.is === 'function' && one.code.parameters.length > 0 && one.scope !== scope,
   )
   const [only] = inner
   return inner.length === 1 && only?.is === 'function' && only !== handler

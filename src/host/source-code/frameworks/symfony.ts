@@ -9,10 +9,12 @@ import {
   type Module,
   membersOf,
   type Outside,
+  object,
   oneOf,
   outside,
   plainTextOf,
   shaped,
+  text,
   unknown,
   type Value,
 } from '../program/values'
@@ -29,10 +31,12 @@ import { statusOf } from './status'
 const style = braces(true)
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
+const isRoutes = /(?:^|\/)config\/routes(?:\/[\w.-]+)?\.ya?ml$/
+
 /** The settings name the folders of controllers, and may put a path before them. */
 function prefixFor({ program }: Tracing, module: Module): string {
   for (const [path, text] of program.settings) {
-    if (!/(?:^|\/)config\/routes(?:\/[\w.-]+)?\.ya?ml$/.test(path)) continue
+    if (!isRoutes.test(path)) continue
     const entries = Object.values(recordOf(tryYaml(text)))
     for (const entry of entries) {
       const { resource, prefix } = recordOf(entry)
@@ -42,6 +46,45 @@ function prefixFor({ program }: Tracing, module: Module): string {
     }
   }
   return ''
+}
+
+/** `ping: { path: /ping, controller: App\Controller\PingController::ping }` */
+function readAll(tracer: Tracing): void {
+  for (const [path, source] of tracer.program.settings) {
+    if (!isRoutes.test(path)) continue
+    for (const entry of Object.values(recordOf(tryYaml(source)))) {
+      const { path: place, controller, methods, requirements } = recordOf(entry)
+      const [, name, method = '__invoke'] = /(\w+)(?:::(\w+))?$/.exec(String(controller ?? '')) ?? []
+      const type =
+        name &&
+        tracer.program
+          .defining('php', name)
+          .map((module) => module.types.get(name))
+          .find(Boolean)
+      const code = type ? type.code.methods.find((one) => one.name === method) : undefined
+      if (typeof place !== 'string' || !type || !code) continue
+      const { module } = type
+      const handler = methodOf(code, type.code, module)
+      const rules = Object.entries(recordOf(requirements)).map(
+        ([key, rule]) => [key, text(String(rule))] as const,
+      )
+      const router = Routers.of(tracer).make(style, true)
+      const said = (Array.isArray(methods) ? methods : [methods ?? '*']).map(String)
+      for (const one of said) {
+        router.add({
+          is: 'route',
+          route: {
+            method: one.toUpperCase(),
+            path: withRules(place, object(rules)),
+            module,
+            line: code.line,
+            handlers: [handler],
+            read: (reading) => readMethod(reading, new Marks(tracer, module), type.code, handler),
+          },
+        })
+      }
+    }
+  }
 }
 
 function tryYaml(text: string): unknown {
@@ -229,6 +272,7 @@ export const symfony: Framework = {
   style,
   uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute)\\Route|Symfony\\Bundle\\FrameworkBundle\\Controller/,
   read,
+  readAll,
   calls: {
     ...each('json AbstractController.json JsonResponse', made('application/json')),
     ...each('Response', made('text/html')),
@@ -273,6 +317,14 @@ export const symfony: Framework = {
       isMethod: ({ tracer, args }) =>
         decided(plainTextOf(tracer.contract.methodAsked) === plainTextOf(args[0])?.toUpperCase()),
     }),
+    'symfony.files.get': ({ tracer, args }) => {
+      tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary
+      return outside('symfony.File')
+    },
+    ...each('symfony.File.getClientOriginalName symfony.File.guessExtension symfony.File.getMimeType', () =>
+      shaped({ type: 'string' }),
+    ),
+    'symfony.File.getSize': () => shaped({ type: 'integer' }),
     ...methodsOf(['input'], {
       getInt: typedBag({ type: 'integer' }),
       getBoolean: typedBag({ type: 'boolean' }),
@@ -280,12 +332,11 @@ export const symfony: Framework = {
       all: ({ self }) => self,
     }),
     // `$serializer->deserialize($request->getContent(), User::class, 'json')`
-    ...each('SerializerInterface.deserialize', (({ args, tracer, module }) => {
+    ...each('SerializerInterface.deserialize', (({ args, tracer }) => {
       const [from, type] = args.map(oneOf)
       if (from?.is !== 'input' || type?.is !== 'type') return unknown
       const typed = { type: { is: 'named' as const, name: type.code.name, of: [] }, module: type.module }
       from.input.typed = typed
-      void module
       return tracer.instance(typed)
     }) as Native),
     'SerializerInterface.serialize': ({ args }) => args[0] ?? unknown,
@@ -320,12 +371,14 @@ export const symfony: Framework = {
           if (name === 'headers') return { is: 'input', input: contract.header }
           if (name === 'cookies') return { is: 'input', input: contract.cookie }
           if (name === 'attributes') return { is: 'input', input: contract.path }
-          return {
-            is: 'input',
-            input: contract.bodyAs(
-              name === 'files' ? 'multipart/form-data' : 'application/x-www-form-urlencoded',
-            ),
+          if (name === 'files') {
+            contract.bodyTypes.clear()
+            contract.bodyAs('multipart/form-data')
+            return outside('symfony.files')
           }
+          const hasParts = contract.bodyTypes.has('multipart/form-data')
+          const input = hasParts ? contract.body : contract.bodyAs('application/x-www-form-urlencoded')
+          return { is: 'input', input }
         },
       ]),
     ),

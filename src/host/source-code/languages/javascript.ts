@@ -505,11 +505,14 @@ function baseOf(clause: Syntax): Type {
   return { is: 'of-value', value: expression(value) }
 }
 
+const withoutMarks = (node: Syntax) =>
+  node.every('decorator').reduce((text, one) => text.replace(one.text, ''), node.text)
+
 const field = (node: Syntax, doc?: string): Field => ({
   name: '',
   type: annotated(node.get('type')),
   ...(node.get('value') && { value: expression(node.get('value')) }),
-  ...(/^[^:=]*\?\s*(?::|;|$)/.test(node.text) && { optional: true }),
+  ...(/^[^:=]*\?\s*(?::|;|$)/.test(withoutMarks(node)) && { optional: true }),
   ...(node.says('static') && { fixed: true }),
   ...((/private|protected/.test(node.first('accessibility_modifier')?.text ?? '') ||
     /^#/.test(node.get('name')?.text ?? '')) && { hidden: true }),

@@ -16,6 +16,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { commentsAbove, documented, paramTag, returnTag, varTag } from './php-docs'
 import { binary, docsOf, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
 export function readPhp(root: Syntax): SourceCode {
@@ -226,22 +227,25 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
   }
   const parts = node.get('body')?.children ?? []
   const docs = docsOf(parts, isDoc)
+  const comments = commentsAbove(parts)
   for (const part of parts) {
     const text = docs.get(part)
+    const comment = comments.get(part)
     if (part.type === 'method_declaration') {
-      const method = functionCode(part, text)
+      const method = withDocumented(functionCode(part, text), comment)
       if (method.name === '__construct') {
         code.methods.push({ ...method, name: 'constructor' })
-        code.fields.push(...promoted(part.get('parameters')))
+        code.fields.push(...promoted(part.get('parameters'), comment))
       } else code.methods.push(method)
     } else if (part.type === 'property_declaration') {
       const noted = part.get('type')
       const hidden = /private|protected/.test(part.first('visibility_modifier')?.text ?? '')
       for (const one of part.every('property_element')) {
         const value = one.get('default_value')
+        const said = documented(noted && type(noted), comment, varTag)
         code.fields.push({
           name: bare(one.get('name')),
-          ...(noted && { type: type(noted) }),
+          ...(said && { type: said }),
           ...(value && { value: expression(value) }),
           marks: marksOf(part),
           ...(hidden && { hidden }),
@@ -268,18 +272,36 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
 }
 
 /** `__construct(public string $name)` makes a property, too. */
-const promoted = (node: Syntax | undefined): Field[] =>
-  (node?.every('property_promotion_parameter') ?? []).map((one) => {
+function promoted(node: Syntax | undefined, comment: string | undefined): Field[] {
+  const own = commentsAbove(node?.children ?? [])
+  return (node?.every('property_promotion_parameter') ?? []).map((one) => {
     const noted = one.get('type')
     const value = one.get('default_value')
+    const name = bare(one.get('name'))
+    const above = documented(noted && type(noted), own.get(one), varTag)
+    const said = documented(above, comment, paramTag(name))
     return {
-      name: bare(one.get('name')),
-      ...(noted && { type: type(noted) }),
+      name,
+      ...(said && { type: said }),
       ...(value && { value: expression(value), optional: true }),
       marks: marksOf(one),
       ...(/private|protected/.test(one.get('visibility')?.text ?? '') && { hidden: true }),
     }
   })
+}
+
+/** What the comment of a function says of its lists. */
+function withDocumented(code: FunctionCode, comment: string | undefined): FunctionCode {
+  const returns = documented(code.returns, comment, returnTag)
+  return {
+    ...code,
+    ...(returns && { returns }),
+    parameters: code.parameters.map((one) => {
+      const type = documented(one.type, comment, paramTag(one.name))
+      return { ...one, ...(type && { type }) }
+    }),
+  }
+}
 
 function elements(node: Syntax): Expression {
   const parts = node.every('array_element_initializer')

@@ -275,12 +275,16 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('left')),
         expression(node.get('right')),
       )
-    case 'comparison_operator':
-      return binary(
-        node.get('operators')?.text ?? '',
-        expression(node.children[0]),
-        expression(node.children.at(-1)),
-      )
+    case 'comparison_operator': {
+      const operator = node.get('operators')?.text ?? ''
+      const [left, right] = [node.children[0], node.children.at(-1)].map(expression)
+      // `method in ('GET', 'HEAD')`
+      if (/^(?:not )?in$/.test(operator) && right!.is === 'list') {
+        const of = isOneOf(left!, right!.items)
+        return operator === 'in' ? of : { is: 'not', of }
+      }
+      return binary(operator, left!, right!)
+    }
     case 'not_operator':
       return { is: 'not', of: expression(node.get('argument')) }
     case 'unary_operator':

@@ -105,8 +105,8 @@ export function docsOf(nodes: readonly Syntax[], isDoc: (text: string) => boolea
     }
     const doc = text && node.line <= end + 1 ? docText(text) : undefined
     if (doc) docs.set(node, doc)
-    // An attribute may stand between a comment and what it documents.
-    if (node.type === 'attribute_item') end = node.lastLine
+    // Attributes and decorators may stand between a comment and what it documents.
+    if (/^(?:attribute_item|decorator)$/.test(node.type)) end = node.lastLine
     else text = ''
   }
   return docs

@@ -14,6 +14,7 @@ import {
   unknown,
 } from '../program/values'
 import { each, format, integer, number, string } from '../types/basics'
+import { orNull } from '../types/schemas'
 
 /** `require 'routes.php'` runs a file, and has what that returns. */
 const required: Native = ({ tracer, args, module }) => {
@@ -58,6 +59,14 @@ export const phpLibrary: Knowledge = {
         ? shaped(string)
         : text(pattern.replace(/%[sd]/g, () => textOf(rest.shift()) ?? hole('value')))
     },
+    ...each(
+      'any.toIso8601String any.toDateString any.toDateTimeString any.toISOString any.diffForHumans any.format',
+      (({ self }) => {
+        const isNullable =
+          self?.is === 'shaped' && Array.isArray(self.schema.type) && self.schema.type.includes('null')
+        return shaped(isNullable ? orNull(string) : string)
+      }) as Native,
+    ),
     array_key_exists: () => shaped({ type: 'boolean' }),
     array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
     compact: ({ args }) =>

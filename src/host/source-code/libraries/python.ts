@@ -1,14 +1,16 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { becomes } from '../program/builtins'
-import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
 import {
   constant,
   eitherOf,
   isTrue,
   itemsOf,
+  type Located,
   list,
   membersOf,
+  object,
   oneOf,
   plainTextOf,
   shaped,
@@ -143,14 +145,54 @@ const column: Native = ({ args, named }) => {
   return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, false))
 }
 
+/** `class Meta: model = User; fields = ['id', 'name']` */
+export const modelSerializer: Derived = (type, own, tracer) => {
+  const meta = type.code.inner.find(({ name }) => name === 'Meta')
+  const said = (name: string): Value | undefined => {
+    const value = meta?.fields.find((one) => one.name === name)?.value
+    return value && tracer.evaluate(value, type.module.scope)
+  }
+  const schemas = schemasOf({ tracer })
+  const source = schemas.resolved(schemas.ofValue(said('model')))
+  const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
+  const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
+  const declared = recordOf(own.properties)
+  const all = recordOf(source.properties)
+  const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
+  const properties = Object.fromEntries(
+    wanted.flatMap((name) => {
+      if (excluded.includes(name)) return []
+      const schema = recordOf(declared[name] ?? all[name])
+      return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
+    }),
+  )
+  const needed = new Set([
+    ...listOf(own.required),
+    ...listOf(source.required).filter((name) => !Object.hasOwn(declared, String(name))),
+  ])
+  const required = Object.keys(properties).filter(
+    (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
+  )
+  return { type: 'object', properties, ...(required.length > 0 && { required }) }
+}
+
 /** `User.query.get(1)`, `session.query(User).all()` */
 const entity = (call: Call): Value => {
   const { self } = call
   const one = self?.is === 'outside' && self.data ? (self.data as Value) : self
-  return one?.is === 'type' ? shaped(schemasOf(call).ofValue(one)) : unknown
+  return one?.is === 'type' ? instanceOf(one) : unknown
 }
+const instanceOf = ({ code, module }: Located<'type'>): Value => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
+const oneOrMissing: Native = (call) => {
+  call.tracer.contract.replies.push({ status: '404' })
+  return entity(call)
+}
+const byKey: Native = ({ args }) => (args[0]?.is === 'type' ? instanceOf(args[0]) : unknown)
 const many: Native = (call) => list([entity(call)], true)
 
 /** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
@@ -163,7 +205,20 @@ const schemaFor = (call: Call) => {
   return isMany ? { type: 'array', items: schema } : schema
 }
 
+const sessions = [
+  'flask_sqlalchemy.SQLAlchemy().session',
+  'sqlalchemy.orm.Session',
+  'sqlalchemy.ext.asyncio.AsyncSession',
+  'sqlmodel.Session',
+  'sqlmodel.ext.asyncio.session.AsyncSession',
+]
+const autoSchemas = [
+  'marshmallow_sqlalchemy.SQLAlchemyAutoSchema',
+  'flask_marshmallow.Marshmallow().SQLAlchemyAutoSchema',
+]
+
 export const pythonLibrary: Knowledge = {
+  derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
     ...each('int', becomes(integer)),
     ...each('float', becomes(number)),
@@ -197,7 +252,7 @@ export const pythonLibrary: Knowledge = {
     ),
     ...methodsOf(['rest_framework.serializers', 'serializers'], fields(true)),
     ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
-    ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema'], {
+    ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
       load: (call) => checked(call.args[0], schemaFor(call)),
       dump: (call) => shaped(schemaFor(call)),
       jsonify: (call) => shaped(schemaFor(call)),
@@ -207,16 +262,32 @@ export const pythonLibrary: Knowledge = {
       query,
     ),
     ...methodsOf(['sql.Query', 'flask_sqlalchemy.SQLAlchemy().Model.query'], {
-      ...each('get first one one_or_none get_or_404 first_or_404 scalar', one),
-      ...each('all', many),
+      ...each('get first one one_or_none scalar scalar_one scalar_one_or_none', one),
+      ...each('get_or_404 first_or_404 one_or_404', oneOrMissing),
+      ...each('all fetchall', many),
+      paginate: (call) =>
+        object([
+          ['items', many(call) ?? unknown],
+          ...['total', 'page', 'pages', 'per_page'].map((name) => [name, shaped(integer)] as const),
+        ]),
       ...each(
-        'filter filter_by order_by limit offset options join outerjoin distinct',
+        'filter filter_by order_by limit offset options join outerjoin distinct where scalars unique',
         ({ self }: Call) => self,
       ),
       count: () => shaped(integer),
     }),
-    ...each('flask_sqlalchemy.SQLAlchemy().session.get sqlalchemy.orm.Session.get', ((call) =>
-      shaped(schemasOf(call).ofValue(call.args[0]))) as Native),
+    ...each('sqlalchemy.select sqlmodel.select flask_sqlalchemy.SQLAlchemy().select', query),
+    ...methodsOf(sessions, {
+      get: byKey,
+      // What is asked of a session is a question already.
+      ...each('execute scalars exec', (({ args }) => args[0]) as Native),
+      scalar: ({ args, ...call }) => one({ ...call, args, self: args[0] }),
+    }),
+    'flask_sqlalchemy.SQLAlchemy().get_or_404': (call) => {
+      call.tracer.contract.replies.push({ status: '404' })
+      return byKey(call)
+    },
+    'any.isoformat': () => shaped(string),
     'any.format': ({ self }) => self ?? unknown,
     isinstance: () => shaped(boolean),
     getattr: ({ args, tracer, module }) => {

@@ -52,10 +52,13 @@ export class Meanings {
 
   /** The definition of a name such as `User` or `models.User`. */
   find(module: Module, name: string): Value | undefined {
+    if (module.language === 'php' && name.includes('\\')) return this.#spaced(module, name.replace(/^\?/, ''))
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
-    let found =
-      this.names.find(module, first, 'type') ??
-      (rest.length > 0 ? this.names.find(module, first, 'value') : undefined)
+    let found = this.names.find(module, first, 'type')
+    // `db.Model`: the type belongs to a value, which may have come from another file.
+    if (rest.length > 0 && (!found || found.is === 'outside')) {
+      found = this.names.find(module, first, 'value') ?? found
+    }
     for (const part of rest) {
       if (found?.is === 'module') {
         found = found.modules
@@ -73,6 +76,18 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `\\App\\Models\\User` is that one, `Models\\User` one below an import or below here. */
+  #spaced(module: Module, name: string): Value {
+    const parts = name.split('\\').filter(Boolean)
+    const imported = parts.pop()!
+    const { imports, space } = module.code
+    const above = name.startsWith('\\') ? undefined : imports.find(({ local }) => local === parts[0])
+    const start = above
+      ? [above.from, above.imported, ...parts.slice(1)]
+      : [...(name.startsWith('\\') ? [] : [space]), ...parts]
+    return this.names.brought(module, { imported, from: start.filter(Boolean).join('\\') }, 'type')
   }
 
   /** The types that a definition builds on, as seen with what its parameters stand for. */

@@ -95,18 +95,19 @@ function define(module: Module): void {
       const { code } = one
       const type = { is: 'type' as const, code, module, statics: new Map() }
       module.types.set(code.name, type)
-      defineInner(module, code)
       if (code.sort !== 'alias' && code.sort !== 'interface') module.scope.names.set(code.name, type)
     }
   }
+  for (const { code } of [...module.types.values()]) defineInner(module, code)
 }
 
 /** What is defined within a type is known to its neighbours by its own name, too. */
 function defineInner(module: Module, { inner }: TypeCode): void {
   for (const code of inner) {
-    if (!module.types.has(code.name)) {
-      module.types.set(code.name, { is: 'type', code, module, statics: new Map() })
-    }
+    const type = { is: 'type' as const, code, module, statics: new Map() }
+    if (!module.types.has(code.name)) module.types.set(code.name, type)
+    const isValue = module.language !== 'javascript' && !module.scope.names.has(code.name)
+    if (isValue) module.scope.names.set(code.name, type)
     defineInner(module, code)
   }
 }

@@ -20,6 +20,7 @@ import type { Call, Derived, Knowledge, Native, Property, Tracing } from './nati
 import type { Program } from './program'
 import { isVague } from './vague'
 import {
+  allOf,
   constant,
   decided,
   eitherOf,
@@ -413,7 +414,7 @@ export class Tracer implements Tracing {
       case 'function':
         return { is: 'function', code: one.code, scope }
       case 'choice':
-        return eitherOf(one.of.map((part) => this.evaluate(part, scope)))
+        return this.#chosen(one, scope)
       case 'typed':
         return this.typed(this.evaluate(one.of, scope), { type: one.type, module: scope.module })
       case 'type': {
@@ -461,6 +462,16 @@ export class Tracer implements Tracing {
     }
   }
 
+  /** One of several values; that it may be null is part of what is known of it. */
+  #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    const parts = one.of.map((part) => this.evaluate(part, scope))
+    const found = eitherOf(parts)
+    const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
+    if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
+    const [first = unknown, ...rest] = allOf(found)
+    return { is: 'either', of: [first, ...rest, nothing] }
+  }
+
   #join(parts: Value[], from: readonly Expression[]): Value {
     const values = parts.map(oneOf)
     if (values.some(({ is }) => is === 'list')) {
@@ -485,12 +496,15 @@ export class Tracer implements Tracing {
     if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
     if (self && /^(?:this|self|static)$/.test(name)) return self
     // A method calls the others of its object without saying whose they are.
-    if (module.language === 'java' || module.language === 'csharp') {
+    if (hasOwnNames(module)) {
       const own = self && this.#ownMember(self, name, module)
       if (own) return own
     }
     this.run(module)
-    return this.names.find(module, name, 'value') ?? outside(name, scope.object ? { self: scope.object } : {})
+    const spaced = module.language === 'php' && name.includes('\\') && this.meanings.find(module, name)
+    if (spaced) return spaced
+    const isOwn = self && hasOwnNames(module)
+    return this.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
   }
 
   #object(one: Extract<Expression, { is: 'object' }>, scope: Scope): Value {
@@ -576,7 +590,11 @@ export class Tracer implements Tracing {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
         const own = { ...call, self: to.self ?? call.self, data: to.data }
-        const found = this.#native(to.path, own) ?? (own.self && this.#native(`any.${lastOf(to.path)}`, own))
+        const method = own.self ? `any.${lastOf(to.path)}` : ''
+        // `$post->response()` has nothing to do with the function `response()`.
+        const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
+        const [first, second] = isMethod ? [method, to.path] : [to.path, method]
+        const found = this.#native(first, own) ?? this.#native(second, own)
         if (found) return found
         return this.#unknownCall(to, call)
       }
@@ -651,12 +669,15 @@ export class Tracer implements Tracing {
     const frame: Frame = { returned: [], given: [] }
     this.#followed.add(code)
     this.#running.push(code)
+    let isOver = false
     try {
-      this.execute(code.body, scope, frame)
+      isOver = this.execute(code.body, scope, frame)
     } finally {
       this.#running.pop()
     }
-    const value = eitherOf(frame.returned)
+    // Who comes to its end without a word gives nothing back.
+    const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
+    const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ??= code.name
     return typed ? this.typed(value, typed) : value
@@ -803,7 +824,10 @@ export class Tracer implements Tracing {
         if (found) return found
       }
       // What a package's type does is known by that type's name.
-      if (of.is === 'foreign' && this.#calls.has(`${of.name}.${name}`)) {
+      if (of.is !== 'foreign') continue
+      const known = this.#members.get(`${of.name}.${name}`)?.(self, this)
+      if (known) return known
+      if (this.#calls.has(`${of.name}.${name}`)) {
         return outside(`${of.name}.${name}`, { self, types: of.of })
       }
     }
@@ -887,6 +911,9 @@ export class Tracer implements Tracing {
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
 }
+
+/** In these, a name may mean a member of the object that it is used in. */
+const hasOwnNames = ({ language }: Module) => language === 'java' || language === 'csharp'
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 

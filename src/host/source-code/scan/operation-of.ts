@@ -91,18 +91,19 @@ function inputParameters(
   note: Note,
 ): Parameter[] {
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
+  const said = input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const properties = Object.entries(recordOf(said?.properties))
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
+    // What its type says is more than how it is used.
+    if (properties.some(([other]) => other === name)) return []
     if (place === 'header' && usualHeaders.test(name)) return []
     const schema = schemas.ofInput(one)
     return [withDescription({ name, in: place, required: one.required === true, schema })]
   })
-  if (input.typed) {
-    const schema = schemas.resolved(schemas.ofType(input.typed))
-    const required = new Set(listOf(schema.required))
-    const properties = Object.entries(recordOf(schema.properties))
+  if (said) {
+    const required = new Set(listOf(said.required))
     if (properties.length === 0) note(gap, true)
     for (const [name, property] of properties) {
-      if (parameters.some((one) => one.name === name)) continue
       parameters.push(
         withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
       )
@@ -205,7 +206,9 @@ const nameIn = (name: string | undefined) =>
     : undefined
 
 function sentenceOf(name: string): string {
-  const words = name.match(/[A-Z]+(?![a-z])|[A-Z]?[a-z]+|\d+/g)?.map((word) => word.toLowerCase()) ?? [name]
+  const words = name.match(/[A-Z]+(?![a-z])\d*|[A-Z]?[a-z]+\d*|\d+/g)?.map((word) => word.toLowerCase()) ?? [
+    name,
+  ]
   const [first = '', ...rest] = words
   return [first.charAt(0).toUpperCase() + first.slice(1), ...rest].join(' ')
 }

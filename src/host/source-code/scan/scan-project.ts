@@ -113,10 +113,9 @@ class Findings {
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module))
     for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module))
     for (const [framework, paths] of users) {
-      for (const path of paths) {
-        const module = this.program.module(path)
-        if (module) framework.read?.(tracer, module)
-      }
+      const own = paths.flatMap((path) => this.program.module(path) ?? [])
+      for (const module of own) framework.read?.(tracer, module)
+      framework.readAll?.(tracer, own)
     }
     const routers = Routers.of(tracer)
     for (const found of routers.routes()) {

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../base/record'
-import type { Mark } from '../code'
+import type { Expression, Mark } from '../code'
 import {
   anyObject,
   argumentOf,
@@ -60,6 +60,9 @@ function about(mark: Mark): JsonObject {
   return Object.fromEntries(entries)
 }
 
+const saysTrue = ({ entries }: Extract<Expression, { is: 'object' }>, name: string) =>
+  entries.some(({ key, value }) => plain(key) === name && plain(value) === true)
+
 export const javascriptTypes: TypeRules = {
   basics: {
     ...each('string String', string),
@@ -92,9 +95,15 @@ export const javascriptTypes: TypeRules = {
     const saysNot =
       said?.is === 'object' &&
       said.entries.some(({ key, value }) => plain(key) === 'required' && plain(value) === false)
+    // A store gives what belongs to others only when it is asked to.
+    const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
+    const column = markOf(field, 'Column')?.args.find(({ value }) => value.is === 'object')?.value
+    const isNullable = column?.is === 'object' && saysTrue(column, 'nullable')
+    const isOptional = field.optional && !isNullable
     return {
       name: field.name,
-      required: !(field.optional || optional || saysNot || (field.value && owner.sort === 'class')),
+      isNullable,
+      required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },

@@ -22,6 +22,8 @@ export interface Property {
   required: boolean
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject
+  /** It may be null, though its type does not say so. */
+  isNullable?: boolean
   /** Its members belong to the object around it. */
   isFlat?: boolean
 }

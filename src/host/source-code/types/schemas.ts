@@ -201,7 +201,8 @@ export class Schemas {
         flat.push(this.resolved(said))
         continue
       }
-      properties[property.name] = limited(said, property.schema)
+      const whole = limited(said, property.schema)
+      properties[property.name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required) required.push(property.name)
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }) }

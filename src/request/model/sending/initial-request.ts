@@ -9,6 +9,7 @@ import { requestProtocols } from '../request-protocols'
 import { type ParameterValues, parameterKey, type SavedDebugRequest } from '../saved-debug-request'
 import type { ServerRow } from '../server-rows'
 import { normalizeMessageGroups } from './message-groups'
+import { addressAfterRows, rowsAfterAddress } from './query-rows'
 import { chooseServer, placeOnServer } from './request-server'
 import type { RequestState } from './request-state'
 import { withUrlParameters } from './url-parameters'
@@ -33,7 +34,8 @@ export function initialRequest(source: RequestSource): RequestState {
   const { parameters, values } = withHeaderRows(request)
   const messageGroups = openingMessages(source)
   const server = chooseServer({ ...source, serverOverrideId: request.serverOverrideId })
-  const url = server ? placeOnServer(source, request.url, server) : request.url
+  const address = server ? placeOnServer(source, request.url, server) : request.url
+  const url = addressAfterRows(address, values)
   return {
     serverId: server?.id ?? '',
     serverOverrideId: request.serverOverrideId,
@@ -43,7 +45,7 @@ export function initialRequest(source: RequestSource): RequestState {
     auth,
     // A document may name a placeholder in its path, and no parameter for it.
     parameters: withUrlParameters(parameters, url),
-    values,
+    values: { ...rowsAfterAddress({}, parameters, url, ''), ...values },
     settings: request.settings,
     body: request.body,
     bodyType: request.bodyType,

@@ -3,6 +3,7 @@ import { isFormType } from '../form-rows'
 import { requestError } from '../request-error'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
+import { isSameQueryValue, queryOf } from './query-rows'
 import { requestAddress, textOf, withQuery } from './request-address'
 import {
   filledInHere,
@@ -22,6 +23,11 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
   const isComplete = isResolvedByHost(context)
   if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
   const url = requestAddress(context, path ?? {})
+  // What stands in the address already goes out as it was typed there.
+  const typed = queryOf(url)
+  for (const [name, value] of Object.entries(query)) {
+    if (isSameQueryValue(value, typed.get(name))) delete query[name]
+  }
   const hasQuery = url !== '' && context.protocol !== 'grpc'
   if (hasQuery && !URL.canParse(url)) {
     const kind = context.protocol === 'websocket' ? 'useWsUrl' : 'useHttpUrl'

@@ -1,0 +1,146 @@
+import { writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
+import { expect, onTestFinished, test } from 'vitest'
+import type { JsonObject } from '../../../base/record'
+import { Mocks } from '../../mock/mocks'
+import { useEngine } from '../../protocol/test/engine-for-tests'
+import { serve } from '../../protocol/test/servers'
+import { hostForTests } from '../../test/host-for-tests'
+import { longestAnswer } from '../answer-size'
+import { createDevMcpServer } from '../create-server'
+import { Specification } from '../specification'
+
+const engine = useEngine()
+
+/** The tools as an agent has them, for a document on the disk. */
+async function toolsFor(path: string, baseUrl = '') {
+  const mocks = new Mocks()
+  onTestFinished(() => mocks.stop())
+  const specification = new Specification(path)
+  const { folder } = hostForTests()
+  const server = createDevMcpServer({ specification, baseUrl, engine, folder, mocks })
+  const client = new Client({ name: 'agent', version: '1' })
+  const [one, other] = InMemoryTransport.createLinkedPair()
+  await Promise.all([server.connect(one), client.connect(other)])
+  return async (name: string, args: JsonObject = {}): Promise<string> => {
+    const { isError, content } = await client.callTool({ name, arguments: args })
+    const text = (content as { text: string }[]).map((each) => each.text).join('\n')
+    expect(text.length, name).toBeLessThanOrEqual(longestAnswer)
+    if (isError) throw new Error(text)
+    return text
+  }
+}
+
+function written(document: unknown): string {
+  const path = join(hostForTests().folder, 'api.json')
+  writeFileSync(path, JSON.stringify(document))
+  return path
+}
+
+const tree = {
+  type: 'object',
+  required: ['name'],
+  properties: {
+    name: { type: 'string', maxLength: 3 },
+    kind: { enum: ['leaf', 'twig'] },
+    secret: { type: 'string', writeOnly: true },
+    children: { type: 'array', items: { $ref: '#/components/schemas/Tree' } },
+  },
+  additionalProperties: false,
+}
+const json = { 'Content-Type': 'application/json' }
+const deep = (leaf: unknown) => JSON.stringify({ name: 'a', children: [{ name: 'b', children: [leaf] }] })
+
+test.each<[breach: string, status: number, headers: Record<string, string>, body: string, problem: string]>([
+  [
+    'a member that is missing far down',
+    200,
+    json,
+    deep({}),
+    "/children/0/children/0 must have required property 'name'",
+  ],
+  ['a value of the wrong type', 200, json, deep({ name: 5 }), '/children/0/children/0/name must be string'],
+  [
+    'a value that is none of those allowed',
+    200,
+    json,
+    deep({ name: 'a', kind: 'x' }),
+    'allowed values: leaf, twig',
+  ],
+  ['a member too many', 200, json, deep({ name: 'a', age: 1 }), 'must NOT have additional properties: age'],
+  ['a text too long', 200, json, deep({ name: 'long' }), 'must NOT have more than 3 characters'],
+  ['another status', 201, json, deep({ name: 'a' }), '201 is none of: 200, 404'],
+  [
+    'another kind of body',
+    200,
+    { 'Content-Type': 'text/html' },
+    '<p>',
+    'text/html is none of: application/json',
+  ],
+  ['no body', 200, json, '', 'An empty body is none of: application/json'],
+  ['no JSON', 200, json, '{', 'JSON'],
+  ['a header that is missing', 404, {}, '', 'X-Reason is missing'],
+])('a breach of the contract is found: %s', async (_, status, headers, body, problem) => {
+  const baseUrl = await serve((_, response) => void response.writeHead(status, headers).end(body))
+  const content = { 'application/json': { schema: { $ref: '#/components/schemas/Tree' } } }
+  const reason = { headers: { 'X-Reason': { required: true, schema: {} } } }
+  const responses = { 200: { description: 'ok', content }, 404: { description: 'gone', ...reason } }
+  const document = { paths: { '/trees': { get: { responses } } }, components: { schemas: { Tree: tree } } }
+  const call = await toolsFor(written({ openapi: '3.1.0', ...document }), baseUrl)
+  const report = JSON.parse(await call('run_contract_tests'))
+  expect(report).toMatchObject({ passed: 0, failed: 1, refused: 0 })
+  expect(report.results[0].problems.join('\n')).toContain(problem)
+  expect(JSON.parse(await call('detect_drift')).drifts).toHaveLength(1)
+})
+
+test('a run ends in time with what it found, and goes on from there', async () => {
+  const ok = { responses: { 200: { description: 'ok' }, 401: { description: 'Who?' } } }
+  const paths = Object.fromEntries([1, 2, 3, 4, 5, 6].map((number) => [`/${number}`, { get: ok }]))
+  const baseUrl = await serve(({ url }, response) => {
+    if (url === '/2') return
+    response.writeHead(url === '/3' ? 401 : 200).end()
+  })
+  const call = await toolsFor(written({ openapi: '3.1.0', paths }), baseUrl)
+  const report = JSON.parse(await call('run_contract_tests', { seconds: 1 }))
+  expect(report).toMatchObject({ passed: 4, failed: 1, refused: 1, stopped: expect.any(String) })
+  expect(report.results.at(-1)).toMatchObject({
+    ref: 'GET /2',
+    problems: ['There was no answer before the run was over.'],
+  })
+  expect(JSON.parse(await call('run_contract_tests', { from: 3 }))).toMatchObject({
+    total: 6,
+    passed: 3,
+    failed: 0,
+  })
+})
+
+test('of an API with 1,200 operations each answer can be read, and each name in it leads on', async () => {
+  const packages = createRequire(import.meta.url).resolve('@octokit/openapi/package.json')
+  const call = await toolsFor(packages.replace('package.json', 'generated/api.github.com.json'))
+  await call('spec_overview')
+  const refs: string[] = []
+  for (let from: number | undefined = 0; from !== undefined; ) {
+    const { operations, next } = JSON.parse(await call('list_operations', { from }))
+    refs.push(...operations.map(({ ref }: { ref: string }) => ref))
+    from = next
+  }
+  expect(refs.length).toBeGreaterThan(1200)
+
+  const named = new Set<string>()
+  const collect = (text: string) => {
+    for (const [, name] of text.matchAll(/"(#\/[^"]+)"/g)) named.add(name!)
+  }
+  for (const ref of refs.filter((_, index) => index % 60 === 0)) collect(await call('get_operation', { ref }))
+  for (const name of [...named].filter((_, index) => index % 7 === 0)) await call('get_schema', { name })
+
+  const { id } = JSON.parse(await call('start_mock_server'))
+  await call('list_mock_servers', { mockId: id })
+  for (const name of ['datamodel_reconcile', 'datamodel_report', 'datamodel_deployment_script']) {
+    await call(name)
+    expect(await call(name, { from: 50 })).not.toBe(await call(name))
+    expect(await call(name, { tables: ['branch_protections'] })).toContain('protection_url')
+  }
+}, 60_000)

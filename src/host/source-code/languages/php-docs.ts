@@ -1,0 +1,84 @@
+import { type Field, named, type Type } from '../code'
+import type { Syntax } from '../syntax'
+
+// PHP has one type for all lists; what they hold stands in comments: `@var Book[]`, `@param list<string> $tags`.
+
+/** The comment right above each node, with its tags. */
+export function commentsAbove(nodes: readonly Syntax[]): Map<Syntax, string> {
+  const found = new Map<Syntax, string>()
+  let comment: Syntax | undefined
+  for (const node of nodes) {
+    if (node.type === 'comment') comment = node
+    else {
+      if (comment && node.line <= comment.lastLine + 1) found.set(node, comment.text)
+      comment = undefined
+    }
+  }
+  return found
+}
+
+/** A type that is more than `array`: what its comment says, if that says more. */
+export function documented(
+  type: Type | undefined,
+  comment: string | undefined,
+  tag: string,
+): Type | undefined {
+  const isOpen =
+    !type || (type.is === 'named' && /^(?:array|iterable|Collection|ArrayCollection|object)$/.test(type.name))
+  if (type?.is === 'nullable') {
+    const inner = documented(type.of, comment, tag)
+    return inner === type.of || !inner ? type : { is: 'nullable', of: inner }
+  }
+  if (!isOpen || !comment) return type
+  // Types may have spaces within their brackets.
+  const [, said] = new RegExp(`@${tag}`).exec(comment.replace(/\s+/g, ' ')) ?? []
+  const found = said && typeIn(said.trim())
+  return found || type
+}
+
+const untilBlank = String.raw`\s+((?:[^\s<{]+|<[^>]*>+|\{[^}]*\})+)`
+export const varTag = `var${untilBlank}`
+export const returnTag = `return${untilBlank}`
+export const paramTag = (name: string) => `param${untilBlank}\\s+\\$${name}\\b`
+
+function typeIn(text: string): Type | undefined {
+  const parts = text.split('|').filter((part) => part !== 'null')
+  const isNullable = parts.length < text.split('|').length || text.startsWith('?')
+  const one = parts.length === 1 ? plainType(parts[0]!.replace(/^\?/, '')) : undefined
+  return one && isNullable ? { is: 'nullable', of: one } : one
+}
+
+function plainType(text: string): Type | undefined {
+  if (text.endsWith('[]')) return listOf(plainType(text.slice(0, -2)))
+  const shape = /^(?:array|object)\{(.*)\}$/.exec(text)?.[1]
+  if (shape !== undefined) return { is: 'object', fields: split(shape).flatMap(fieldIn) }
+  const [, name, inner] = /^([\w\\]+)<(.*)>$/.exec(text) ?? []
+  if (name && inner !== undefined) {
+    const of = split(inner)
+    const held = typeIn(of.at(-1) ?? '')
+    if (!held) return undefined
+    return of.length > 1 && of[0] === 'string' ? { is: 'map', of: held } : { is: 'list', of: held }
+  }
+  return /^[\w\\]+$/.test(text) && !/^(?:array|mixed|iterable|object)$/.test(text) ? named(text) : undefined
+}
+
+const listOf = (of: Type | undefined): Type | undefined => of && { is: 'list', of }
+
+/** At commas that stand between no brackets. */
+function split(text: string): string[] {
+  const parts: string[] = ['']
+  let depth = 0
+  for (const sign of text) {
+    if (/[<{(]/.test(sign)) depth++
+    if (/[>})]/.test(sign)) depth--
+    if (sign === ',' && depth === 0) parts.push('')
+    else parts[parts.length - 1] += sign
+  }
+  return parts.map((part) => part.trim()).filter(Boolean)
+}
+
+function fieldIn(text: string): Field[] {
+  const [, name, optional, said = ''] = /^['"]?(\w+)['"]?(\?)?\s*:\s*(.*)$/.exec(text) ?? []
+  const type = typeIn(said)
+  return name ? [{ name, ...(type && { type }), ...(optional && { optional: true }), marks: [] }] : []
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import type { Parameter } from '../../../openapi/document'
+import { type ParameterValues, parameterKey } from '../saved-debug-request'
+import { addressAfterRows, rowsAfterAddress } from './query-rows'
+
+const parameters: Parameter[] = [
+  { name: 'x', in: 'query' },
+  { name: 'tags', in: 'query' },
+]
+const rows = (given: Record<string, unknown>): ParameterValues =>
+  Object.fromEntries(
+    Object.entries(given).map(([name, value]) => [
+      parameterKey('query', name),
+      { value: value ?? 'off', enabled: value !== null },
+    ]),
+  )
+
+test('what is typed into the address stands in the rows, too, as long as it is there', () => {
+  const typed = rowsAfterAddress(rows({ x: '5' }), parameters, '/a?x=1+2&tags=a&tags=b&other=1', '/a')
+  expect(typed).toEqual(rows({ x: '1 2', tags: ['a', 'b'] }))
+  expect(rowsAfterAddress(typed, parameters, '/a?tags=a&tags=b', '/a?x=1+2&tags=a&tags=b')).toEqual(
+    rows({ tags: ['a', 'b'] }),
+  )
+  const same = rows({ x: '5' })
+  expect(rowsAfterAddress(same, parameters, '/b?other=2', '/a')).toBe(same)
+})
+
+test.each([
+  ['/a?x=2&other=1#top', { x: '5' }, '/a?other=1#top'],
+  ['/a?x=2', { x: null }, '/a'],
+  ['/a?x=2', { x: '2' }, '/a?x=2'],
+  ['/a?wsdl&x=1+2', { x: '1 2', y: '1' }, '/a?wsdl&x=1+2'],
+])('%s with the rows %j is %s', (url, given, expected) => {
+  expect(addressAfterRows(url, rows(given))).toBe(expected)
+})

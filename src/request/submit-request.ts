@@ -1,0 +1,4 @@
+import { createContext } from 'react'
+
+/** Sends the request that the editors below are about; absent where they only describe one. */
+export const SubmitRequest = createContext<(() => void) | undefined>(undefined)
