@@ -17,7 +17,8 @@ import { removeMessages } from './dispatch/remove-messages'
 import { createSendControl } from './dispatch/send-control'
 import { createNextStep } from './proposals/next-step'
 import { createProposals } from './proposals/proposals'
-import { answerQuestion, reopenQuestions } from './proposals/questions'
+import { answerQuestion } from './proposals/questions'
+import { reopen } from './proposals/reopen'
 import { inspectChange, previewChange } from './proposals/show-proposal'
 import { createScenarioFlow } from './scenario-flow'
 import type { Stage } from './stage'
@@ -97,7 +98,7 @@ export function createAssistant(
     ...{ act, openRef, sendPrepared },
     ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown },
     async begin(isStored) {
-      if (isStored) reopenQuestions(conversation)
+      if (isStored) reopen(conversation)
       else await menu.greet()
     },
     ask,

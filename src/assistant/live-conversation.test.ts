@@ -136,3 +136,23 @@ test('a removed conversation ends with its work, and nothing of it comes back', 
   expect(await ensureChatSession(next.id)).toBeNull()
   deleteChatSession(next.id)
 })
+
+test('open questions and proposals wait for their answer over a restart, as long as the document is the same', async () => {
+  const patch = (cardId: string, made: string) => ({
+    ...{ type: 'patch', cardId, summary: 'Name it', status: 'pending', baseSpecVersion: 3 },
+    ops: [{ op: 'add', path: ['info'], value: { title: 'Pets', version: '1' } }],
+    ...{ affects: { paths: [], resources: [] }, baseSpecFingerprint: fingerprint(made) },
+  })
+  const question = { type: 'question', cardId: 'question', question: 'Why?', options: [] }
+  const cards = [patch('fits', text), patch('late', ''), question]
+  storeChatSession(id, {
+    messages: [asked, { id: 'm2', role: 'assistant', content: '', timestamp: 2, cards }],
+    ...{ memory: { summary: '', turns: [] }, specVersion: 3, specFingerprint: fingerprint(text) },
+  })
+  const { store, applyPatch } = await open()
+  expect([...store.getState().questions.keys()]).toEqual(['question'])
+  applyPatch('late')
+  expect(store.getState().patchErrors.get('late')).toContain('from an earlier turn')
+  applyPatch('fits')
+  expect(useDocumentStore.getState().documents[0]!.value).toContain('title: Pets')
+})

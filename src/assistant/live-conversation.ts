@@ -6,6 +6,7 @@ import { useConversationStore } from '../chat/history/conversation-store'
 import { onDocumentGone } from '../documents/on-document-gone'
 import { type Assistant, createAssistant } from './assistant'
 import { createStage, type Stage } from './stage'
+import { createToolHarness } from './tools/tool-harness'
 
 /** A conversation with all that goes on in it, whether or not anybody looks. */
 export interface LiveConversation extends Conversation, Omit<Assistant, 'begin'> {
@@ -19,7 +20,7 @@ function createLiveConversation(documentId: string, id: string): LiveConversatio
     documentId,
     onRestored: (stored) => assistant.begin(stored !== null),
   })
-  const assistant = createAssistant(conversation, stage)
+  const assistant = createAssistant(conversation, stage, createToolHarness(documentId))
   conversation.store.subscribe((state, before) => {
     if (state.running !== before.running) useWorking.setState({ [id]: isRunning(state) })
   })

@@ -10,9 +10,10 @@ test('a part of a document has all that its paths lead to, and nothing else', ()
   }
   const responses = { List: { content: { a: { schema: { $ref: '#/components/schemas/Pet' } } } }, Gone: {} }
   const securitySchemes = { key: { type: 'apiKey' } }
+  const shared = { $ref: '#/paths/~1animals' }
   const document = {
     openapi: '3.1.0',
-    paths: { '/pets': list, '/orders': {} },
+    paths: { '/pets': list, '/orders': {}, '/beasts': shared, '/animals': { get: {} } },
     webhooks: {},
     components: { schemas, responses, securitySchemes },
   }
@@ -22,4 +23,5 @@ test('a part of a document has all that its paths lead to, and nothing else', ()
     paths: { '/pets': list },
     components: { schemas: reached, responses: { List: responses.List }, securitySchemes },
   })
+  expect(documentPart(document, ['/beasts']).paths).toEqual({ '/beasts': shared, '/animals': { get: {} } })
 })

@@ -8,8 +8,13 @@ import { localKeys } from './references/local-reference'
  * shown and compared at each key press.
  */
 export function documentPart(document: OpenApiDocument, paths: readonly string[]): OpenApiDocument {
-  const items = Object.entries(document.paths ?? {}).filter(([path]) => paths.includes(path))
-  const reached = reachedFrom(items, document)
+  const all = Object.entries(document.paths ?? {})
+  const reached = reachedFrom(
+    all.filter(([path]) => paths.includes(path)),
+    document,
+  )
+  // Some documents describe what they have twice in one of the paths that have it.
+  const items = all.filter(([path, item]) => paths.includes(path) || reached.has(item))
   const onlyReached = (definitions: unknown) =>
     isRecord(definitions)
       ? Object.fromEntries(Object.entries(definitions).filter(([, value]) => reached.has(value)))
@@ -33,7 +38,7 @@ export function documentPart(document: OpenApiDocument, paths: readonly string[]
 }
 
 /** How many keys lead to one definition. */
-const depths: Record<string, number> = { components: 3, definitions: 2 }
+const depths: Record<string, number> = { components: 3, definitions: 2, paths: 2 }
 
 function reachedFrom(start: unknown, document: OpenApiDocument): Set<unknown> {
   const reached = new Set<unknown>()

@@ -26,7 +26,8 @@ export async function askPublicly(url: URL, { accept, ...limits }: Wanted, signa
       target: { path: url.pathname, method: 'GET' },
       serverUrl: url.origin,
       sessionId,
-      values: { querystring: url.search.slice(1), header: { Accept: accept } },
+      // An empty query would leave its "?" in the address.
+      values: { ...(url.search && { querystring: url.search.slice(1) }), header: { Accept: accept } },
       auth: { type: 'none' },
       runner: { requester: { followRedirects: false, disableCookies: true } },
       ...limits,

@@ -65,7 +65,8 @@ function reachableFrom(values: unknown[], document: JsonObject): Map<string, unk
   return found
 }
 
-function referencesIn(value: unknown): string[] {
+/** Those within the document. */
+export function referencesIn(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(referencesIn)
   if (!isRecord(value)) return []
   return Object.entries(value).flatMap(([key, member]) =>

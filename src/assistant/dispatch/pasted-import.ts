@@ -51,7 +51,7 @@ async function convert(conversation: Conversation, kind: Source, text: string, s
     }))
     const paths = new Set(addedOperations.map(({ path }) => pointerTo(['paths', path])))
     const card = {
-      ...{ type: 'patch', cardId, summary, ops, status: 'pending' },
+      ...{ type: 'patch', cardId, summary, ops, imported: true, status: 'pending' },
       affects: { paths: [...paths], resources: addedSchemas },
       ...{ baseSpecVersion: version, baseSpecFingerprint: fingerprint },
     }

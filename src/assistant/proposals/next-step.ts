@@ -36,8 +36,9 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
   function decide() {
     cancel()
     const { workingTask, plan, pendingPatches, questions } = store.getState()
-    if (pendingPatches.size + questions.size > 0) return
     const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+    if (pendingPatches.size > 0) return
+    if (questions.size > 0) return say('waitingAnswer')
     if (workingTask?.mode === 'focused') {
       say('appliedWaiting')
       return offerCompletion()

@@ -3,10 +3,11 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import type { ConversationState } from '../../chat/conversation/conversation-state'
 import type { PatchCard } from '../../chat/model/cards'
 import { changeCards, findCard } from '../../chat/model/change-cards'
-import type { ChatCard, ConversationMemory } from '../../chat/model/chat-session'
+import type { ChatCard } from '../../chat/model/chat-session'
 import { withTurn } from '../../chat/model/conversation-memory'
 import {
   applyPendingProposal,
+  type PendingPatch,
   type ProposalState,
   rejectPendingProposal,
   revertAppliedProposal,
@@ -35,17 +36,20 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
   }
 
   /** The text comes first: where it can't be written, nothing else changes. */
-  function adopt(
-    next: ProposalState,
-    spec: string,
-    change: (state: ConversationState) => Partial<ConversationState>,
-  ) {
+  function adopt(next: ProposalState, { spec, note, decide, change }: Decision) {
     if (next.spec !== spec) changeText(documentId, () => next.spec)
-    const { version, fingerprint, revisions } = next
+    const { version, fingerprint, revisions, pending, appliedDiffs } = next
     revision.commitRevision({ version, fingerprint, revisions: [...revisions] })
     store.setState((state) => ({
-      pendingPatches: next.pending,
-      appliedDiffs: next.appliedDiffs,
+      ...{
+        pendingPatches: pending,
+        appliedDiffs,
+        memory: withTurn(state.memory, { role: 'user', content: note }),
+      },
+      messages: changeCards(state.messages, (card) => {
+        const waiting = pending.get(card.cardId ?? '')
+        return waiting ? { ...decide(card), ...marksOf(waiting) } : decide(card)
+      }),
       ...change(state),
     }))
   }
@@ -73,17 +77,19 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const { ops } = state.pending.get(cardId)!
     const reasons = Array.from(superseded, ([id, { reason }]) => [id, reason] as const)
     try {
-      adopt(outcome.state, state.spec, ({ messages, memory, workingTask, patchErrors }) => ({
-        messages: changeCards(messages, (card) => {
+      adopt(outcome.state, {
+        ...{ spec: state.spec, note: appliedDigest(ops) },
+        decide(card) {
           if (card.cardId === cardId) return withStatus(card, 'applied')
           const conflict = superseded.get(card.cardId ?? '')
           return conflict ? withStatus(card, 'superseded', conflict.reason) : card
+        },
+        change: ({ workingTask, patchErrors }) => ({
+          workingTask: workingTask && markTaskAccepted(workingTask),
+          patchErrors: new Map([...patchErrors, ...reasons].filter(([id]) => id !== cardId)),
+          error: '',
         }),
-        memory: remember(memory, appliedDigest(ops)),
-        workingTask: workingTask && markTaskAccepted(workingTask),
-        patchErrors: new Map([...patchErrors, ...reasons].filter(([id]) => id !== cardId)),
-        error: '',
-      }))
+      })
     } catch (error) {
       return fail(cardId, errorText(error))
     }
@@ -100,17 +106,18 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
   function reject(cardId: string) {
     const state = read()
     const next = rejectPendingProposal(state, cardId)
-    const reject = (card: ChatCard) => (card.cardId === cardId ? withStatus(card, 'rejected') : card)
-    // One of an earlier session waits for nothing any more.
-    if (!next) return store.setState(({ messages }) => ({ messages: changeCards(messages, reject) }))
+    const decide = (card: ChatCard) => (card.cardId === cardId ? withStatus(card, 'rejected') : card)
+    // One that no longer fits waits for nothing any more.
+    if (!next) return store.setState(({ messages }) => ({ messages: changeCards(messages, decide) }))
     nextStep.cancel()
-    const { ops } = state.pending.get(cardId)!
-    adopt(next, state.spec, ({ messages, memory, workingTask }) => ({
-      messages: changeCards(messages, reject),
-      memory: remember(memory, `${rejectedDigest(ops)}; do not apply or repeat it without revision.`),
-      workingTask: workingTask && markTaskRejected(workingTask),
-      status: i18n.t('aiChat.status.proposalRejected'),
-    }))
+    const digest = rejectedDigest(state.pending.get(cardId)!.ops)
+    adopt(next, {
+      ...{ spec: state.spec, note: `${digest}; do not apply or repeat it without revision.`, decide },
+      change: ({ workingTask }) => ({
+        workingTask: workingTask && markTaskRejected(workingTask),
+        status: i18n.t('aiChat.status.proposalRejected'),
+      }),
+    })
     closePreview([cardId])
   }
 
@@ -124,16 +131,17 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
       const key = hints[outcome.code] ?? 'diffNoLonger'
       return stage.setState({ revertHint: i18n.t(`aiChat.host.${key}`) })
     }
-    const { ops } = outcome.state.pending.get(cardId)!
-    const note = `${revertedDigest(ops)}; the document was rolled back and that proposal is pending again. Do not re-apply it without an explicit user request.`
-    adopt(outcome.state, state.spec, ({ messages, memory, patchErrors }) => ({
-      messages: changeCards(messages, (card) =>
-        outcome.reopened.includes(card.cardId ?? '') ? withStatus(card, 'pending') : card,
-      ),
-      memory: remember(memory, note),
-      patchErrors: new Map([...patchErrors].filter(([id]) => !outcome.reopened.includes(id))),
-      status: i18n.t('aiChat.status.reverted'),
-    }))
+    const { state: next, reopened } = outcome
+    const digest = revertedDigest(next.pending.get(cardId)!.ops)
+    adopt(next, {
+      spec: state.spec,
+      note: `${digest}; the document was rolled back and that proposal is pending again. Do not re-apply it without an explicit user request.`,
+      decide: (card) => (reopened.includes(card.cardId ?? '') ? withStatus(card, 'pending') : card),
+      change: ({ patchErrors }) => ({
+        patchErrors: new Map([...patchErrors].filter(([id]) => !reopened.includes(id))),
+        status: i18n.t('aiChat.status.reverted'),
+      }),
+    })
     stage.setState({ diffView: null, revertHint: '' })
   }
 
@@ -142,9 +150,19 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
 
 const hints: Record<string, string> = { 'changed-after': 'revertChanged', 'pending-open': 'revertPending' }
 
-/** What the user has decided, as the model is told. */
-export const remember = (memory: ConversationMemory, content: string): ConversationMemory =>
-  withTurn(memory, { role: 'user', content })
+interface Decision {
+  /** The document's text before. */
+  spec: string
+  /** What the model is told of it. */
+  note: string
+  decide: (card: ChatCard) => ChatCard
+  change: (state: ConversationState) => Partial<ConversationState>
+}
+
+/** A card tells which document and task its proposal is for now: so it can be taken up again later. */
+const marksOf = ({ baseVersion, baseFingerprint, taskId }: PendingPatch) => ({
+  ...{ baseSpecVersion: baseVersion, baseSpecFingerprint: baseFingerprint, taskId },
+})
 
 const withStatus = (
   { note: _, ...card }: ChatCard,

@@ -1,10 +1,9 @@
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
-import type { QuestionCard } from '../../chat/model/cards'
 import { changeCards } from '../../chat/model/change-cards'
+import { withTurn } from '../../chat/model/conversation-memory'
 import { afterAnswers } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
-import { remember } from './proposals'
 
 /** Takes the user's answer to a question of the assistant, which goes on after the last one. */
 export function answerQuestion(
@@ -24,7 +23,7 @@ export function answerQuestion(
   const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
   store.setState(({ messages, memory }) => ({
     questions,
-    memory: remember(memory, text),
+    memory: withTurn(memory, { role: 'user', content: text }),
     messages: changeCards(messages, (card) =>
       card.cardId === cardId ? { ...card, answered: true, answer } : card,
     ),
@@ -33,15 +32,4 @@ export function answerQuestion(
   if (questions.size === 0 && state.pendingPatches.size === 0) return ask(afterAnswers)
   const key = questions.size > 0 ? 'waitingRemainingAnswers' : 'reviewChanges'
   store.setState({ status: i18n.t(`aiChat.status.${key}`) })
-}
-
-/** The questions that were open when a conversation was stored: they can still be answered. */
-export function reopenQuestions({ store }: Conversation) {
-  const cards = store.getState().messages.flatMap(({ cards = [] }) => cards)
-  const open = cards.filter(({ type, answered }) => type === 'question' && !answered) as QuestionCard[]
-  if (open.length === 0) return
-  store.setState({
-    questions: new Map(open.map(({ cardId = '', question, options }) => [cardId, { question, options }])),
-    status: i18n.t('aiChat.status.waitingAnswer'),
-  })
 }

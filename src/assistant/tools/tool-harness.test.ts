@@ -43,7 +43,7 @@ test('what changes something waits for the user, and their word counts once', as
     { status: 'missing', error: 'This request has expired.' },
   ])
   expect(theme()).toBe('dark')
-  expect(harness.drainTrace()).toMatchObject([{ ok: true, pending: true }, { label: 'Set theme to dark' }])
+  expect(harness.drainTrace()).toEqual([{ label: 'Set theme to dark', ok: true }])
   expect([harness.drainTrace(), harness.takeCards()]).toEqual([[], []])
 })
 

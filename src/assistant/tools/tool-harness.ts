@@ -5,32 +5,12 @@ import type { HostCard } from '../../chat/model/cards'
 import type { ToolCall } from '../../chat/model/reply/response-envelope'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { removed } from '../../openapi/secrets/stand-in'
-import type { ToolCallOutcome, TurnTools } from '../turn/tool-rounds'
+import type { ConversationTools } from '../turn/conversation-tools'
+import type { ToolCallOutcome } from '../turn/tool-rounds'
 import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
 import { runToolWithTimeout } from './run-tool'
 import { readSpecOfTool } from './spec-of-tool'
 import { buildFunctionTools, findAssistantTool, toolManifest } from './tool-catalog'
-
-export type ConfirmationOutcome =
-  { status: 'applied' | 'denied'; error?: undefined } | { status: 'missing' | 'error'; error?: string }
-
-export interface ToolTraceStep {
-  tool: string
-  label: string
-  ok: boolean
-  /** It waits for the user's word. */
-  pending?: true
-}
-
-/** The tools as one conversation uses them. */
-export interface ToolHarness extends TurnTools {
-  /** Runs what waits for the user's word, or drops it; either way it counts once. */
-  resolveConfirmation: (confirmId: string, approved: boolean) => Promise<ConfirmationOutcome>
-  /** What the tools have to show since somebody asked last. */
-  takeCards: () => HostCard[]
-  /** What was done since somebody asked last. */
-  drainTrace: () => ToolTraceStep[]
-}
 
 /** A call that waits for the user's word. */
 interface WaitingCall {
@@ -67,9 +47,10 @@ const waitsForUser =
 const secretMissing = `An argument holds "${removed}", which stands for a secret that you never get to see. Ask the user to enter it: variables in the environment dialog, passwords in the settings.`
 
 /** The only place where tools run. One that changes something does not before the user has said so. */
-export function createToolHarness(documentId: string): ToolHarness {
+export function createToolHarness(documentId: string): ConversationTools {
   let cards: HostCard[] = []
-  let trace: ToolTraceStep[] = []
+  /** What was done: an action that only waits is no step yet. */
+  let trace: { label: string; ok: boolean }[] = []
   const context = { documentId, readSpec: () => readSpecOfTool(documentId) }
 
   async function run(tool: AssistantTool, args: JsonObject): Promise<ToolResult> {
@@ -79,7 +60,7 @@ export function createToolHarness(documentId: string): ToolHarness {
     } catch (error) {
       result = { ok: false, label: tool.id, error: errorText(error) || toolText('harness.toolFailed') }
     }
-    trace.push({ tool: tool.id, label: result.label, ok: result.ok })
+    trace.push({ label: result.label, ok: result.ok })
     if (result.ok && result.card) cards.push({ ...result.card, cardId: newId() })
     return result
   }
@@ -95,7 +76,6 @@ export function createToolHarness(documentId: string): ToolHarness {
       ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
       ...{ title, detail, status: 'awaiting' },
     })
-    trace.push({ tool: tool.id, label: title, ok: true, pending: true })
     return {
       ok: true,
       output: { requiresConfirmation: true, tool: tool.id, title, instruction: waitsForUser },
@@ -109,7 +89,7 @@ export function createToolHarness(documentId: string): ToolHarness {
     async execute({ tool: id, args }: ToolCall) {
       const tool = findAssistantTool(id)
       if (!tool) {
-        trace.push({ tool: id, label: toolText('harness.unknownToolTrace', { tool: id }), ok: false })
+        trace.push({ label: toolText('harness.unknownToolTrace', { tool: id }), ok: false })
         return { ok: false, error: `Unknown tool "${id}". Use only a tool id from the manifest.` }
       }
       // Nobody else holds these: what was confirmed is what runs.
@@ -125,10 +105,7 @@ export function createToolHarness(documentId: string): ToolHarness {
       if (call?.documentId !== documentId)
         return { status: 'missing', error: toolText('harness.requestExpired') }
       const { tool, args, isLeft } = call
-      if (!approved) {
-        trace.push({ tool: tool.id, label: tool.id, ok: true })
-        return { status: 'denied' }
-      }
+      if (!approved) return { status: 'denied' }
       if (isLeft || !isInFront(documentId)) {
         const error = 'The active document changed. Regenerate this action before confirming.'
         return { status: 'error', error }

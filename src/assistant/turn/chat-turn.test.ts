@@ -23,6 +23,11 @@ const patch = (...ops: object[]) => ({ type: 'patch', summary: 'A change', ops }
 const reply = (members: object) => JSON.stringify(members)
 const summaryOf = (method: string) => ({ ...replace('paths', '/pets', method, 'summary'), op: 'add' })
 
+const referTo = (schema: string) => ({
+  ...{ op: 'add', path: ['components', 'schemas', 'Owner'] },
+  value: { properties: { last: { $ref: `#/components/schemas/${schema}` } } },
+})
+
 /** One turn with a model that writes these replies, one after another. */
 async function turn(request: Partial<ChatRequest>, ...replies: (string | { cut: string })[]) {
   const asked: { max_tokens: number; messages: CompletionMessage[] }[] = []
@@ -124,10 +129,21 @@ test.each([
     reply({ message: 'A', cards: [patch(replace('info', 'title', 'de'))] }),
     'The document has no object at info > title.',
   ],
+  [
+    'that names a schema which nobody has',
+    reply({ message: 'A', cards: [patch(referTo('Order'))] }),
+    'refers to #/components/schemas/Order, which does not exist',
+  ],
 ])('a reply %s goes back to the model', async (_how, first, problem) => {
   const { answer, asked } = await turn({}, first, reply({ message: 'Better.' }))
   expect(answer).toMatchObject({ message: 'Better.' })
   expect(asked[1]!.messages.at(-1)!.content).toContain(problem)
+})
+
+test('a schema may come with another proposal of the same reply', async () => {
+  const order = { op: 'add', path: ['components', 'schemas', 'Order'], value: { type: 'object' } }
+  const { asked } = await turn({}, reply({ message: 'A', cards: [patch(order), patch(referTo('Order'))] }))
+  expect(asked).toHaveLength(1)
 })
 
 test('a model that stays out of its task is told apart from one that fails', async () => {

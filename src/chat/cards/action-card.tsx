@@ -24,6 +24,8 @@ export default memo(function ActionCard({ card, act, disabled }: CardProps<'acti
               onClick={() => act(action)}
             >
               {action.label}
+              {/* A model has written both: the label may say something else. */}
+              {'command' in action && <code dir="ltr">{action.command}</code>}
             </Button>
           )
         })}

@@ -8,7 +8,9 @@ import { CardFrame } from './card-frame'
 /** A proposed change of the document. */
 export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: CardProps<'patch'>) {
   const { t } = useTranslation()
-  const { summary, status = 'pending', affects, note } = card
+  const { summary, status = 'pending', affects, ops, note } = card
+  // The summary is the model's, and may keep quiet about it.
+  const removed = ops.flatMap(({ op, path }) => (op === 'remove' ? path.slice(1).join(' ') || path : []))
   const label = {
     pending: undefined,
     applied: t('aiChat.patch.applied'),
@@ -23,10 +25,15 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
       aside={label}
       status={status}
     >
-      {affects.resources.length > 0 && (
+      {affects.resources.length + removed.length > 0 && (
         <ul className="kr-card-chips">
           {affects.resources.map((resource) => (
             <li key={resource}>{resource}</li>
+          ))}
+          {removed.map((part) => (
+            <li key={part}>
+              <del>{part}</del>
+            </li>
           ))}
         </ul>
       )}

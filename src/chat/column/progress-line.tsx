@@ -19,7 +19,7 @@ export function ProgressLine() {
   const isBusy = isRunning(state) || goesOn
   const isWaiting = pendingPatches.size + questions.size > 0
   const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
-  if (!isBusy && !error && !isUnfinished && !isWaiting) return null
+  if (!isBusy && !error && !status) return null
   return (
     <div className="kr-chat-progress" data-failed={(!isBusy && error !== '') || undefined}>
       {isBusy ? <Spinner /> : error && <TriangleAlert aria-hidden="true" />}

@@ -11,6 +11,7 @@ export function useStickToEnd() {
   const [isAway, setIsAway] = useState(false)
   const region = useRef<HTMLElement>(null)
   const isStuck = useRef(true)
+  const lastTop = useRef(0)
 
   const follow = useCallback(() => {
     if (isStuck.current && region.current) region.current.scrollTop = region.current.scrollHeight
@@ -33,7 +34,10 @@ export function useStickToEnd() {
   )
   const onScroll = () => {
     const { scrollHeight, scrollTop, clientHeight } = region.current!
-    isStuck.current = scrollHeight - scrollTop - clientHeight <= nearEnd
+    const isAway = scrollHeight - scrollTop - clientHeight > nearEnd
+    // The list may have grown since it was led to its end: only who scrolls back wants to stay away.
+    if (!isAway || scrollTop < lastTop.current) isStuck.current = !isAway
+    lastTop.current = scrollTop
     setIsAway(!isStuck.current)
   }
   return { list, onScroll, isAway, toEnd }

@@ -116,6 +116,20 @@ test('a change made while another is written goes out with the next flush', asyn
   ])
 })
 
+test('what a store refuses once is there a little later, and nothing else is written meanwhile', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const write = vi.fn<ChatHistory['write']>(async () => {})
+  write.mockRejectedValueOnce(new Error('Busy.'))
+  const sessions = createChatSessions({ titles: async () => ({}), read: async () => null, write })
+  sessions.storeChatSession('shop', session())
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(write).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(write.mock.calls.map(([upserts]) => Object.keys(upserts))).toEqual([['shop'], ['shop']])
+  vi.useRealTimers()
+})
+
 test('memory holds the conversations used last and all that are not stored yet', async () => {
   const read = vi.fn<ChatHistory['read']>(async () => session())
   const sessions = createChatSessions({ titles: async () => ({}), read, write: async () => {} })

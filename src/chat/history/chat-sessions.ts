@@ -7,6 +7,8 @@ import { learnTitles } from './conversation-titles'
 
 /** What is said goes out at once, and what follows closely in one go. */
 const paceMs = 1000
+/** Until a write that failed is tried again. */
+const retryMs = 10_000
 const mostSessions = 20
 const mostBytes = 16 * 1024 * 1024
 
@@ -42,8 +44,18 @@ export function createChatSessions(history: ChatHistory) {
   function change(id: string, session: ChatSession | null) {
     pending.set(id, session)
     reads.delete(id)
-    const write = () => void flushChatSessions().catch(reportFailure)
-    timer ??= setTimeout(write, Math.max(0, lastWrite + paceMs - Date.now()))
+    writeIn(Math.max(0, lastWrite + paceMs - Date.now()))
+  }
+
+  function writeIn(pause: number) {
+    timer ??= setTimeout(async () => {
+      try {
+        await flushChatSessions()
+      } catch (error) {
+        reportFailure(error)
+        writeIn(retryMs)
+      }
+    }, pause)
   }
 
   async function write() {

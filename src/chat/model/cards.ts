@@ -18,11 +18,10 @@ export type Proposal = {
 }
 
 /** A proposal that the user applies or rejects. */
-export type PatchCard = {
+export type PatchCard = Proposal & {
   type: 'patch'
   cardId?: string
   summary: string
-  ops: PatchOp[]
   /** Names for chips: paths and schemas. */
   affects: { paths: string[]; resources: string[] }
   /** The document and the task that it was made for. */

@@ -23,6 +23,7 @@ import { MediaView } from './media-view'
 import { ResponseError } from './response-error'
 import type { ResponseProtocol } from './response-protocol'
 import { type ResponseStatus, ResponseStatusBar } from './response-status-bar'
+import { SentHeaders } from './sent-headers'
 
 export interface HttpResponseProps {
   protocol?: ResponseProtocol
@@ -88,7 +89,15 @@ export function HttpResponse(props: HttpResponseProps) {
   const views: Record<ResponseTab, () => ReactNode> = {
     Preview: () => stream?.preview ?? (response ? <BodyPreview response={response} /> : <NoResponse />),
     Raw: () => stream?.raw ?? (response ? <RawBody response={response} /> : <NoResponse />),
-    Headers: () => (response ? <KvTable entries={response.headers} /> : <NoResponse />),
+    Headers: () =>
+      response ? (
+        <div className="kr-response-headers">
+          <KvTable entries={response.headers} />
+          {response.sent && <SentHeaders request={response.sent} />}
+        </div>
+      ) : (
+        <NoResponse />
+      ),
     Assertions: () => <AssertionResults report={report} />,
     Console: () => (
       <ConsoleLogView

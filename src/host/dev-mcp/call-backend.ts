@@ -1,3 +1,4 @@
+import { mediaTypeOf } from '../../base/media-type'
 import type { JsonObject } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -8,6 +9,7 @@ import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
 import type { CallValues } from '../../request/model/sending/operation-call'
 import { serverRows } from '../../request/model/server-rows'
 import { normalize } from '../../snippets/normalize'
+import type { SnippetBody } from '../../snippets/request'
 import { callOperation } from '../calls/call-operation'
 import { storedTransport } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
@@ -91,7 +93,11 @@ export function exampleValues(
     query: valuesIn('query'),
     header: valuesIn('header'),
     cookie: valuesIn('cookie'),
-    body: body?.value,
+    // A text goes out as it stands.
+    body: isJsonText(body) ? JSON.stringify(body!.value) : body?.value,
     contentType: body?.mediaType,
   }
 }
+
+const isJsonText = (body: SnippetBody | undefined): boolean =>
+  typeof body?.value === 'string' && /[/+]json$/.test(mediaTypeOf(body.mediaType))

@@ -42,7 +42,10 @@ export function checkAnswer(
   const codes = Object.keys(responses)
   const code = [String(status), `${String(status)[0]}XX`, 'default'].find((each) => codes.includes(each))
   if (code === undefined) {
-    return [assertion('status is documented', [`${status} is none of: ${codes.join(', ')}`])]
+    // From 3.1 on an operation need not say what it answers.
+    const isFree = codes.length === 0 && status < 400
+    const problem = `${status} is none of: ${codes.join(', ') || 'no documented answer'}`
+    return [assertion('status is documented', isFree ? [] : [problem])]
   }
   const response = recordOf(dereference(responses[code], part))
   const sent = new Map(

@@ -5,6 +5,7 @@ import { parseArgs } from 'node:util'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { errorText } from '../../base/error-text'
 import { tokenVariable } from '../../bridge/agent-servers'
+import { typedBaseUrl } from '../../request/model/request-url'
 import { dataFolder } from '../data-folder'
 import { mocksAt } from '../mock/mock-line'
 import { MockProcess } from '../mock/mock-process'
@@ -29,6 +30,8 @@ async function main(): Promise<void> {
   const [entrance = 'stdio', address] = positionals
   if (entrance === 'connect' && address) return passOn(address, process.env[tokenVariable] ?? '')
   if (!spec || !['stdio', 'http'].includes(entrance)) throw new Error(usage)
+  // Told at once, not with the first request. A path alone is the document's own.
+  if (!baseUrl.startsWith('/')) typedBaseUrl(baseUrl)
   const specification = new Specification(resolve(spec))
   await access(specification.path)
 

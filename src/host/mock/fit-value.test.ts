@@ -117,8 +117,8 @@ test('answers of published documents are short, and valid against their schemas'
     const every = routes.length > 1000 ? Number(process.env.KORRINDAL_EVERY ?? 23) : 1
     for (const { method, path, answer } of routes.filter((_, index) => index % every === 0)) {
       const { operation } = findOperation(document, { method, path })!
-      const { media, contents } = documentedResponse(operation, document, true)!
-      if (!media || !/json/.test(media)) continue
+      const { media = '', contents = {} } = documentedResponse(operation, document, true) ?? {}
+      if (!/json/.test(media)) continue
       count++
       const { schema } = answerSchema((dereference(contents[media], document) as MediaType).schema, document)
       const { body } = answer()

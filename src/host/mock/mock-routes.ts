@@ -49,8 +49,9 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
   const routes: MockRoute[] = []
   for (const { path, method: name, operation } of operationsOf(document)) {
     const method = name.toUpperCase()
-    const response = documentedResponse(operation, document, true)
-    if (!path.startsWith('/') || !response || !servedMethods.has(method)) continue
+    if (!path.startsWith('/') || !servedMethods.has(method)) continue
+    // From 3.1 on an operation need not say what it answers.
+    const response = documentedResponse(operation, document, true) ?? { status: 200, contents: {} }
     const key = formatOperationRef(method, path)
     const override = Object.hasOwn(overrides, key) ? overrides[key] : undefined
     const { body, media = 'application/json' } = override ?? {}

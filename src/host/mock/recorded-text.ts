@@ -11,7 +11,7 @@ const longestBody = 10_000
 /** A request's path and query, the values of secrets removed. */
 export const recordedPath = (url: string): string =>
   publicText(
-    url.replace(/([?&])([^=&#]+)=([^&#]*)/g, (whole, sign: string, name: string, value: string) =>
+    url.replace(/([?&])([^=?&#]{1,200})=([^&#]*)/g, (whole, sign: string, name: string, value: string) =>
       isSecretName(decoded(name)) || letsIn(decoded(name), decoded(value))
         ? `${sign}${name}=${removed}`
         : whole,
@@ -31,7 +31,7 @@ function publicBody(text: string, contentType: string): string {
   if (json !== undefined) return JSON.stringify(publicExample(json, () => removed))
   if (/x-www-form-urlencoded/i.test(contentType)) return recordedPath(`?${text}`).slice(1)
   const parts = text.replace(
-    /(\bname="([^"]*)"[\s\S]*?\r?\n\r?\n)([\s\S]*?)(?=\r?\n--|$)/g,
+    /(\bname="([^"]{0,200})"[\s\S]{0,2000}?\r?\n\r?\n)([\s\S]*?)(?=\r?\n--|$)/g,
     (whole, head: string, name: string) => (isSecretName(name) ? head + removed : whole),
   )
   return withoutSecrets(publicMarkup(parts))

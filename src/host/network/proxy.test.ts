@@ -5,8 +5,8 @@ import { proxyOfEnvironment, readGnomeProxy, readMacProxy, readWindowsProxy } fr
 test.each([
   [
     'the environment',
-    proxyOfEnvironment({ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:2', NO_PROXY: 'c,.d' }),
-    { http: 'http://b:2', https: 'http://a:1', bypass: ['c', '.d'] },
+    proxyOfEnvironment({ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:2', NO_PROXY: 'c, .d,127.0.0.1' }),
+    { http: 'http://b:2', https: 'http://a:1', bypass: ['c', '.c', 'd', '.d', '127.0.0.1'] },
   ],
   ['an environment without one', proxyOfEnvironment({ NO_PROXY: 'c' }), undefined],
   [

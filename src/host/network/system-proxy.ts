@@ -41,7 +41,12 @@ export function proxyOfEnvironment(env: NodeJS.ProcessEnv): SystemProxy | undefi
   const value = (name: string) => env[name.toLowerCase()] || env[name]
   const http = value('HTTP_PROXY') || value('ALL_PROXY')
   const https = value('HTTPS_PROXY') || value('ALL_PROXY')
-  return http || https ? { http, https, bypass: (value('NO_PROXY') ?? '').split(',') } : undefined
+  // There a name means all that lies below it, too.
+  const bypass = (value('NO_PROXY') ?? '').split(',').flatMap((entry) => {
+    const name = entry.trim().replace(/^\./, '')
+    return /^[\w.-]*[a-z][\w.-]*(?::\d+)?$/i.test(name) ? [name, `.${name}`] : [entry]
+  })
+  return http || https ? { http, https, bypass } : undefined
 }
 
 export function readMacProxy(text: string): SystemProxy {

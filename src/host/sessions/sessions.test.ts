@@ -1,3 +1,5 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { type GrpcServer, protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
@@ -57,6 +59,18 @@ test('a WebSocket says what it sends and hears, and how it ended', async () => {
   // The page tells events apart by their numbers: the copies must carry the same ones.
   const state = await window.ask('session:get-state', { sessionId: 'one' })
   expect(state.events).toEqual(window.heard('session:event'))
+})
+
+test('a server that refuses a WebSocket is quoted', async () => {
+  const server = createServer()
+  server.on('upgrade', (_, socket) =>
+    socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 13\r\n\r\nMembers only.'),
+  )
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const { answer } = await openSession({ kind: 'websocket', url: `ws://127.0.0.1:${port}` })
+  expect(answer.error).toBe('Unexpected server response: 403 Forbidden\nMembers only.')
 })
 
 let shop: GrpcServer

@@ -1,4 +1,4 @@
-import type { RequestOptions } from 'node:http'
+import type { IncomingMessage, RequestOptions } from 'node:http'
 import { isIP } from 'node:net'
 import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
 import { type RawData, WebSocket } from 'ws'
@@ -36,6 +36,13 @@ export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, 
       problem = error
       reject(error)
     })
+    // What the server says instead of shaking hands is the reason that its user looks for.
+    socket.once('unexpected-response', async (_, response) => {
+      const { statusCode = 0, statusMessage } = response
+      const said = await textOf(response).catch(() => '')
+      reject(new Error(`Unexpected server response: ${statusCode} ${statusMessage}${said && `\n${said}`}`))
+      socket.terminate()
+    })
     // A connection that never stood has no events: its failure is the answer to opening it.
     socket.once('open', () => {
       log.add('meta', 'open')
@@ -61,6 +68,18 @@ export const openWebSocket: OpenSession<WebSocketOpenOptions> = async (options, 
         socket.send(data, (error) => (error ? reject(error) : resolve()))
       }),
   }
+}
+
+/** More than that is a page, and no reason. */
+const longestReason = 1000
+
+async function textOf(response: IncomingMessage): Promise<string> {
+  let text = ''
+  for await (const chunk of response.setEncoding('utf8')) {
+    text += chunk
+    if (text.length > longestReason) return `${text.slice(0, longestReason)}…`
+  }
+  return text.trim()
 }
 
 /** What the page sends is a text, or bytes in base 64. */

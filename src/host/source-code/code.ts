@@ -117,6 +117,8 @@ export interface Parameter {
 
 export interface FunctionCode {
   name: string
+  /** Names that stand for other types. */
+  types?: string[]
   parameters: Parameter[]
   returns?: Type
   body: Statement[]

@@ -63,12 +63,14 @@ export const publicMarkup = (text: string): string =>
   )
 
 const publicElements = (text: string): string =>
-  text.replace(/(<([\w:.-]+)[^<>]*>)([^<>]+)(?=<\/\2>)/g, (all, tag: string, name: string, value: string) =>
-    isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + asRemoved(name, value) : all,
+  text.replace(
+    /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>)([^<>]+)(?=<\/\2>)/g,
+    (all, tag: string, name: string, value: string) =>
+      isSecretValue(name, value) && !holdsOnlyVariables(value) ? tag + asRemoved(name, value) : all,
   )
 
 /** Any text: the parameters of the addresses in it. */
 export const publicUrl = (text: string): string =>
-  text.replace(/([?&])([^=&#\s]+)=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
+  text.replace(/([?&])([^=?&#\s]{1,200})=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
     letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
   )

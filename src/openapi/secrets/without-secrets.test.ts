@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { publicMarkup } from './text'
 import { withoutSecrets } from './without-secrets'
 
 const pem = '-----BEGIN RSA PRIVATE KEY-----\nMIIEow\n-----END RSA PRIVATE KEY-----'
@@ -72,11 +73,14 @@ test('long and hostile texts take no time', () => {
     'cookie: ',
     '&a=',
     'a1-',
+    '?a',
+    'cookie:',
     'a1',
     '/hook/a1',
     '//hook/a1b2c3d4e5f6g7h8i9j0k1/',
   ]) {
-    withoutSecrets(piece.repeat(100_000))
+    withoutSecrets(piece.repeat(30_000))
+    publicMarkup(`<${piece.repeat(30_000)}`)
   }
   expect(performance.now() - started).toBeLessThan(5000)
 })

@@ -26,7 +26,7 @@ const userInfo = /\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'`<>\\]+@/gi
 
 /** Up to the quote that ends it in a command or a program. "Authorization: Bearer tokens are needed" has no value. */
 const headerLine =
-  /(?<![\w-])((?:(?:proxy-)?authorization|(?:set-)?cookie)\s{0,9}:[ \t]*(?:(?:basic|bearer|digest|token) +)?)((?=[^\s"'`\\]*[\d=])[^"'`\\\n]+)/gi
+  /(?<![\w-])((?:(?:proxy-)?authorization|(?:set-)?cookie)\s{0,9}:[ \t]*(?:(?:basic|bearer|digest|token) +)?)((?=[^\s"'`\\]{0,300}[\d=])[^"'`\\\n]+)/gi
 
 const isOpen = (value: string): boolean => holdsOnlyVariables(value) || asRemoved('', value) === value
 
@@ -79,13 +79,21 @@ function quotedAt(text: string, start: number): FoundValue | undefined {
  * or a command.
  */
 function bareAt(text: string, at: number, sign: string): FoundValue | undefined {
-  const bare = /(?:(?:basic|bearer|token) )?[^\s"'`&<>,;(){}[\]\\]+(?=[\s"'`&<>,;){}[\]\\]|$)/iy
-  bare.lastIndex = at
-  const value = bare.exec(text)?.[0]
-  if (!value || /[\n[]/.test(sign)) return undefined
+  if (/[\n[]/.test(sign)) return undefined
+  const value = matchAt(/(?:(?:basic|bearer|token) )?[^\s"'`&<>,;(){}[\]\\]{1,1000}/iy, text, at)
+  const end = at + value.length
+  if (!value || text[end] === '(') return undefined
   const isMember = /^[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)+$/i.test(value) && !looksRandom(value)
   const isTold = sign === '=' || (/\d/.test(value) && value.length >= 6)
-  return isTold && !isMember ? { at, text: value } : undefined
+  // Whatever is longer is searched to its end only once.
+  return isTold && !isMember
+    ? { at, text: value + matchAt(/[^\s"'`&<>,;(){}[\]\\]*/y, text, end) }
+    : undefined
+}
+
+function matchAt(pattern: RegExp, text: string, at: number): string {
+  pattern.lastIndex = at
+  return pattern.exec(text)?.[0] ?? ''
 }
 
 /** These have other meanings before they are somebody's password, and the text would miss them. */

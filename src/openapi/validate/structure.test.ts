@@ -57,6 +57,14 @@ test.each<[object, string]>([
     at('/{id}', { parameters: [{ ...id, schema: undefined }] }),
     'GET /{id}: path parameter "id" must define schema or content.',
   ],
+  [
+    at('/a', { parameters: [{ name: 'page', schema: {} }] }),
+    'GET /a: parameter "page" must set "in" to path, query, header or cookie.',
+  ],
+  [
+    at('/a', { parameters: [{ in: 'query', name: 'page' }] }),
+    'GET /a: query parameter "page" must define schema or content.',
+  ],
 ])('%j is refused', (broken, message) => {
   expect(() => checkOpenApiStructure(broken)).toThrow(new Error(message))
 })

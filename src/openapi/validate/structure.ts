@@ -57,6 +57,8 @@ function* structureProblems(document: unknown): Generator<string> {
   }
 }
 
+const places: ReadonlySet<unknown> = new Set(['path', 'query', 'querystring', 'header', 'cookie'])
+
 function* operationProblems(
   document: JsonObject,
   path: string,
@@ -97,10 +99,15 @@ function* operationProblems(
     }
   }
   for (const parameter of declared.values()) {
-    if (parameter.in !== 'path') continue
-    const place = `${ref}: path parameter "${textOf(parameter.name)}"`
-    if (!names.has(textOf(parameter.name))) yield `${place} is not present in the path template.`
-    if (parameter.required !== true) yield `${place} must set required: true.`
+    if (!places.has(parameter.in)) {
+      yield `${ref}: parameter "${textOf(parameter.name)}" must set "in" to path, query, header or cookie.`
+      continue
+    }
+    const place = `${ref}: ${textOf(parameter.in)} parameter "${textOf(parameter.name)}"`
+    if (parameter.in === 'path') {
+      if (!names.has(textOf(parameter.name))) yield `${place} is not present in the path template.`
+      if (parameter.required !== true) yield `${place} must set required: true.`
+    }
     if (!isRecord(parameter.schema) && !isRecord(parameter.content))
       yield `${place} must define schema or content.`
   }

@@ -15,7 +15,7 @@ export function definitionDocument(json: string, { path, method }: EndpointLocat
   if (!part) return null
   const { paths = { [path]: part }, ...rest } = isRecord(part.paths) ? (part as OpenApiDocument) : {}
   // Of a path that shares its description with others, only what is about to be written is shown.
-  const pathItem = (dereference(paths[path], rest) ?? {}) as PathItem
+  const pathItem = (dereference(paths[path], { ...rest, paths }) ?? {}) as PathItem
   for (const other of listOperationMethods(pathItem)) {
     if (other !== method.toLowerCase()) deleteOperation(pathItem, other)
   }

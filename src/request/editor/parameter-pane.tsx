@@ -55,15 +55,6 @@ export function ParameterPane({
   return (
     <div className="kr-parameter-pane">
       {isRefused && <Notice variant="warning">{t('debug.wsDesktopNotice')}</Notice>}
-      {issues.length > 0 && (
-        <Notice variant="warning">
-          <ul>
-            {issues.map((line, place) => (
-              <li key={place}>{line}</li>
-            ))}
-          </ul>
-        </Notice>
-      )}
       {ofPath.length > 0 && (
         <>
           <Heading
@@ -102,6 +93,16 @@ export function ParameterPane({
         variables={variables}
         readOnly={readOnly || isRefused}
       />
+      {/* Below: it comes and goes while somebody types, and must not move what they type in. */}
+      {issues.length > 0 && (
+        <Notice variant="warning">
+          <ul>
+            {issues.map((line, place) => (
+              <li key={place}>{line}</li>
+            ))}
+          </ul>
+        </Notice>
+      )}
     </div>
   )
 }

@@ -15,6 +15,7 @@ test.each([
   [new Error('Exceeded maxRedirects'), 'redirect_limit'],
   [new Error('The model is not configured'), 'model_missing'],
   [new Error('Request failed with status 401'), 'authentication'],
+  [new Error('tunneling socket could not be established, statusCode=403'), 'network_error'],
   [new Error('Order 4010 is odd'), 'unknown'],
   [new Error('Response contract violation'), 'contract'],
   [new Error('The response is too large'), 'response_size'],

@@ -8,7 +8,15 @@ interface TreeSearchRowProps {
   labels: TreeLabels
   /** The element that a search changes. */
   controls: string
-  search?: { query: string; placeholder: string; onChange: (query: string) => void; onLeave: () => void }
+  search?: {
+    query: string
+    placeholder: string
+    onChange: (query: string) => void
+    /** Goes on to what was found. */
+    onLeave: () => void
+    /** Opens the first of it. */
+    onEnter: () => void
+  }
   expandAll?: { isAllExpanded: boolean; onToggle: () => void }
   onRefresh?: () => void
   extra?: ReactNode
@@ -30,9 +38,10 @@ export function TreeSearchRow({ labels, controls, search, expandAll, onRefresh, 
             value={search.query}
             onChange={(event) => search.onChange(event.target.value)}
             onKeyDown={(event) => {
-              if (event.key !== 'ArrowDown') return
+              const go = { ArrowDown: search.onLeave, Enter: search.onEnter }[event.key]
+              if (!go || event.nativeEvent.isComposing) return
               event.preventDefault()
-              search.onLeave()
+              go()
             }}
           />
         </div>

@@ -5,6 +5,7 @@ import {
   type ReactNode,
   type Ref,
   useCallback,
+  useEffect,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -179,6 +180,16 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     props.onSelect?.(index.get(id)!.node)
   }
 
+  // What was looked for, and not the branch that holds it.
+  const firstFound = expansion.isSearching ? rows.find(({ node }) => !node.children?.length) : undefined
+  const [opensFirst, setOpensFirst] = useState(false)
+  // Fast hands press Enter before the rows have followed what they typed.
+  useEffect(() => {
+    if (!opensFirst || query !== shownQuery) return
+    setOpensFirst(false)
+    if (firstFound) activate(firstFound.node.id)
+  }, [opensFirst, query, shownQuery])
+
   const rules: DropRules<M> = {
     nodes,
     index,
@@ -295,7 +306,11 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
                   query,
                   placeholder: props.searchPlaceholder ?? labels.search,
                   onChange: expansion.setQuery,
-                  onLeave: () => rows[0] && setReveal({ id: rows[0].node.id, focus: true }),
+                  onLeave() {
+                    const first = firstFound ?? rows[0]
+                    if (first) setReveal({ id: first.node.id, focus: true })
+                  },
+                  onEnter: () => setOpensFirst(true),
                 }
               : undefined
           }

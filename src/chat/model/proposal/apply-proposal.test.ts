@@ -139,8 +139,8 @@ test.each<[string[], string[] | undefined, boolean]>([
   [['components', 'schemas', 'Pet', 'type'], ['#/components/schemas/Pet'], true],
   [['components', 'schemas', 'Cat', 'type'], ['#/components/schemas/Pet'], false],
 ])('a focused task that writes to %j with the focus %j: %s', (path, focus, isAllowed) => {
-  const run = () =>
-    previewProposal(pets, pets, [add(path, path.includes('-') ? { name: 'a' } : 'x')], { ...focused, focus })
+  const value = path.includes('-') ? { in: 'query', name: 'a', schema: {} } : 'x'
+  const run = () => previewProposal(pets, pets, [add(path, value)], { ...focused, focus })
   if (isAllowed) expect(run).not.toThrow()
   else expect(run).toThrow(`Focused task is locked to GET /pets; this operation targets ${path.join('/')}.`)
 })

@@ -24,7 +24,7 @@ export async function sendThroughHost(
   if (!isCurrent()) return
   if (run.signal.aborted) throw requestError('timeout', context.t('responseError.titleTimeout'))
   printScriptOutput(store, answer.result.scripts?.console)
-  const { response, scripts } = resultOf(answer, context)
+  const { request: sent, response, scripts } = resultOf(answer, context)
 
   for (const event of answer.events ?? []) link.take(event)
   if (scripts) {
@@ -33,7 +33,7 @@ export async function sendThroughHost(
   store.setState({
     warnings: answer.warnings ?? [],
     scriptReport: scripts ?? null,
-    result: response,
+    result: { ...response, sent },
     state: scripts?.passed === false ? 'Failed' : 'Complete',
   })
 }

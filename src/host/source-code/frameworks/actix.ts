@@ -16,6 +16,7 @@ import type { Framework } from './framework'
 import { braces } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { readHandler, replyOf, rustReplies } from './rust-handlers'
+import { signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = braces()
@@ -26,14 +27,10 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head']
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers[0])
   for (const guard of reading.guards) {
-    if (
-      /HttpAuthentication.*bearer|jwt/i.test(
-        JSON.stringify(guard, (_, part) =>
-          typeof part === 'object' && part && 'module' in part ? undefined : part,
-        ) ?? '',
-      )
-    )
-      reading.contract.signedIn('bearerAuth')
+    const one = oneOf(guard)
+    if (one.is !== 'outside') continue
+    if (one.path === 'sign-in') reading.contract.signedIn(one.data as 'bearerAuth' | 'basicAuth')
+    else if (/jwt/i.test(one.path)) reading.contract.signedIn('bearerAuth')
   }
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
 }
@@ -147,6 +144,8 @@ export const actix: Framework = {
   uses: /\bactix_web\b/,
   calls: {
     ...rustReplies.calls,
+    'actix_web_httpauth.middleware.HttpAuthentication.bearer': () => signIn('bearerAuth'),
+    'actix_web_httpauth.middleware.HttpAuthentication.basic': () => signIn('basicAuth'),
     'actix_web.App.new': ({ tracer }) => routerValue('actix.App', Routers.of(tracer).make(style, true)),
     'actix_web.web.scope': prefixed(scope),
     'actix_web.web.resource': prefixed('actix.Resource'),

@@ -1,10 +1,12 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import { modelSerializer } from '../libraries/python'
+import { choicesIn, modelSerializer } from '../libraries/python'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
-import { isTrue, itemsOf, list, oneOf, outside, plainTextOf, shaped, type Value } from '../program/values'
+import { isVague } from '../program/vague'
+import { isTrue, list, oneOf, outside, plainTextOf, shaped, type Value } from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, type Schemas } from '../types/schemas'
+import { methodOf } from './marks'
 
 // The models of Django, and the serializers that write them.
 
@@ -14,9 +16,6 @@ const column =
   (schema: JsonObject): Native =>
   ({ named }) => {
     const longest = oneOf(named.get('max_length'))
-    const choices = itemsOf(named.get('choices')).map((one) =>
-      plainTextOf(one.is === 'list' ? one.items[0] : one),
-    )
     const isMade =
       isTrue(named.get('primary_key')) ||
       isTrue(named.get('auto_now')) ||
@@ -25,7 +24,7 @@ const column =
     const said: JsonObject = {
       ...schema,
       ...(longest.is === 'constant' && { maxLength: longest.value }),
-      ...(choices.length > 0 && !choices.includes(undefined) && { enum: choices }),
+      ...choicesIn(named.get('choices')),
       ...(isMade && { readOnly: true }),
       ...(plainTextOf(named.get('help_text')) && { description: plainTextOf(named.get('help_text')) }),
     }
@@ -73,7 +72,14 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
   if (data.is === 'input') data.input.schema = whole
-  return outside('django.serializer', { data: whole })
+  // As a field of another one it says what that holds.
+  const isShown = isTrue(named.get('read_only'))
+  const needed = named.get('required')
+  const shape = new Shape(
+    isShown ? { ...whole, readOnly: true } : whole,
+    isShown || (needed && !isTrue(needed)),
+  )
+  return shapeValue('django.serializer', shape)
 }
 
 /** `User.objects.filter(…)` */
@@ -84,13 +90,34 @@ const entity = ({ self }: Call): Value => {
     : { is: 'unknown' }
 }
 
+/** `average = SerializerMethodField()` is what `get_average` gives back. */
+const withMethods: Derived = (type, own, tracer) => {
+  const properties = { ...recordOf(own.properties) }
+  for (const { name, value } of type.code.fields) {
+    if (value?.is !== 'call' || !/"SerializerMethodField"/.test(JSON.stringify(value.to))) continue
+    const said = value.args[0]?.value
+    const called = said?.is === 'text' ? said.value : `get_${name}`
+    const code = type.code.methods.find((one) => one.name === called)
+    if (!code) continue
+    const schemas = schemasOf(tracer.found)
+    const { module } = type
+    const schema =
+      code.returns && !isVague(code.returns)
+        ? schemas.ofType({ type: code.returns, module })
+        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), [], module))
+    properties[name] = { ...schema, readOnly: true }
+  }
+  return { ...own, properties }
+}
+
 export const djangoData: Knowledge = {
   derived: {
     'django.db.models.Model': model,
     ...each(
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
-      modelSerializer,
+      (type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer),
     ),
+    'rest_framework.serializers.Serializer': withMethods,
   },
   calls: {
     ...methodsOf(['django.db.models'], fields),

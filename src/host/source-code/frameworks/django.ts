@@ -1,7 +1,8 @@
-import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
+import { Shape, shapeValue } from '../program/shape'
 import {
   allOf,
   isTrue,
@@ -10,10 +11,13 @@ import {
   type Module,
   membersOf,
   type Outside,
+  object,
   oneOf,
   outside,
   pathIn,
   plainTextOf,
+  shaped,
+  sure,
   textOf,
   unknown,
   type Value,
@@ -140,6 +144,30 @@ function addPaths(
 
 const verbs = ['get', 'post', 'put', 'patch', 'delete']
 
+const texts = (names: string): JsonObject => ({
+  type: 'object',
+  properties: Object.fromEntries(names.split(' ').map((name) => [name, { type: 'string' }])),
+  required: names.split(' '),
+})
+
+/** The views of `rest_framework_simplejwt` and of the framework itself that hand out tokens. */
+const signInViews: Record<string, (reading: Reading) => void> = Object.fromEntries(
+  Object.entries({
+    TokenObtainPairView: ['username password', 'access refresh'],
+    TokenRefreshView: ['refresh', 'access'],
+    TokenVerifyView: ['token', ''],
+    obtain_auth_token: ['username password', 'token'],
+    ObtainAuthToken: ['username password', 'token'],
+  }).map(([name, [asked = '', given]]) => [
+    name,
+    ({ contract }: Reading) => {
+      contract.isFollowed = true
+      contract.bodyAs('application/json').schema = texts(asked)
+      contract.reply({ status: '200', ...(given && { schema: texts(given) }) })
+    },
+  ]),
+)
+
 /** What the ready-made views answer, and what they do with the things that they are about. */
 const ready: Record<string, [method: string, action: string][]> = {
   ListAPIView: [['GET', 'list']],
@@ -204,6 +232,19 @@ const methodNamed = (view: View, name: string): Located<'function'> | undefined 
   return code && methodOf(code, view.code, view.module)
 }
 
+/** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
+function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
+  for (const { name, args } of code.marks) {
+    const only = /(?:^|\.)require_(GET|POST|safe)$/.exec(name)?.[1]
+    if (only) return [only === 'safe' ? 'GET' : only]
+    if (!/(?:^|\.)(?:api_view|require_http_methods)$/.test(name)) continue
+    const said = args[0] && tracer.evaluate(args[0].value, scope.module.scope)
+    const methods = itemsOf(said).flatMap((one) => plainTextOf(one) ?? [])
+    return methods.length > 0 ? methods : ['GET']
+  }
+  return ['*']
+}
+
 function addView(
   tracer: Tracing,
   router: Router,
@@ -216,17 +257,15 @@ function addView(
     router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read: follow } })
   }
   if (view.is === 'function') {
-    const said = view.code.marks.find(({ name }) => name === 'api_view')?.args[0]?.value
-    const methods = said
-      ? itemsOf(tracer.evaluate(said, view.scope.module.scope)).flatMap((one) => plainTextOf(one) ?? [])
-      : ['*']
-    for (const method of methods.length > 0 ? methods : ['GET']) {
+    for (const method of methodsOfFunction(tracer, view)) {
       add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
       })
     }
   }
+  const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
+  if (foreign) add('POST', view, foreign)
   if (view.is !== 'type') return
   const own = new Set<string>()
   for (const name of verbs) {
@@ -292,30 +331,69 @@ function attribute(tracer: Tracing, view: View, name: string): Value | undefined
 
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-function serializerOf(reading: Reading, view: View): JsonObject {
+function serializerOf(reading: Reading, view: View, action: string): JsonObject {
   const { tracer } = reading
-  const said = attribute(tracer, view, 'serializer_class') ?? chosenSerializer(tracer, view)
+  const marked = view.code.methods
+    .find(({ name }) => name === action)
+    ?.marks.find(({ name }) => name === 'action')
+  const own = marked?.args.find(({ name }) => name === 'serializer_class')?.value
+  const said =
+    (own && tracer.evaluate(own, view.module.scope)) ??
+    chosenSerializer(reading, view, action) ??
+    attribute(tracer, view, 'serializer_class')
   return said ? schemasOf(reading).ofValue(said) : {}
 }
 
-const chosenSerializer = (tracer: Tracing, view: View): Value | undefined => {
+/** A view may choose by what is asked of it: `if self.action == 'list'`. */
+function chosenSerializer({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
   const method = methodNamed(view, 'get_serializer_class')
-  return method && tracer.call(method, [], view.module)
+  if (!method) return undefined
+  const request = object([['method', sure(contract.method)]])
+  const typed = { type: { is: 'named' as const, name: view.code.name, of: [] }, module: view.module }
+  const self: Value = {
+    ...object([
+      ['action', sure(action)],
+      ['request', request],
+    ]),
+    type: typed,
+  }
+  return tracer.call({ ...method, self }, [], view.module)
 }
 
 function readAction(reading: Reading, view: View, action: string, own?: Located<'function'>): void {
   const { contract } = reading
   readPermissions(reading, own?.code, view)
-  const schema = serializerOf(reading, view)
+  const schema = serializerOf(reading, view, action)
   noteKey(reading, schemasOf(reading).resolved(schema))
   if (own) followView(reading, view)
   contract.isFollowed = true
   if (/^(?:create|update|partial_update)$/.test(action)) contract.bodyAs('application/json').schema ??= schema
   if (contract.replies.some(({ status }) => status.startsWith('2'))) return
   if (action === 'destroy') contract.reply({ status: '204' })
-  else if (action === 'list')
+  else if (action === 'list') {
+    noteFilters(reading, view, schema)
     contract.reply({ status: '200', schema: paged(reading, { type: 'array', items: schema }) })
-  else contract.reply({ status: action === 'create' ? '201' : '200', schema })
+  } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
+}
+
+/** `filterset_fields = ['status']`, and the words that search and order. */
+function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObject): void {
+  const said =
+    attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
+  const backends = namesIn(said).join()
+  const schemas = tracer.found.get('schemas') as Schemas
+  const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
+  const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
+  if (/DjangoFilterBackend/.test(backends)) {
+    const fields = attribute(tracer, view, 'filterset_fields')
+    const names = fields?.is === 'object' ? [...fields.members.keys()] : namesIn(fields)
+    for (const name of names) {
+      const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
+      contract.query.get(name).schema = known.type === undefined ? { type: 'string' } : known
+    }
+  }
+  if (/SearchFilter/.test(backends)) contract.query.get('search').schema = { type: 'string' }
+  if (/OrderingFilter/.test(backends)) contract.query.get('ordering').schema = { type: 'string' }
 }
 
 /** The variable of the path is the key of the thing, of the type that it has there. */
@@ -359,16 +437,17 @@ const namesIn = (value: Value | undefined): string[] =>
   )
 
 function readPermissions(
-  { contract, tracer }: Reading,
+  { contract, tracer, route }: Reading,
   code: FunctionCode | undefined,
   view: View | undefined,
 ): void {
   const mark = code?.marks.find(({ name }) => name === 'permission_classes')?.args[0]?.value
   const settings = membersOf(settingsOf(tracer))
-  const said =
-    mark && view
-      ? tracer.evaluate(mark, view.module.scope)
-      : view && attribute(tracer, view, 'permission_classes')
+  const handler = oneOf(route.handlers[0])
+  const module = view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
+  const said = mark
+    ? tracer.evaluate(mark, module.scope)
+    : view && attribute(tracer, view, 'permission_classes')
   const permissions = namesIn(said ?? settings.get('DEFAULT_PERMISSION_CLASSES')).join()
   const isOpen =
     !permissions ||
@@ -400,7 +479,8 @@ function followView(reading: Reading, view?: View): void {
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : []
   const start = names[0] === 'request' ? 1 : 0
   const answer = answerWith(contract)
-  if (view) reading.tracer.found.set('django view', serializerOf(reading, view))
+  const action = handler.is === 'function' ? handler.code.name : ''
+  if (view) reading.tracer.found.set('django view', serializerOf(reading, view, action))
   followHandlers(
     reading,
     () => [
@@ -454,7 +534,7 @@ export const djangoRest: Framework = {
       () => outside('django.router', { data: [] }),
     ),
     'django.router.register': register,
-    as_view: ({ self }) => self ?? unknown,
+    'any.as_view': ({ self }) => self ?? unknown,
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
     'django.http.HttpResponse': ({ args, named }) =>
@@ -464,6 +544,8 @@ export const djangoRest: Framework = {
           status: statusOf(named.get('status')) ?? '200',
         },
       }),
+    'django.shortcuts.render': () =>
+      outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
     'django.shortcuts.get_object_or_404': ({ tracer, args }) => {
       tracer.contract.replies.push({ status: '404' })
       const one = oneOf(args[0])
@@ -479,9 +561,8 @@ export const djangoRest: Framework = {
       const schema = recordOf(tracer.found.get('django view'))
       const data = oneOf(named.get('data'))
       if (data.is === 'input') data.input.schema = schema
-      return outside('django.serializer', {
-        data: isTrue(named.get('many')) ? { type: 'array', items: schema } : schema,
-      })
+      const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
+      return shapeValue('django.serializer', new Shape(whole))
     },
     ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),
   },
@@ -496,14 +577,8 @@ export const djangoRest: Framework = {
       POST: body,
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
-    'django.serializer.data': (self) => ({
-      is: 'shaped',
-      schema: self.is === 'outside' && isRecord(self.data) ? self.data : {},
-    }),
+    'django.serializer.data': (self) => Shape.in(self)?.value,
     'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
-    'django.serializer.validated_data': (self) => ({
-      is: 'shaped',
-      schema: self.is === 'outside' && isRecord(self.data) ? self.data : {},
-    }),
+    'django.serializer.validated_data': (self) => Shape.in(self)?.value,
   },
 }

@@ -32,7 +32,15 @@ export function readHandler(reading: Reading): void {
       one.is === 'instance' || one.is === 'object' ? tracer.member(one, 'ServeHTTP', route.module) : one
     return served.is === 'function' ? served : handler
   })
-  followHandlers({ ...reading, route: { ...route, handlers } }, () => [outside(writer), outside(request)])
+  // `func(next http.Handler) http.Handler` makes what stands before the others.
+  const guards = reading.guards.map((guard) => {
+    const one = oneOf(guard)
+    const isMaker = one.is === 'function' && /"http\.Handler"/.test(JSON.stringify(one.code.returns ?? ''))
+    const made = isMaker ? oneOf(tracer.call(one, [outside('http.Handler')], route.module)) : one
+    return made.is === 'function' ? made : guard
+  })
+  const args = () => [outside(writer), outside(request)]
+  followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
 }
 
 /** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */

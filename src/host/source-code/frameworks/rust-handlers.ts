@@ -86,7 +86,8 @@ export const extractors: Record<string, Extract> = {
   Json: body('application/json'),
   Form: body('application/x-www-form-urlencoded'),
   Multipart: ({ contract }) => {
-    contract.bodyAs('multipart/form-data').schema = { type: 'object' }
+    contract.bodyAs('multipart/form-data').isPassedOn = true
+    contract.gaps.add('body-schema-unknown')
   },
   Bytes: body('application/octet-stream'),
   Payload: body('application/octet-stream'),
@@ -110,6 +111,11 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
   const source = tracer.program.excerpt(meaning.module.path, 1, Number.POSITIVE_INFINITY)
   const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${meaning.code.name}\\b`).test(source)
   if (!reads) return
+  const self = tracer.instance({ type, module })
+  for (const name of ['from_request_parts', 'from_request']) {
+    const method = tracer.member(self, name, module)
+    if (method.is === 'function') tracer.call(method, [], module)
+  }
   if (/bearer|jwt/i.test(source)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b/i.test(source)) contract.signedIn('basicAuth')
   else if (/auth|session|cookie/i.test(source)) contract.gaps.add('auth-unknown')
@@ -146,8 +152,10 @@ function answered(type: Type): Type | undefined {
   const name = shortName(type)
   if (/^(?:Result|ApiResult|AppResult|Created|Accepted)$/.test(name) && heldIn(type))
     return answered(heldIn(type)!)
-  if (name === 'Json') return heldIn(type)
-  return undefined
+  // `Json<Value>` may be anything.
+  if (name === 'Json') return shortName(heldIn(type)) === 'Value' ? undefined : heldIn(type)
+  // `(StatusCode, Json<User>)`
+  return type.is === 'tuple' ? type.of.map(answered).find(Boolean) : undefined
 }
 
 function noteReplies(contract: Contract, value: Value, typed: Typed | undefined): void {
@@ -192,13 +200,13 @@ function noteErrors({ tracer, contract }: Reading, returns: Type | undefined, mo
     const made = replyFrom(one)
     const name = one.is === 'instance' ? (one.variant ?? '') : nameOfError(one)
     const status =
-      made?.status ?? errorStatus(tracer, returns, module, name) ?? (name ? statusNamed(name) : undefined)
-    if (status && !contract.replies.some((reply) => reply.status === status)) {
-      contract.replies.push({
-        status,
-        ...(made?.value && { value: made.value, mediaType: made.mediaType ?? 'application/json' }),
-      })
-    }
+      made?.status ??
+      errorStatus(tracer, one, name) ??
+      errorStatus(tracer, errorIn(returns, module), name) ??
+      (name ? statusNamed(name) : undefined)
+    if (!status || contract.replies.some((reply) => reply.status === status)) continue
+    const { value, mediaType = 'application/json' } = made ?? answerOfError(tracer, one, module) ?? {}
+    contract.replies.push({ status, ...(value && { value, mediaType }) })
   }
   tracer.thrown = []
 }
@@ -212,12 +220,11 @@ const nameOfError = (error: Value): string => {
 /** `AppError::NotFound => (StatusCode::NOT_FOUND, …)` in the code that turns errors into answers. */
 function errorStatus(
   tracer: Reading['tracer'],
-  returns: Type | undefined,
-  module: Module,
+  error: Value | undefined,
   variant: string,
 ): string | undefined {
-  const error = returns?.is === 'named' ? returns.of[1] : undefined
-  const meaning = error && tracer.meanings.of({ type: error, module })
+  const typed = error?.is === 'instance' ? error.typed : error?.is === 'object' ? error.type : undefined
+  const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is !== 'defined' || !variant) return undefined
   const source = tracer.program.excerpt(meaning.module.path, 1, Number.POSITIVE_INFINITY)
   const arm = new RegExp(
@@ -225,6 +232,30 @@ function errorStatus(
   ).exec(source)
   const name = arm?.[1] ?? arm?.[2] ?? arm?.[3]
   return name && statusNamed(name)
+}
+
+const errorIn = (returns: Type | undefined, module: Module): Value | undefined => {
+  const type = returns?.is === 'named' ? returns.of[1] : undefined
+  return type && { is: 'instance', typed: { type, module } }
+}
+
+/** What an error of the project writes when it is sent. */
+function answerOfError(tracer: Reading['tracer'], error: Value, module: Module): Reply | undefined {
+  for (const name of ['into_response', 'error_response']) {
+    const method = tracer.member(error, name, module)
+    const made = method.is === 'function' ? allOf(tracer.call(method, [], module)).map(replyFrom) : []
+    const telling = made.find((one) => one?.value)
+    if (telling) return telling
+  }
+  return undefined
+}
+
+/** `find(id).ok_or(Error::NotFound)?` and `load().map_err(|_| Error::Broken)?` */
+const orError: Native = ({ tracer, args, self, module }) => {
+  const [first = unknown] = args
+  const error = first.is === 'function' ? tracer.call(first, [unknown], module) : first
+  if (error.is !== 'unknown') tracer.thrown.push(error)
+  return self
 }
 
 const error: Native = ({ tracer, args }) => {
@@ -237,6 +268,8 @@ const json: Native = ({ args }) => replyOf({ value: args[0] ?? unknown, mediaTyp
 export const rustReplies: Knowledge = {
   calls: {
     Err: error,
+    ...each('any.ok_or any.ok_or_else any.map_err', orError),
+    'any.into_response': ({ self }) => self,
     ...methodsOf(['axum', 'axum.extract', 'axum.response', 'actix_web.web', 'rocket.serde.json'], {
       Json: json,
     }),

@@ -99,9 +99,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       : 'class'
   const code: TypeCode = {
     ...emptyType(node, sort, node.get('name')?.text ?? ''),
-    parameters: (node.first('type_parameter_list')?.children ?? []).map(
-      (one) => one.get('name')?.text ?? one.text,
-    ),
+    parameters: typeNames(node),
     bases: (node.first('base_list')?.children ?? []).map((one) =>
       type(one.type === 'primary_constructor_base_type' ? one.get('type') : one),
     ),
@@ -193,11 +191,15 @@ function fieldsOf(node: Syntax): Field[] {
   })
 }
 
+const typeNames = (node: Syntax): string[] =>
+  (node.first('type_parameter_list')?.children ?? []).map((one) => one.get('name')?.text ?? one.text)
+
 function functionCode(node: Syntax, doc?: string): FunctionCode {
   const modifiers = modifiersOf(node)
   const returns = node.get('returns') ?? node.get('type')
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
+    types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(returns && { returns: type(returns) }),
     body: bodyOf(node.get('body')),

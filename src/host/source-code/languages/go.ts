@@ -35,8 +35,23 @@ export function readGo(root: Syntax): SourceCode {
   return {
     space: root.first('package_clause')?.children[0]?.text ?? '',
     imports,
-    body: root.children.flatMap((node) => statement(node, docs.get(node))),
+    body: withChoices(root.children.flatMap((node) => statement(node, docs.get(node)))),
   }
+}
+
+/** `type Level string` with constants of that type is an enumeration. */
+function withChoices(body: Statement[]): Statement[] {
+  return body.map((one) => {
+    if (one.is !== 'type' || one.code.type?.is !== 'named' || one.code.type.name !== 'string') return one
+    const { code } = one
+    const fields = body.flatMap((other): Field[] => {
+      if (other.is !== 'let' || other.type?.is !== 'named' || other.type.name !== code.name) return []
+      return typeof other.to === 'string' && other.value?.is === 'text'
+        ? [{ name: other.to, value: other.value, marks: [] }]
+        : []
+    })
+    return fields.length > 0 ? { is: 'type', code: { ...code, sort: 'enum', fields } } : one
+  })
 }
 
 function importOf(node: Syntax): Import {
@@ -222,8 +237,25 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'type_instantiation_expression':
       return expression(node.children[0])
-    case 'type_conversion_expression':
-      return { is: 'typed', of: expression(node.get('operand')), type: type(node.get('type')) }
+    case 'type_conversion_expression': {
+      const to = node.get('type')
+      // `decode[User](r)` looks like one.
+      if (to?.type === 'generic_type') {
+        const called = (to.get('type')?.text ?? '').split('.')
+        const [first = '', ...rest] = called
+        return {
+          is: 'call',
+          to: rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
+            is: 'name',
+            name: first,
+          }),
+          args: [{ value: expression(node.get('operand')) }],
+          types: to.get('type_arguments')?.children.map(type) ?? [],
+          line: node.line,
+        }
+      }
+      return { is: 'typed', of: expression(node.get('operand')), type: type(to) }
+    }
     case 'type_assertion_expression':
       return { is: 'typed', of: expression(node.get('operand')), type: type(node.get('type')) }
     case 'composite_literal':
@@ -296,6 +328,7 @@ function functionCode(node: Syntax, doc?: string): FunctionCode {
   const result = node.get('result')
   return {
     ...emptyFunction(node, name),
+    types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(result && { returns: resultType(result) }),
     body: block(node.get('body')),
@@ -327,14 +360,15 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
     }))
   })
 
+const typeNames = (node: Syntax): string[] =>
+  (node.get('type_parameters')?.children ?? []).flatMap((one) => one.all('name').map(({ text }) => text))
+
 function typeCode(node: Syntax, doc?: string): TypeCode {
   const inner = node.get('type')
   const name = node.get('name')?.text ?? ''
   const code: TypeCode = {
     ...emptyType(node, 'alias', name),
-    parameters: (node.get('type_parameters')?.children ?? []).flatMap((one) =>
-      one.all('name').map(({ text }) => text),
-    ),
+    parameters: typeNames(node),
     exported: isPublic(name),
     ...(doc && { doc }),
   }

@@ -62,7 +62,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       : 'class'
   const code: TypeCode = {
     ...emptyType(node, sort, node.get('name')?.text ?? ''),
-    parameters: (node.get('type_parameters')?.children ?? []).map((one) => one.children[0]?.text ?? ''),
+    parameters: typeNames(node),
     marks: marksOf(node),
     exported: !/\bprivate\b/.test(modifiersOf(node)),
     ...(doc && { doc }),
@@ -111,10 +111,14 @@ function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Fie
   }))
 }
 
+const typeNames = (node: Syntax): string[] =>
+  (node.get('type_parameters')?.children ?? []).map((one) => one.children[0]?.text ?? '')
+
 function functionCode(node: Syntax, doc?: string): FunctionCode {
   const modifiers = modifiersOf(node)
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
+    types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(node.get('type') && { returns: type(node.get('type')) }),
     body: block(node.get('body')),

@@ -369,6 +369,9 @@ function pattern(node: Syntax | undefined): Pattern {
   }
 }
 
+const typeNames = (node: Syntax): string[] =>
+  (node.get('type_parameters')?.children ?? []).map((one) => one.get('name')?.text ?? '')
+
 function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
   const given = node.get('parameters')
   const single = node.get('parameter')
@@ -376,6 +379,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
   const hidden = /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
   return {
     ...emptyFunction(node, name),
+    types: typeNames(node),
     parameters: single
       ? [{ name: single.text, marks: [] }]
       : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter),
@@ -425,7 +429,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
           : 'class'
   const code: TypeCode = {
     ...emptyType(node, sort, node.get('name')?.text ?? 'default'),
-    parameters: (node.get('type_parameters')?.children ?? []).map((one) => one.get('name')?.text ?? ''),
+    parameters: typeNames(node),
     marks: [...outer, ...marksOf(node)],
     ...(doc && { doc }),
   }

@@ -279,10 +279,16 @@ function pattern(node: Syntax | undefined): Pattern {
   }
 }
 
+const typeNames = (node: Syntax): string[] =>
+  (node.get('type_parameters')?.children ?? []).flatMap((one) =>
+    one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
+  )
+
 function functionCode(node: Syntax, marks: Mark[], doc?: string): FunctionCode {
   const returns = node.get('return_type')
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
+    types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(returns && { returns: type(returns) }),
     body: body(node.get('body'), 'return'),
@@ -306,9 +312,7 @@ function typeCode(node: Syntax, marks: Mark[], doc?: string): TypeCode {
   const sort = node.type === 'enum_item' ? 'enum' : node.type === 'type_item' ? 'alias' : 'class'
   const code: TypeCode = {
     ...emptyType(node, sort, node.get('name')?.text ?? ''),
-    parameters: (node.get('type_parameters')?.children ?? []).flatMap((one) =>
-      one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
-    ),
+    parameters: typeNames(node),
     marks,
     exported: node.first('visibility_modifier') !== undefined,
     ...(doc && { doc }),

@@ -32,7 +32,7 @@ const given = (entries: Record<string, unknown>): JsonObject =>
 const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 /** Choices stand as pairs of a value and its name. */
-function choicesIn(value: Value | undefined): JsonObject {
+export function choicesIn(value: Value | undefined): JsonObject {
   const one = oneOf(value)
   const all = itemsOf(value).map((item) => plainTextOf(item.is === 'list' ? item.items[0] : item))
   if (one.is === 'outside' && one.self?.is === 'type') {

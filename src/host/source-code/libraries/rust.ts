@@ -1,15 +1,16 @@
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import { list, shaped, text, textOf, unknown } from '../program/values'
-import { each, format, integer } from '../types/basics'
+import { each, format, integer, string } from '../types/basics'
 
 export const rustLibrary: Knowledge = {
   calls: {
     ...each('Vec.new Vec.with_capacity Vec.from', () => list([], true)),
     'String.from': ({ args }) => args[0] ?? unknown,
     ...each(
-      'any.to_string any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
+      'any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
       (({ self }) => self ?? unknown) as Native,
     ),
+    'any.to_string': ({ self }) => (/^(?:text|input)$/.test(self?.is ?? '') ? self : shaped(string)),
     // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.
     'query_as!': ({ args, tracer }) => {
       const [type] = args

@@ -4,13 +4,15 @@ import { typeRules } from '../types/type-rules'
 import type { Meaning } from './meanings'
 import type { Typed } from './values'
 
+const shortOf = (name: string) => name.split(/\.|::|\\/).at(-1)!
+
 /** What a generic type holds, and how: a promise of users, a list of them. */
 export function heldBy(
   { name, of }: Extract<Meaning, { is: 'foreign' }>,
   language: LanguageId,
 ): { as: Holding; of: Typed } | undefined {
   const { holds } = typeRules[language]
-  const short = name.slice(name.lastIndexOf('.') + 1)
+  const short = shortOf(name)
   const as = Object.hasOwn(holds, name) ? holds[name] : Object.hasOwn(holds, short) ? holds[short] : undefined
   const held = as === 'map' ? of.at(-1) : of[0]
   return as && held ? { as, of: held } : undefined
@@ -19,7 +21,7 @@ export function heldBy(
 /** What a generic type of a package makes of the one that it holds. */
 export function wrappedBy(name: string, language: LanguageId) {
   const { wraps = {} } = typeRules[language]
-  const short = name.slice(name.lastIndexOf('.') + 1)
+  const short = shortOf(name)
   return Object.hasOwn(wraps, short) ? wraps[short] : undefined
 }
 
@@ -27,6 +29,6 @@ export function wrappedBy(name: string, language: LanguageId) {
 export function basicSchema(name: string, language: LanguageId) {
   const { basics } = typeRules[language]
   if (Object.hasOwn(basics, name)) return basics[name]
-  const short = name.slice(name.lastIndexOf('.') + 1)
+  const short = shortOf(name)
   return Object.hasOwn(basics, short) ? basics[short] : undefined
 }

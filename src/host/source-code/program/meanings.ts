@@ -71,6 +71,13 @@ export class Meanings {
       else {
         // A whole path, as it may stand without an import.
         const last = rest.at(-1)!
+        if (module.language === 'rust') {
+          return this.names.brought(
+            module,
+            { imported: last, from: [first, ...rest.slice(0, -1)].join('::') },
+            'type',
+          )
+        }
         const whole = this.names.find(module, last, 'type')
         return whole ?? (found && { is: 'outside', path: last })
       }

@@ -271,7 +271,7 @@ export class Tracer implements Tracing {
 
   #declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
     const value = one.value && this.evaluate(one.value, scope)
-    return one.type ? this.typed(value, { type: one.type, module: scope.module }) : (value ?? unknown)
+    return one.type ? this.typed(value, typedIn(scope, one.type)) : (value ?? unknown)
   }
 
   /** A value that is said to be of a type: whichever of both tells more. */
@@ -289,10 +289,20 @@ export class Tracer implements Tracing {
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
       // An object of this type keeps what is known of its members.
-      if (one.is === 'object' && !one.type && !isVague(typed.type)) return { ...one, type: typed }
+      if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
+        return { ...one, type: typed }
+      }
       if (!(one.is === 'constant' && one.value === null)) return value
     }
     return isVague(typed.type) ? (value ?? unknown) : this.instance(typed)
+  }
+
+  /** `Page<User>` says more than `Page`. */
+  #saysMore(typed: Typed, than: Typed | undefined): boolean {
+    if (!than) return true
+    const [one, other] = [this.meanings.of(typed), this.meanings.of(than)]
+    const isSame = one.is === 'defined' && other.is === 'defined' && one.code === other.code
+    return isSame && one.bound.size > other.bound.size
   }
 
   /** Something of a type of which nothing else is known. */
@@ -405,9 +415,7 @@ export class Tracer implements Tracing {
       case 'list': {
         const items = one.items.map((item) => this.evaluate(item, scope))
         return list(
-          items.length === 0 && one.type
-            ? this.itemsOf(this.instance({ type: one.type, module: scope.module }))
-            : items,
+          items.length === 0 && one.type ? this.itemsOf(this.instance(typedIn(scope, one.type))) : items,
           items.length === 0 && one.type !== undefined,
         )
       }
@@ -416,9 +424,9 @@ export class Tracer implements Tracing {
       case 'choice':
         return this.#chosen(one, scope)
       case 'typed':
-        return this.typed(this.evaluate(one.of, scope), { type: one.type, module: scope.module })
+        return this.typed(this.evaluate(one.of, scope), typedIn(scope, one.type))
       case 'type': {
-        const typed = { type: one.type, module: scope.module }
+        const typed = typedIn(scope, one.type)
         const meaning = this.meanings.of(typed)
         return meaning.is === 'defined'
           ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
@@ -443,7 +451,7 @@ export class Tracer implements Tracing {
       }
       case 'called': {
         const value = this.evaluate(one.of, scope)
-        const found = one.type ? this.typed(value, { type: one.type, module: scope.module }) : value
+        const found = one.type ? this.typed(value, typedIn(scope, one.type)) : value
         scope.names.set(one.name, found)
         return found
       }
@@ -509,7 +517,7 @@ export class Tracer implements Tracing {
 
   #object(one: Extract<Expression, { is: 'object' }>, scope: Scope): Value {
     const made = object([])
-    const typed = one.type && one.type.is !== 'unknown' ? { type: one.type, module: scope.module } : undefined
+    const typed = one.type && one.type.is !== 'unknown' ? typedIn(scope, one.type) : undefined
     const meaning = typed && this.meanings.of(typed)
     for (const { key, value } of one.entries) {
       const found = this.evaluate(value, scope)
@@ -547,7 +555,7 @@ export class Tracer implements Tracing {
       to = this.member(self, one.to.name, scope.module)
     } else to = this.evaluate(one.to, scope)
     const { args, named } = this.#arguments(one.args, scope)
-    const types = (one.types ?? []).map((type): Typed => ({ type, module: scope.module }))
+    const types = (one.types ?? []).map((type) => typedIn(scope, type))
     const call: Call = { tracer: this, module: scope.module, line: one.line, self, args, named, types }
     return this.invoke(to, call)
   }
@@ -655,16 +663,17 @@ export class Tracer implements Tracing {
 
   #follow(to: Located<'function'>, call: Call): Value {
     const { code } = to
-    const typed = code.returns && { type: code.returns, module: to.scope.module, bound: to.bound }
+    const bound = boundBy(code, call.types, to.bound)
+    const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
     const isAgain = this.#running.filter((one) => one === code).length > 1
     if (isAgain || this.#running.length > deepest || this.#steps > this.#most) {
       return typed && !isVague(typed.type) ? this.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
-    const scope = new Scope(to.scope.module, to.scope, self)
+    const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, to.bound)
+      this.#parameter(parameter, index, call, scope)
     })
     const frame: Frame = { returned: [], given: [] }
     this.#followed.add(code)
@@ -683,11 +692,11 @@ export class Tracer implements Tracing {
     return typed ? this.typed(value, typed) : value
   }
 
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, bound: Typed['bound']): void {
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.evaluate(usual, scope)
-    const typed = type && { type, module: scope.module, bound }
+    const typed = type && typedIn(scope, type)
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.bind(to, typed && !rest ? this.typed(value, typed) : (value ?? unknown), scope, (local, found) =>
@@ -911,6 +920,18 @@ export class Tracer implements Tracing {
     return [one.is === 'object' ? (one.each ?? unknown) : unknown]
   }
 }
+
+/** A type as it is meant here, where names may stand for others. */
+const typedIn = ({ module, types }: Scope, type: Type): Typed => ({ type, module, bound: types })
+
+/** `decode[User](r)` says what the `T` of that function is. */
+const boundBy = ({ types = [] }: FunctionCode, given: readonly Typed[], bound: Typed['bound']) =>
+  types.length > 0 && given.length > 0
+    ? new Map([
+        ...(bound ?? []),
+        ...types.flatMap((name, index) => (given[index] ? [[name, given[index]] as const] : [])),
+      ])
+    : bound
 
 /** In these, a name may mean a member of the object that it is used in. */
 const hasOwnNames = ({ language }: Module) => language === 'java' || language === 'csharp'

@@ -233,7 +233,13 @@ export class Scope {
     readonly parent?: Scope,
     /** What `this` is. */
     readonly self?: Value,
+    private readonly bound?: Typed['bound'],
   ) {}
+
+  /** What the names of types stand for here. */
+  get types(): Typed['bound'] {
+    return this.bound ?? this.parent?.types
+  }
 
   find(name: string): Value | undefined {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {

@@ -99,5 +99,5 @@ export const goTypes: TypeRules = {
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }
   },
-  choice: () => undefined,
+  choice: ({ value }) => (value?.is === 'text' ? value.value : undefined),
 }

@@ -1,0 +1,202 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
+import { isRunning } from '../chat/conversation/conversation-state'
+import { useConversationStore } from '../chat/history/conversation-store'
+import { useDocumentStore } from '../documents/use-document-store'
+import { i18n } from '../locales/i18n'
+import { type LiveConversation, openConversation } from './live-conversation'
+
+const empty = "openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {}\n"
+const shop = { id: 'shop', name: 'Shop', value: empty, path: null, hash: null, dirty: false, closed: false }
+
+const ok = { 200: { description: 'OK' } }
+const endpoint = (path: string, summary = path) => ({
+  ...{ type: 'patch', summary: `Add ${path}` },
+  ops: [{ op: 'add', path: ['paths', path], value: { get: { summary, responses: ok } } }],
+})
+const title = (value: string) => ({
+  ...{ type: 'patch', summary: `Name it ${value}` },
+  ops: [{ op: 'replace', path: ['info', 'title'], value }],
+})
+const question = (text: string) => ({
+  ...{ type: 'question', question: text },
+  options: [
+    { label: 'Yes', value: 'y' },
+    { label: 'No', value: 'n' },
+  ],
+})
+
+/** What the model was asked last in each request, and how it answers: at once what stands here, else when told. */
+let asked: string[] = []
+let replies: object[] = []
+let answer: (reply: object) => void
+let chat: LiveConversation
+
+beforeEach(async () => {
+  asked = []
+  replies = []
+  useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
+  useAssistantPreferences.getState().setSendMode('interrupt')
+  const post = async ({ url, body }: { url: string; body: string }) => {
+    if (!url.endsWith('/chat/completions'))
+      return { success: true, status: 404, statusText: '', bodyText: '' }
+    asked.push(JSON.parse(body).messages.at(-1).content)
+    const reply = replies.shift() ?? (await new Promise<object>((done) => (answer = done)))
+    const content = JSON.stringify({ message: 'Here you are.', ...reply })
+    const bodyText = JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] })
+    return { success: true, status: 200, statusText: '', bodyText }
+  }
+  Object.assign(window, { aiChatApi: { request: post, cancel: async () => answer?.({}) } })
+  chat = openConversation('shop', useConversationStore.getState().create('shop'))
+  await vi.waitFor(() => expect(chat.store.getState().history).toBe('read'))
+})
+afterEach(() => {
+  useConversationStore.getState().remove('shop', chat.id)
+})
+
+const text = () => useDocumentStore.getState().documents[0]!.value
+const edit = (value: string) => useDocumentStore.getState().update('shop', value)
+const state = () => chat.store.getState()
+const cards = () => state().messages.flatMap(({ cards = [] }) => cards)
+const card = (words: string) =>
+  cards().findLast(({ summary, question: asks }) => [summary, asks].includes(words)) as never
+const status = (key: string, values?: object) =>
+  vi.waitFor(() => expect(state().status).toBe(i18n.t(`aiChat.status.${key}`, { ...values })))
+const act = (type: string, words: string, action: unknown) =>
+  chat.act({ type, card: card(words), action } as never)
+const apply = (words: string) => act('patch', words, 'apply')
+const ask = async (words: string, reply: object) => {
+  replies.push(reply)
+  chat.send(words)
+  await vi.waitFor(() => expect(isRunning(state())).toBe(false))
+}
+
+test('one proposal after another: those that still fit wait on, the others say why not', async () => {
+  await ask('A shop', { cards: [endpoint('/a'), endpoint('/b'), title('Store'), title('Market')] })
+  await status('reviewChanges')
+  apply('Add /a')
+  apply('Name it Store')
+  await status('supersededOne', { count: 1 })
+  expect(card('Name it Market')).toMatchObject({
+    status: 'superseded',
+    note: expect.stringContaining('title'),
+  })
+  act('patch', 'Add /b', 'reject')
+  await status('proposalRejected')
+  expect(text()).toContain('/a:')
+  expect(text()).not.toContain('/b')
+
+  act('patch', 'Add /a', 'inspect')
+  chat.revertDiff()
+  expect(chat.stage.getState().revertHint).toBe(i18n.t('aiChat.host.revertChanged'))
+  act('patch', 'Name it Store', 'inspect')
+  chat.revertDiff()
+  await status('reverted')
+  expect(text()).toContain('title: Shop')
+  apply('Name it Store')
+  expect(text()).toContain('title: Store')
+})
+
+test('it goes on by itself until the plan is done, unless it is paused', async () => {
+  const plan = ['/a', '/b'].map((path) => ({ method: 'get', path }))
+  await ask('A shop', { cards: [endpoint('/a')], plan })
+  apply('Add /a')
+  await status('continuingDesign')
+  chat.pause()
+  await status('paused')
+  await new Promise((done) => setTimeout(done, 500))
+  expect(asked).toHaveLength(1)
+
+  await ask('Go on', { cards: [endpoint('/b')] })
+  apply('Add /b')
+  await status('planComplete')
+  expect(cards().at(-1)).toMatchObject({ type: 'action', title: 'API design complete' })
+})
+
+test('a proposal is for the document that it was made for', async () => {
+  await ask('A shop', { cards: [endpoint('/a')] })
+  edit(`${text()}tags: []\n`)
+  apply('Add /a')
+  await status('needsCorrection')
+  expect(text()).not.toContain('/a')
+
+  chat.send('Once more')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  edit(`${text()}# mine\n`)
+  answer({ cards: [endpoint('/a')] })
+  await status('proposalStale')
+  expect([state().pendingPatches.size, text().includes('# mine')]).toEqual([0, true])
+
+  chat.ask(state().lastRequest)
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+  useDocumentStore.setState({ documents: [{ ...shop, closed: true }] })
+  answer({ cards: [endpoint('/a')] })
+  await status('proposalDiscarded')
+})
+
+test('the last answer lets it go on, with what the user chose', async () => {
+  await ask('A shop', { cards: [question('Accounts?'), question('Returns?')] })
+  await status('waitingAnswer')
+  act('question', 'Accounts?', 'maybe')
+  act('question', 'Accounts?', 'n')
+  await status('waitingRemainingAnswers')
+  replies.push({})
+  act('question', 'Returns?', ['y', 'n'])
+  await status('readyNext')
+  expect(card('Returns?')).toMatchObject({ answered: true, answer: 'Yes, No' })
+  expect(state().memory.turns.map(({ content }) => content)).toContain('Answer to "Accounts?": No')
+})
+
+test('what is sent while it works goes out once and in order', async () => {
+  chat.send('First')
+  await vi.waitFor(() => expect(asked).toEqual(['First']))
+  chat.send('Second')
+  await vi.waitFor(() => expect(asked).toEqual(['First', 'Second']))
+
+  useAssistantPreferences.getState().setSendMode('queue')
+  chat.send('Third')
+  await status('queued')
+  chat.send('Fourth')
+  answer({ message: 'Done.' })
+  await vi.waitFor(() => expect(asked).toEqual(['First', 'Second', 'Third\n\nFourth']))
+
+  chat.send('Fifth')
+  chat.pause()
+  await vi.waitFor(() => expect(isRunning(state())).toBe(false))
+  expect([asked.length, chat.draft.getState().text]).toEqual([3, 'Fifth'])
+  expect(state().messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual([
+    '',
+    'Done.',
+  ])
+})
+
+test('short answers, greetings and menus need no model', async () => {
+  chat.send('hello')
+  await status('ready')
+  await ask('A shop', { cards: [endpoint('/a'), endpoint('/b')] })
+  chat.send('No, thanks!')
+  chat.send('Yes please')
+  expect([text().includes('/a'), text().includes('/b')]).toEqual([true, false])
+  chat.pause()
+  expect(asked).toEqual(['A shop'])
+})
+
+test('pasted requests become a proposal of what is missing', async () => {
+  const convert = vi.fn(async () => ({
+    ...{ success: true, requestCount: 1, warnings: [] },
+    document: { paths: { '/a': { get: { responses: ok } } }, servers: [{ url: 'https://shop.test' }] },
+  }))
+  Object.assign(window, { importApi: { convert } })
+  chat.send('$ curl https://shop.test/a')
+  await status('reviewChanges')
+  expect(state().messages.at(-1)!.content).toContain('Detected server URL(s): https://shop.test')
+  apply('Import 1 operation from curl')
+  expect(text()).toContain('/a:')
+  chat.send('curl https://shop.test/a')
+  await status('nothingToImport')
+  convert.mockRejectedValueOnce(new Error('Not a command.'))
+  chat.send('curl')
+  await status('importFailed')
+  chat.pause()
+})
