@@ -9,12 +9,14 @@ export interface Changes {
   omitted: string[]
 }
 
+type Found = FileChange | 'omitted' | 'same'
+
 /** Where a large file lies elsewhere, the repository holds its address. */
 const largeFileAddress = /^version https:\/\/git-lfs\.github\.com\/spec\/.*\noid sha256:([\da-f]{64})\n/s
 
 /** Compares states of a project. What it has compared last time it still knows. */
 export class ChangeReader {
-  #known = new Map<string, FileChange | 'omitted' | 'same'>()
+  #known = new Map<string, Found>()
 
   /** @param hashOf SHA-256 of the bytes of a file on the disk */
   async between(
@@ -23,7 +25,10 @@ export class ChangeReader {
     {
       hashOf,
       onProgress,
-    }: { hashOf?: (path: string) => string | undefined; onProgress?: (done: number, total: number) => void } = {},
+    }: {
+      hashOf?: (path: string) => string | undefined
+      onProgress?: (done: number, total: number) => void
+    } = {},
   ): Promise<Changes> {
     const paths = [...new Set([...before.ids.keys(), ...after.ids.keys()])]
       .filter((path) => before.ids.get(path) !== after.ids.get(path))
@@ -36,7 +41,7 @@ export class ChangeReader {
       await after.read(shown.filter((path) => after.ids.has(path))),
     ] as const
 
-    const known: typeof this.#known = new Map()
+    const known = new Map<string, Found>()
     const result: Changes = { changes: [], omitted: [] }
     for (const [index, path] of paths.entries()) {
       const key = keyOf(path)

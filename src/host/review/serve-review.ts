@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import type { QualityEvents } from '../../bridge/services/quality'
 import type { ScanProgress } from '../../review/model/records'
 import { answering } from '../answering'

@@ -41,7 +41,7 @@ const isMember =
 const isBody = /^(?:statement_block|block|compound_statement|constructor_body)$/
 
 export function outlineOf(root: Syntax, imports: readonly Import[], exports: ReadonlySet<string>): Outline {
-  let incomplete = false
+  let incomplete = false as boolean
   const symbols: OutlineSymbol[] = []
   const references: OutlineReference[] = []
   const spaces = new Set(imports.filter(({ imported }) => imported === '*').map(({ local }) => local))

@@ -71,14 +71,14 @@ export function* importGraph(symbolMap: SymbolMap): Steps<ImportGraph> {
   const resolve = importResolver(symbolMap)
   const paths = Object.keys(symbolMap.files)
   const dependents = new Map(paths.map((path) => [path, [] as string[]]))
-  const dependencies = yield* mapInSteps(paths, (path) => {
+  const dependencies = yield* mapInSteps(paths, (path): [string, string[]] => {
     const own = new Set<string>()
     for (const specifier of symbolMap.files[path]!.imports) {
       const found = resolve(specifier, path)
       if (found !== undefined && found !== path) own.add(found)
     }
     for (const found of own) dependents.get(found)!.push(path)
-    return [path, [...own]] as const
+    return [path, [...own]]
   })
   return { dependencies: Object.fromEntries(dependencies), dependents: Object.fromEntries(dependents) }
 }
