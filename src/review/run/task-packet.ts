@@ -1,4 +1,5 @@
 import { i18n } from '../../locales/i18n'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import type { ReviewFinding } from '../model/findings'
 import { hunkHolds, splitLines } from '../model/lines'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
@@ -23,7 +24,7 @@ export function buildAgentTaskPacket(
     const hunk = change?.hunks.find((one) => hunkHolds(one, finding.side, finding.line))
     if (!change || !hunk) return { ...finding, anchor: [], before: [], after: [] }
     for (const excerpt of relatedCodeForHunk(snapshot, workspace, change, hunk)) {
-      related.set(excerptKey(excerpt), excerpt)
+      related.set(excerptKey(excerpt), { ...excerpt, content: withoutSecrets(excerpt.content) })
     }
     const [before, after] = [splitLines(change.before), splitLines(change.after)]
     const { oldStart, oldCount, newStart, newCount } = hunk
@@ -64,7 +65,7 @@ const exampleResult = {
 
 /** Lines from one number to another, as far as the text has them. */
 const linesOf = (lines: readonly string[], from: number, to: number): string[] =>
-  lines.slice(Math.max(0, from - 1), to)
+  withoutSecrets(lines.slice(Math.max(0, from - 1), to).join('\n')).split('\n')
 
 export const packetFileName = ({ revision }: Pick<ReviewWorkspace, 'revision'>): string =>
   `korrindal-review-${revision.slice(0, 8)}.md`
