@@ -1,5 +1,10 @@
 import type { Delta } from '../../review/model/delta'
-import { ProjectCopy, type SnapshotDelta, type WorkspaceDelta } from '../../review/model/project-copy'
+import {
+  type KnownStates,
+  ProjectCopy,
+  type SnapshotDelta,
+  type WorkspaceDelta,
+} from '../../review/model/project-copy'
 import type {
   Evidence,
   FileChange,
@@ -12,7 +17,7 @@ import type {
   TestDraft,
 } from '../../review/model/records'
 import type { Answer } from '../answers'
-import { type Ask, field, operationsOver, runsLong, same, waitsForPerson } from '../invoker'
+import { field, operationsOver, runsLong, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 
 export type CheckName = 'typecheck' | 'test'
@@ -32,11 +37,19 @@ interface CheckResults {
   breakerState?: string
 }
 
+export interface WorkspaceChoice {
+  scope: ReviewScope
+  /** Takes the code as it is for the beginning of a new round. */
+  reset?: boolean
+  /** An ended round; empty for what is going on. */
+  roundId?: string
+}
+
 /** What the host says of a project is only what its page does not know yet. */
 export interface QualityRequests {
-  'quality:choose': (ask: { recentPath?: string }) => Answer<Partial<ScanDelta>>
-  'quality:scan': () => Answer<ScanDelta>
-  'quality:review-workspace': (ask: { scope: ReviewScope; reset?: boolean; roundId?: string }) => Answer<{
+  'quality:choose': (ask: { recentPath?: string; known: KnownStates }) => Answer<Partial<ScanDelta>>
+  'quality:scan': (ask: { known: KnownStates }) => Answer<ScanDelta>
+  'quality:review-workspace': (ask: WorkspaceChoice & { known: KnownStates }) => Answer<{
     snapshot: SnapshotDelta
     reviewWorkspace: WorkspaceDelta
   }>
@@ -73,13 +86,13 @@ export interface Scan {
 
 export function qualityApi(line: Line) {
   const { invoker, subscriber } = operationsOver<QualityRequests, QualityEvents>(line, patience)
-  const choose = invoker('quality:choose', (recentPath?: string) => ({ recentPath }))
-  const scan = invoker('quality:scan')
-  const reviewWorkspace = invoker(
-    'quality:review-workspace',
-    same<Ask<QualityRequests, 'quality:review-workspace'>>,
-  )
   const copy = new ProjectCopy()
+  const choose = invoker('quality:choose', (recentPath?: string) => ({ recentPath, known: copy.known }))
+  const scan = invoker('quality:scan', () => ({ known: copy.known }))
+  const reviewWorkspace = invoker('quality:review-workspace', (choice: WorkspaceChoice) => ({
+    ...choice,
+    known: copy.known,
+  }))
 
   const complete = async ({ snapshot, changes, revisions }: ScanDelta): Promise<Scan> => {
     const parts = [copy.snapshot(snapshot), copy.changes(changes)] as const
@@ -98,9 +111,9 @@ export function qualityApi(line: Line) {
       return answer.success ? { ...answer, ...(await complete(answer)) } : answer
     },
     async reviewWorkspace(
-      options: Ask<QualityRequests, 'quality:review-workspace'>,
+      choice: WorkspaceChoice,
     ): Promise<Answer<{ snapshot: ProjectSnapshot; reviewWorkspace: ReviewWorkspace }>> {
-      const answer = await reviewWorkspace(options)
+      const answer = await reviewWorkspace(choice)
       if (!answer.success) return answer
       const snapshot = await copy.snapshot(answer.snapshot)
       return { ...answer, snapshot, reviewWorkspace: await copy.workspace(snapshot, answer.reviewWorkspace) }

@@ -1,6 +1,12 @@
 import { createHash } from 'node:crypto'
+import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { DeltaWriter } from '../../review/model/delta'
-import type { KnownProjectFile, SnapshotDelta, WorkspaceDelta } from '../../review/model/project-copy'
+import type {
+  KnownProjectFile,
+  KnownStates,
+  SnapshotDelta,
+  WorkspaceDelta,
+} from '../../review/model/project-copy'
 import type { FileChange, ProjectRevision, ReviewScope, ScanProgress } from '../../review/model/records'
 import type { ReaderOptions } from '../source-code/ask-reader'
 import { ChangeReader, type Changes } from './changes'
@@ -15,7 +21,8 @@ const shownRevisions = 3
 /** A commit that touches more was made by a tool, and nobody reviews it as a whole. */
 const mostChangesOfRevision = 300
 
-interface ReadOptions {
+export interface ReadOptions {
+  known: KnownStates
   signal: AbortSignal
   onProgress: (progress: ScanProgress) => void
 }
@@ -67,15 +74,15 @@ export class OpenProject {
         ? await this.#changesSinceCommit(options)
         : await this.#changesSinceRound(options)
       return {
-        snapshot: await this.#snapshot(),
-        changes: await this.#changes.write(entriesOf(changes)),
+        snapshot: await this.#snapshot(options),
+        changes: await this.#changes.write(entriesOf(changes), options.known.changes),
         revisions: await this.#lastCommits(),
       }
     })
   }
 
   async reviewWorkspace(
-    { scope, reset, roundId }: { scope: ReviewScope; reset?: boolean; roundId?: string },
+    { scope, reset, roundId }: WorkspaceChoice,
     options: ReadOptions,
   ): Promise<{ snapshot: SnapshotDelta; reviewWorkspace: WorkspaceDelta }> {
     return this.#working(async () => {
@@ -88,21 +95,15 @@ export class OpenProject {
       const shown = await this.#shown(scope, reset ? '' : (roundId ?? ''), rounds, options)
       const { changes, ...rest } = shown
       return {
-        snapshot: await this.#snapshot(),
+        snapshot: await this.#snapshot(options),
         reviewWorkspace: {
           ...rest,
           rounds: rounds.ended,
           scope,
-          changes: await this.#changes.write(entriesOf(changes)),
+          changes: await this.#changes.write(entriesOf(changes), options.known.changes),
         },
       }
     })
-  }
-
-  /** A page that begins anew knows nothing. */
-  forget(): void {
-    this.#files.restart()
-    this.#changes.restart()
   }
 
   async #shown(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
@@ -199,7 +200,7 @@ export class OpenProject {
     return revisions
   }
 
-  async #snapshot(): Promise<SnapshotDelta> {
+  async #snapshot({ known }: ReadOptions): Promise<SnapshotDelta> {
     const { root, files } = this.project
     const shown = new Map(
       [...files].flatMap(([path, { hash, text }]) => {
@@ -213,7 +214,7 @@ export class OpenProject {
       }),
     )
     const skipped = [...files].flatMap(([path, { text }]) => (text ? [] : [path]))
-    return { root, skipped, files: await this.#files.write(shown) }
+    return { root, skipped, files: await this.#files.write(shown, known.files) }
   }
 
   async #working<Result>(work: () => Promise<Result>): Promise<Result> {

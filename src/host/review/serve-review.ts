@@ -1,5 +1,7 @@
+import { realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { QualityEvents } from '../../bridge/services/quality'
+import type { KnownStates } from '../../review/model/project-copy'
 import type { ScanProgress } from '../../review/model/records'
 import { answering } from '../answering'
 import type { Caller, Host } from '../host'
@@ -7,7 +9,7 @@ import type { ReaderOptions } from '../source-code/ask-reader'
 import { CircuitBreaker } from './checks/circuit-breaker'
 import { type CheckCommand, type CheckKind, checkCommands } from './checks/commands'
 import { runCheck } from './checks/run-check'
-import { OpenProject } from './open-project'
+import { OpenProject, type ReadOptions } from './open-project'
 import { ownPath } from './own-path'
 import { replaceText } from './replace-text'
 import { needPackages, writeDrafts } from './write-drafts'
@@ -21,7 +23,7 @@ const progressMs = 100
 class ReviewWindow {
   open: OpenProject | undefined
   /** Reads the project. */
-  reading: AbortController | undefined
+  reading: { stop: AbortController; ended: Promise<unknown> } | undefined
   /** Runs its checks. */
   checking: AbortController | undefined
   /** Commands that the user has let run here. */
@@ -40,7 +42,7 @@ export function serveReview(host: Host, reader: ReaderOptions = {}): void {
     windows.set(caller, window)
     caller.gone.addEventListener('abort', () => {
       windows.delete(caller)
-      window.reading?.abort()
+      window.reading?.stop.abort()
       window.checking?.abort()
       window.open?.close()
     })
@@ -53,36 +55,39 @@ export function serveReview(host: Host, reader: ReaderOptions = {}): void {
     return root
   }
 
-  /** One reading at a time; a further one is turned away at once. */
+  /** One reading at a time: the caller makes sure that none is under way. */
   async function reading<Result>(
     caller: Caller,
-    work: (
-      window: ReviewWindow,
-      options: { signal: AbortSignal; onProgress(progress: ScanProgress): void },
-    ) => Promise<Result>,
+    known: KnownStates,
+    work: (window: ReviewWindow, options: ReadOptions) => Promise<Result>,
   ) {
     const window = windowOf(caller)
-    if (window.reading) return busy
     const stop = new AbortController()
-    window.reading = stop
+    const onProgress = paced((progress) => caller.send('quality:scan-progress', progress))
+    const answer = answering(() => work(window, { signal: stop.signal, known, onProgress }))
+    const mine = { stop, ended: answer }
+    window.reading = mine
     try {
-      const onProgress = paced((progress: ScanProgress) => caller.send('quality:scan-progress', progress))
-      return await answering(() => work(window, { signal: stop.signal, onProgress }))
+      return await answer
     } finally {
-      if (window.reading === stop) window.reading = undefined
+      if (window.reading === mine) window.reading = undefined
     }
   }
 
-  host.handle('quality:choose', async ({ recentPath }, caller) => {
-    const window = windowOf(caller)
-    const folder =
+  host.handle('quality:choose', async ({ recentPath, known }, caller) => {
+    const chosen =
       recentPath ??
       (await host.ask(caller, { kind: 'open-folder', title: 'Choose a project to review' }))?.[0]
-    if (!folder) return { success: true, canceled: true }
+    if (!chosen) return { success: true, canceled: true }
     // Whoever chooses a project is done with the last one.
-    window.reading?.abort()
-    window.reading = undefined
-    return reading(caller, async (_, options) => {
+    const window = windowOf(caller)
+    while (window.reading) {
+      window.reading.stop.abort()
+      await window.reading.ended
+    }
+    return reading(caller, known, async (_, options) => {
+      const folder = await realpath(chosen)
+      if (window.open?.project.root === folder) return window.open.scan(options)
       const open = await OpenProject.open(host.folder, folder, reader, (root) =>
         caller.send('quality:workspace-changed', { root }),
       )
@@ -100,19 +105,23 @@ export function serveReview(host: Host, reader: ReaderOptions = {}): void {
     })
   })
 
-  host.handle('quality:scan', (_, caller) =>
-    reading(caller, async ({ open }, options) => {
+  host.handle('quality:scan', async ({ known }, caller) => {
+    // It reads the same: whoever asks for it can wait.
+    const window = windowOf(caller)
+    while (window.reading) await window.reading.ended
+    return reading(caller, known, async ({ open }, options) => {
       if (!open) throw new Error(notChosen)
       return open.scan(options)
-    }),
-  )
+    })
+  })
 
-  host.handle('quality:review-workspace', (ask, caller) =>
-    reading(caller, async ({ open }, options) => {
+  host.handle('quality:review-workspace', async ({ known, ...choice }, caller) => {
+    if (windowOf(caller).reading) return busy
+    return reading(caller, known, async ({ open }, options) => {
       if (!open) throw new Error(notChosen)
-      return open.reviewWorkspace(ask, options)
-    }),
-  )
+      return open.reviewWorkspace(choice, options)
+    })
+  })
 
   host.handle('quality:reveal-file', ({ relativePath }, caller) =>
     answering(async () => {

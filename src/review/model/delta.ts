@@ -1,9 +1,12 @@
+import { newId } from '../../base/id'
 import { inSteps, type Steps } from '../../base/steps'
 
 /** What has changed in a collection since its reader was told of it. A whole project is too much to send each time. */
 export interface Delta {
-  /** With 0 the reader begins anew. */
-  number: number
+  /** Names the state that it builds on; empty for one that begins anew. */
+  after: string
+  /** Names the state that it leads to. */
+  state: string
   gone: string[]
   /** Lists of [key, value] as JSON, each short enough to be read between two frames. */
   pieces: string[]
@@ -21,15 +24,12 @@ export interface DeltaEntry<Value> {
 /** Remembers what its reader knows. */
 export class DeltaWriter<Value> {
   #told = new Map<string, string>()
-  #number = 0
+  #state = ''
 
-  /** The reader knows nothing any more. */
-  restart(): void {
-    this.#told.clear()
-    this.#number = 0
-  }
-
-  async write(entries: ReadonlyMap<string, DeltaEntry<Value>>): Promise<Delta> {
+  /** @param known the state that the reader has: the last answer may not have reached it */
+  async write(entries: ReadonlyMap<string, DeltaEntry<Value>>, known: string): Promise<Delta> {
+    const after = known === this.#state ? known : ''
+    if (!after) this.#told.clear()
     const gone = [...this.#told.keys()].filter((key) => !entries.has(key))
     for (const key of gone) this.#told.delete(key)
     const pieces: string[] = []
@@ -53,16 +53,21 @@ export class DeltaWriter<Value> {
       }
     }
     close()
-    return { number: this.#number++, gone, pieces }
+    this.#state = newId()
+    return { after, state: this.#state, gone, pieces }
   }
 }
 
 /** The other end: the collection as it is now. Answers the same object as long as nothing has changed. */
 export class DeltaReader<Value> {
   #values: ReadonlyMap<string, Value> = new Map()
-  #next = 0
+  #state = ''
   /** They build on each other. */
   #last: Promise<unknown> = Promise.resolve()
+
+  get state(): string {
+    return this.#state
+  }
 
   read(delta: Delta): Promise<ReadonlyMap<string, Value>> {
     const reading = this.#last.then(() => inSteps(this.#apply(delta)))
@@ -70,19 +75,21 @@ export class DeltaReader<Value> {
     return reading
   }
 
-  *#apply({ number, gone, pieces }: Delta): Steps<ReadonlyMap<string, Value>> {
-    if (number !== 0 && number !== this.#next) {
-      throw new Error('Part of the project did not arrive. Open it again.')
+  *#apply({ after, state, gone, pieces }: Delta): Steps<ReadonlyMap<string, Value>> {
+    if (after && after !== this.#state) throw new Error('Part of the project did not arrive. Try again.')
+    const isSame = after && gone.length === 0 && pieces.length === 0
+    if (!isSame) {
+      // Whoever asks for more while this is read gets everything anew.
+      this.#state = ''
+      const values = new Map(after ? this.#values : [])
+      for (const key of gone) values.delete(key)
+      for (const piece of pieces) {
+        for (const [key, value] of JSON.parse(piece) as [string, Value][]) values.set(key, value)
+        yield
+      }
+      this.#values = values
     }
-    this.#next = number + 1
-    if (number !== 0 && gone.length === 0 && pieces.length === 0) return this.#values
-    const values = new Map(number === 0 ? [] : this.#values)
-    for (const key of gone) values.delete(key)
-    for (const piece of pieces) {
-      for (const [key, value] of JSON.parse(piece) as [string, Value][]) values.set(key, value)
-      yield
-    }
-    this.#values = values
-    return values
+    this.#state = state
+    return this.#values
   }
 }

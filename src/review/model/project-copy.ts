@@ -28,6 +28,12 @@ export type WorkspaceDelta = Omit<ReviewWorkspace, 'changes' | 'graph'> & { chan
 
 const byPath = ([a]: [string, unknown], [b]: [string, unknown]) => (a < b ? -1 : 1)
 
+/** Which states of the project a page has. */
+export interface KnownStates {
+  files: string
+  changes: string
+}
+
 /** The page's copy of the project that the host reads. */
 export class ProjectCopy {
   #files = new DeltaReader<KnownProjectFile>()
@@ -35,6 +41,10 @@ export class ProjectCopy {
   #known: ReadonlyMap<string, KnownProjectFile> | undefined
   #snapshot: ProjectSnapshot | undefined
   #graph: { of: SymbolMap; graph: ImportGraph } | undefined
+
+  get known(): KnownStates {
+    return { files: this.#files.state, changes: this.#changes.state }
+  }
 
   async snapshot({ root, skipped, files }: SnapshotDelta): Promise<ProjectSnapshot> {
     const known = await this.#files.read(files)
