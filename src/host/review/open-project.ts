@@ -8,7 +8,7 @@ import type {
   WorkspaceDelta,
 } from '../../review/model/project-copy'
 import type { FileChange, ProjectRevision, ReviewScope, ScanProgress } from '../../review/model/records'
-import type { ReaderOptions } from '../source-code/ask-reader'
+import type { ReaderProgram } from '../source-code/source-reader'
 import { ChangeReader, type Changes } from './changes'
 import { type CodeState, stateWith } from './code-state'
 import { Project } from './project'
@@ -55,7 +55,7 @@ export class OpenProject {
   static async open(
     home: string,
     folder: string,
-    reader: ReaderOptions,
+    reader: ReaderProgram,
     onChange: (root: string) => void,
   ): Promise<OpenProject> {
     const project = await Project.open(folder, reader)
@@ -64,6 +64,7 @@ export class OpenProject {
 
   close(): void {
     this.#watcher.close()
+    this.project.close()
   }
 
   /** The whole project, with the changes since the last commit, or since the round began where there is none. */

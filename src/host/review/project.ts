@@ -1,14 +1,16 @@
 import { createHash } from 'node:crypto'
-import { lstatSync } from 'node:fs'
-import { readFile, realpath } from 'node:fs/promises'
+import { lstatSync, readFile, readFileSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { inSteps, mapInSteps, type Steps } from '../../base/steps'
 import { splitLines } from '../../review/model/lines'
 import type { ScanProgress, SymbolFileEntry } from '../../review/model/records'
-import { askReader, type ReaderOptions } from '../source-code/ask-reader'
 import { languageOf } from '../source-code/languages/languages'
 import { projectFiles } from '../source-code/project-files'
 import { isSettingsFile } from '../source-code/settings-files'
+import { type ReaderProgram, SourceReader } from '../source-code/source-reader'
 import { isSecretFile, isTestFile, textIn } from './file-text'
 import { Repository } from './repository'
 
@@ -17,10 +19,13 @@ const mostFiles = 50_000
 const mostText = 400_000_000
 /** Films and archives are told apart by their dates. */
 const largestRead = 64_000_000
-const readAtOnce = 64
-/** Each reader of symbols takes its share, and as many of them work side by side. */
-const filesPerReader = 800
-const mostReaders = 3
+const readAtOnce = 200
+/** Readers of symbols work side by side, each on one share after another. */
+const filesPerShare = 400
+const mostReaders = Math.min(4, availableParallelism())
+
+/** Half the work of the one in `fs/promises`, which counts with thousands of small files. */
+const contentOf = promisify<string, Buffer>(readFile)
 
 /** What is known of a file that was read. */
 export interface KnownFile {
@@ -48,15 +53,24 @@ export class Project {
   /** Folders in which something may change that belongs to the project. */
   folders: ReadonlySet<string> = new Set()
 
+  /** Stays: whoever writes code saves a file every minute. */
+  readonly #reader: SourceReader
+
   private constructor(
     readonly root: string,
     readonly repository: Repository | undefined,
-    private readonly reader: ReaderOptions,
-  ) {}
+    private readonly options: ReaderProgram,
+  ) {
+    this.#reader = new SourceReader(options)
+  }
 
-  static async open(folder: string, reader: ReaderOptions = {}): Promise<Project> {
+  static async open(folder: string, options: ReaderProgram = {}): Promise<Project> {
     const root = await realpath(folder)
-    return new Project(root, await Repository.of(root), reader)
+    return new Project(root, await Repository.of(root), options)
+  }
+
+  close(): void {
+    this.#reader.close()
   }
 
   /** Whether files have come, gone or been written since the last reading. */
@@ -82,7 +96,7 @@ export class Project {
     for (let at = 0; at < fresh.length; at += readAtOnce) {
       signal?.throwIfAborted()
       const some = fresh.slice(at, at + readAtOnce)
-      const read = await Promise.all(some.map((path) => this.#readFile(path, stamps.get(path)!)))
+      const read = await inSteps(mapInSteps(some, (path) => this.#readFile(path, stamps.get(path)!)))
       for (const [index, found] of read.entries()) {
         if (!found) continue
         files.set(some[index]!, found.file)
@@ -102,7 +116,7 @@ export class Project {
   /** A file's text as it is now; undefined when it is gone, or is nothing to be shown. */
   async text(path: string): Promise<string | undefined> {
     if (!this.files.get(path)?.text) return undefined
-    const data = await readFile(join(this.root, path)).catch(() => undefined)
+    const data = await contentOf(join(this.root, path)).catch(() => undefined)
     return data && textIn(data)
   }
 
@@ -138,11 +152,14 @@ export class Project {
     return new Map(found.filter((one) => one !== undefined))
   }
 
-  async #readFile(path: string, stamp: string): Promise<{ file: KnownFile; size: number } | undefined> {
+  #readFile(path: string, stamp: string): { file: KnownFile; size: number } | undefined {
     if (Number(stamp.split(':', 1)) > largestRead) return { file: { stamp, hash: stamp }, size: 0 }
-    // Gone since it was listed, or not ours to read.
-    const data = await readFile(join(this.root, path)).catch(() => undefined)
-    if (!data) return undefined
+    let data: Buffer
+    try {
+      data = readFileSync(join(this.root, path))
+    } catch {
+      return undefined // Gone since it was listed, or not ours to read.
+    }
     const text = textIn(data)
     const file: KnownFile = { stamp, hash: createHash('sha256').update(data).digest('hex') }
     const kind = this.repository?.hash
@@ -164,13 +181,15 @@ export class Project {
     const paths = fresh.filter((path) => files.get(path)?.text && languageOf(path))
     const project = [...files.keys()].filter((path) => languageOf(path) || isSettingsFile(path))
     const shares: string[][] = []
-    for (let at = 0; at < paths.length; at += filesPerReader)
-      shares.push(paths.slice(at, at + filesPerReader))
+    for (let at = 0; at < paths.length; at += filesPerShare) shares.push(paths.slice(at, at + filesPerShare))
     let completed = 0
-    const work = async () => {
+    const work = async (reader: SourceReader) => {
       for (let share = shares.shift(); share; share = shares.shift()) {
-        const ask = { root: this.root, paths: share, project }
-        const outlines = await askReader('outlines', ask, { ...this.reader, signal })
+        // Without its symbols a file can still be read by people.
+        const outlines = await reader
+          .ask('outlines', { root: this.root, paths: share, project }, { signal })
+          .catch(() => ({}))
+        signal?.throwIfAborted()
         for (const [path, outline] of Object.entries(outlines)) {
           files.get(path)!.text!.symbols = { ...outline, parser: 'tree-sitter' }
         }
@@ -178,7 +197,12 @@ export class Project {
         onProgress({ phase: 'analyze', completed, total: paths.length })
       }
     }
-    await Promise.all(Array.from({ length: mostReaders }, work))
+    const helpers = shares.slice(1, mostReaders).map(() => new SourceReader(this.options))
+    try {
+      await Promise.all([this.#reader, ...helpers].map(work))
+    } finally {
+      for (const helper of helpers) helper.close()
+    }
   }
 }
 

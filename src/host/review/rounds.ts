@@ -90,7 +90,7 @@ export class Rounds {
     const now = stateWith(await this.baselineState(), ids, texts)
     const at = new Date().toISOString()
     const baseline = { id: randomUUID(), at }
-    await writeBaseline(this.folder, baseline.id, now)
+    await writeBaseline(this.folder, baseline.id, now, last.id)
     const rounds = [...this.ended]
     const count = round.changes.length + round.omitted.length
     if (count > 0) {

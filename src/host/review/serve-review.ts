@@ -5,7 +5,7 @@ import type { KnownStates } from '../../review/model/project-copy'
 import type { ScanProgress } from '../../review/model/records'
 import { answering } from '../answering'
 import type { Caller, Host } from '../host'
-import type { ReaderOptions } from '../source-code/ask-reader'
+import type { ReaderProgram } from '../source-code/source-reader'
 import { CircuitBreaker } from './checks/circuit-breaker'
 import { type CheckCommand, type CheckKind, checkCommands } from './checks/commands'
 import { runCheck } from './checks/run-check'
@@ -32,7 +32,7 @@ class ReviewWindow {
 }
 
 /** Shows windows what has changed in a project. Reading one starts nothing of it; its checks run only when asked for. */
-export function serveReview(host: Host, reader: ReaderOptions = {}): void {
+export function serveReview(host: Host, reader: ReaderProgram = {}): void {
   const windows = new Map<Caller, ReviewWindow>()
 
   function windowOf(caller: Caller): ReviewWindow {

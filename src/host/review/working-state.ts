@@ -31,14 +31,17 @@ export async function stateForGit(project: Project, commit: CodeState): Promise<
   }
 }
 
+/** More would only wait in line. */
+const readAtOnce = 64
+
 const stateOf = (project: Project, idOf: (file: KnownFile, path: string) => string): CodeState => ({
   ids: new Map([...project.files].map(([path, file]) => [path, idOf(file, path)])),
   read: async (paths) => {
     const texts = new Map<string, string>()
-    // One after another they need little memory; there are few.
-    for (const path of paths) {
-      const text = await project.text(path)
-      if (text !== undefined) texts.set(path, text)
+    for (let at = 0; at < paths.length; at += readAtOnce) {
+      const some = paths.slice(at, at + readAtOnce)
+      const found = await Promise.all(some.map((path) => project.text(path)))
+      for (const [index, text] of found.entries()) if (text !== undefined) texts.set(some[index]!, text)
     }
     return texts
   },
