@@ -3,7 +3,8 @@ import { isApiKey } from '../../../openapi/secrets/credentials'
 import { writtenValue } from '../written-value'
 import type { ReportHeaders, ReportStep, ScenarioReport } from './scenario-report'
 
-const mask = '••••••'
+/** What stands where a report had a secret. */
+export const mask = '••••••'
 
 const sensitiveHeaders: ReadonlySet<string> = new Set([
   'authorization',
