@@ -7,7 +7,7 @@ import { withTurn } from '../../chat/model/conversation-memory'
 import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
 import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenario-flow'
-import type { Stage } from '../stage'
+import { bareStage, type Stage } from '../stage'
 import { isGreeting, isHelpRequest } from './menu-request'
 import { isToolConfirmation, readShortReply, type ShortReply } from './short-reply'
 
@@ -76,7 +76,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
         return card.type === 'question' && !card.answered ? { ...card, answered: true } : card
       }),
     }))
-    stage.setState({ diffView: null, revertHint: '', proposalPreview: null, revisionText: '' })
+    stage.setState(bareStage)
   }
 
   async function refine({ target, title }: ChatQuote, text: string) {

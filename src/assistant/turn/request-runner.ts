@@ -79,7 +79,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       return say('proposalStale', i18n.t('aiChat.host.proposalChangedError'))
     }
 
-    const planCardId = String(task?.scenarioDebug?.planCardId ?? latestPlanCardId() ?? '')
+    const planCardId = task?.scenarioDebug?.planCardId ?? latestPlanCardId()
     const context = { text, base, version, fingerprint, revisionId, task, planCardId }
     const { cards, state } = absorbReply(reply, context, store.getState())
     store.setState(state)

@@ -29,6 +29,11 @@ export type CardEvent = {
   [Type in CardType]: { type: Type; card: CardOf<Type>; action: CardActions[Type] }
 }[CardType]
 
+/** Does what somebody asks for on cards. */
+export type CardHandlers = {
+  [Type in CardType]?: (card: CardOf<Type>, action: CardActions[Type]) => unknown
+}
+
 export interface CardProps<Type extends CardType> {
   card: CardOf<Type>
   act: (action: CardActions[Type]) => void

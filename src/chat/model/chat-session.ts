@@ -1,5 +1,6 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord } from '../../base/record'
 import { type DocumentRevision, mostRevisions } from './document-revisions'
+import type { ScenarioFailure } from './scenario-failure'
 
 /** A part of an answer with a look of its own, as it is stored; `cards.ts` has the record of each type. */
 export interface ChatCard {
@@ -55,7 +56,7 @@ export interface WorkingTask {
   /** Components that a focused task may change as well: "#/components/schemas/Pet". */
   focus?: string[]
   /** The failed step that a "scenario-debug" task looks into. */
-  scenarioDebug?: JsonObject
+  scenarioDebug?: ScenarioFailure
 }
 
 /** One conversation as it is stored. */
