@@ -62,3 +62,7 @@ declare class AbortController {
   readonly signal: AbortSignal
   abort(reason?: unknown): void
 }
+declare module '*?raw' {
+  const text: string
+  export default text
+}

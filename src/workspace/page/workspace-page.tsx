@@ -7,6 +7,7 @@ import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
 import { GlobalImportDropzone } from '../../documents/import/global-import-dropzone'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
+import { RunHostDialog } from '../../scenario/run/run-host-dialog'
 import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
@@ -60,6 +61,7 @@ export function WorkspacePage() {
       ) : (
         <OpeningScreen />
       )}
+      <RunHostDialog />
       <FileSyncDialog />
       <GlobalImportDropzone />
       <CodeScanDialog open={codeScan.open} onClose={() => codeScan.setOpen(false)} />

@@ -1,6 +1,6 @@
-import type { Conversation } from '../chat/conversation/conversation'
-import type { ScenarioFixCard } from '../chat/model/cards'
-import { i18n } from '../locales/i18n'
+import type { Conversation } from '../../chat/conversation/conversation'
+import type { ScenarioFixCard } from '../../chat/model/cards'
+import { i18n } from '../../locales/i18n'
 import type { ScenarioFlow } from './scenario-flow'
 
 /** Changes a plan as the assistant has proposed after a failed run. */

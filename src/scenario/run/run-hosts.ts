@@ -1,8 +1,8 @@
-import { useVariablesStore } from '../documents/variables/variables-store'
-import type { OpenApiDocument } from '../openapi/document'
-import { listOperations } from '../openapi/path-item'
-import { documentServers } from '../openapi/upgrade/servers-20-to-30'
-import { serverRows } from '../request/model/server-rows'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import type { OpenApiDocument } from '../../openapi/document'
+import { listOperations } from '../../openapi/path-item'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serverRows } from '../../request/model/server-rows'
 import { type RunHost, useRunHostChooser } from './run-host-chooser'
 
 /** Every server that the document names, for itself or for some of its operations, once. */
