@@ -4,6 +4,7 @@ import { formatOperationRef } from '../../openapi/operation-ref'
 import { operationsOf, type PlacedOperation } from '../../openapi/operations-of'
 import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
+import { Sender } from './sender'
 import { type Target, testOperation } from './test-operation'
 
 /** What is made has to be there when it is read, and what is deleted must not be missing then. */
@@ -17,6 +18,7 @@ export async function testDocument(document: OpenApiDocument, target: Target): P
   const started = performance.now()
   const operations = operationsOf(document).map((placed, index) => ({ placed, index }))
   const steps: ReportStep[] = []
+  const sender = new Sender()
   for (const { placed, index } of operations.toSorted((a, b) => turnOf(a.placed) - turnOf(b.placed))) {
     const { method, path, operation } = placed
     const ref = formatOperationRef(method, path)
@@ -27,9 +29,10 @@ export async function testDocument(document: OpenApiDocument, target: Target): P
       ...about,
       ...(reason
         ? { status: 'skipped', notRun: true, notRunReason: reason }
-        : await testOperation(document, placed, target)),
+        : await testOperation(document, placed, target, sender)),
     })
   }
+  sender.close()
   steps.sort((one, other) => one.index - other.index)
   const summary = summaryOf(steps, Math.round(performance.now() - started))
   return {

@@ -11,7 +11,7 @@ import { headerKey, type Outgoing, outgoing } from '../../snippets/outgoing'
 import { checkAnswer } from '../check-answer'
 import { exampleRequest } from '../example-request'
 import { failureText } from '../network/failure-text'
-import { send } from './send'
+import type { Sender } from './sender'
 
 export interface Target {
   /** In place of the document's own. */
@@ -26,6 +26,7 @@ export async function testOperation(
   document: OpenApiDocument,
   placed: PlacedOperation,
   { server, bearer }: Target,
+  sender: Sender,
 ): Promise<Outcome> {
   const started = performance.now()
   const durationMs = () => Math.round(performance.now() - started)
@@ -36,7 +37,7 @@ export async function testOperation(
     if (!server && !hasServer) throw new Error('The document names no server: add --server.')
     const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
     request = reportedRequest(sent)
-    const response = await send(sent)
+    const response = await sender.send(sent)
     const { status, statusText, headers, body: text } = response
     const checks = checkAnswer(document, placed, response).map(asAssertion)
     return {
@@ -80,7 +81,9 @@ function verdictOf(
   checks: CheckedAssertion[],
 ): Pick<Outcome, 'status' | 'error' | 'assertions'> {
   const hasFailed = checks.some(({ passed }) => !passed)
-  if (hasFailed || status < 400) return { status: hasFailed ? 'failed' : 'passed', assertions: checks }
+  const hasSuccess = Object.keys(recordOf(placed.operation.responses)).some((code) => !/^[45]/.test(code))
+  if (hasFailed || status < 400 || !hasSuccess)
+    return { status: hasFailed ? 'failed' : 'passed', assertions: checks }
   const answer = `${status} ${statusText}`.trim()
   const unknown = madeUpParameters(document, placed)
   if ([404, 410].includes(status) && unknown.length > 0) {

@@ -6,12 +6,15 @@ import { openFetch, readText } from '../network/open-fetch'
 const patienceMs = 30_000
 const longestAnswer = 20_000_000
 
-/** Redirects are answers of their own: the document describes them. */
-export async function send({ method, url, headers, body }: Outgoing): Promise<ProtocolResponse> {
-  const started = performance.now()
-  const road = await openFetch(new URL(url), { proxy: { mode: 'system' } })
-  try {
-    const response = await road.fetch(url, {
+/** Sends requests, those to one server over the same connection. */
+export class Sender {
+  readonly #roads = new Map<string, ReturnType<typeof openFetch>>()
+
+  /** Redirects are answers of their own: the document describes them. */
+  async send({ method, url, headers, body }: Outgoing): Promise<ProtocolResponse> {
+    const started = performance.now()
+    const { fetch } = await this.#roadTo(new URL(url))
+    const response = await fetch(url, {
       method,
       headers: headers.map(([name, value]) => [name, value]),
       body: bodyOf(body),
@@ -28,8 +31,17 @@ export async function send({ method, url, headers, body }: Outgoing): Promise<Pr
       url,
       durationMs: Math.round(performance.now() - started),
     }
-  } finally {
-    road.close()
+  }
+
+  close(): void {
+    for (const road of this.#roads.values()) void road.then(({ close }) => close())
+  }
+
+  #roadTo(url: URL): ReturnType<typeof openFetch> {
+    const known = this.#roads.get(url.origin)
+    const road = known ?? openFetch(url, { proxy: { mode: 'system' } })
+    this.#roads.set(url.origin, road)
+    return road
   }
 }
 
