@@ -16,6 +16,7 @@ test.each([
     'http://a.test/?page=2&api_key=abc&sig=h7Gf53kLmn0Q#x',
     'http://a.test/?page=2&api_key=[redacted]&sig=[redacted]#x',
   ],
+  ["url: 'http://a.test/?token=abc1'", "url: 'http://a.test/?token=[redacted]'"],
   [
     'to https://hooks.chat.test/services/T0001/B0001/h7Gf53kLmn0Qh7Gf53kL now',
     'to https://hooks.chat.test/services/T0001/B0001/[redacted] now',
