@@ -22,6 +22,8 @@ const secretFormats = new RegExp(
     /\b(?:bot)?\d{6,}:[\w-]{30,}/,
     // What follows it in the address of a webhook is all that its callers prove.
     /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}(?![\w-])(?<=\/\/[^\s"'<>]{0,200}hook[^\s"'<>]{0,200}\/[\w-]{20,200})/,
+    // Links in mails prove the same way who follows them.
+    /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
     /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
     /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
     /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,

@@ -21,6 +21,10 @@ test.each([
     'to https://hooks.chat.test/services/T0001/B0001/h7Gf53kLmn0Qh7Gf53kL now',
     'to https://hooks.chat.test/services/T0001/B0001/[redacted] now',
   ],
+  [
+    'at https://a.test/door/with/key/h7Gf53kLmn0Qh7Gf or /reset/me',
+    'at https://a.test/door/with/key/[redacted] or /reset/me',
+  ],
   [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
   [
     '{"user":"ann","password":"correct \\"horse\\", battery","page":2}',
