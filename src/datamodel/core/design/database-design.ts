@@ -1,5 +1,5 @@
-import { isRecord, isText, type JsonObject } from '../../base/record'
-import type { CompositeIndex, DataModelEntity, JsonType } from './entities/entity'
+import { isRecord, isText, type JsonObject } from '../../../base/record'
+import type { CompositeIndex, DataModelEntity, JsonType } from '../entities/entity'
 
 /** A relational design as the assistant proposes it and people edit it. */
 export interface DatabaseDesign {
@@ -9,14 +9,14 @@ export interface DatabaseDesign {
   tables: DesignTable[]
 }
 
-interface DesignTable {
+export interface DesignTable {
   name: string
   description: string
   columns: DesignColumn[]
   indexes: DesignIndex[]
 }
 
-interface DesignColumn {
+export interface DesignColumn {
   name: string
   type: Exclude<JsonType, 'unknown'>
   format?: string
@@ -29,7 +29,7 @@ interface DesignColumn {
   description: string
 }
 
-interface DesignIndex {
+export interface DesignIndex {
   columns: string[]
   unique: boolean
 }
