@@ -1,4 +1,5 @@
 import { RequestMark } from '../../request/request-mark'
+import './operation-ref.css'
 
 /** An operation as cards name it: "GET /pets". What has no method is shown as it stands. */
 export function OperationRef({ value }: { value: string }) {
