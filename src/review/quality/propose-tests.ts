@@ -62,7 +62,7 @@ export function proposeTests({ files }: ProjectSnapshot, signal: AbortSignal): P
         audit: auditProfile(files),
       },
       signal,
-      'qualityErrors.proposalFailed',
+      { refused: 'qualityErrors.proposalFailed' },
     )
     if (!isShortList(answer.files)) throw new Error(i18n.t('qualityErrors.invalidProposal'))
     return newFiles(answer.files)
@@ -79,7 +79,8 @@ export function proposeTests({ files }: ProjectSnapshot, signal: AbortSignal): P
         task: 'Review and correct these drafts. Reject assertions that pass only because a vulnerability exists. Return the corrected new test files for preview.',
       },
       signal,
-      'qualityErrors.testReviewFailed',
+      // Whatever the reason: drafts that nobody has looked at are not shown.
+      { exhausted: 'qualityErrors.testReviewFailed', refused: 'qualityErrors.testReviewFailed' },
     )
     if (answer.reviewed !== true || !isShortList(answer.files)) {
       throw new Error(i18n.t('qualityErrors.invalidTestReview'))

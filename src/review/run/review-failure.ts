@@ -8,19 +8,24 @@ export function statusOf(error: unknown): number | undefined {
   return typeof status === 'number' ? status : undefined
 }
 
-/**
- * A failure of the model in the words of the review. It keeps its status.
- *
- * @param refused the text for all that is neither an empty allowance nor a fault of the service
- */
-export function reviewFailure(error: unknown, refused = 'qualityErrors.reviewFailed'): unknown {
+/** Keys of what is said where the service itself has not failed. */
+export interface RefusalTexts {
+  exhausted?: string
+  refused?: string
+}
+
+/** A failure of the model in the words of the review. It keeps its status. */
+export function reviewFailure(error: unknown, texts: RefusalTexts = {}): unknown {
   if (error instanceof InvalidReview) return new Error(i18n.t('qualityErrors.invalidReview'))
   const status = statusOf(error)
   if (status === undefined || (error as ServiceFailure).isExplained) return error
-  return Object.assign(new Error(i18n.t(textFor(status, refused), { status })), { status })
+  return Object.assign(new Error(i18n.t(textFor(status, texts), { status })), { status })
 }
 
-function textFor(status: number, refused: string): string {
-  if (status === 402) return 'qualityErrors.quotaExhausted'
+function textFor(
+  status: number,
+  { exhausted = 'qualityErrors.quotaExhausted', refused = 'qualityErrors.reviewFailed' }: RefusalTexts,
+): string {
+  if (status === 402) return exhausted
   return status >= 500 ? 'qualityErrors.upstreamUnavailable' : refused
 }
