@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { atOnce } from '../../base/steps'
 import { planReviewBatches } from './batches'
 import { relatedCodeForHunk } from './related-code'
 import { buildReviewContext } from './review-context'
@@ -6,7 +7,7 @@ import { change, entry, lines, snapshotOf, workspaceOf } from './test/records'
 
 const plan = (changes: ReturnType<typeof change>[], snapshot = snapshotOf({})) => {
   const workspace = workspaceOf(snapshot, changes)
-  return { snapshot, workspace, batches: planReviewBatches(snapshot, workspace) }
+  return { snapshot, workspace, batches: atOnce(planReviewBatches(snapshot, workspace)) }
 }
 
 test('changes are cut into ranges of 60 lines, and packed by six files', () => {
@@ -22,7 +23,7 @@ test('changes are cut into ranges of 60 lines, and packed by six files', () => {
     ['a', 'b', 'c', 'd', 'e', 'f'].flatMap((name) => [`${name} old`, `${name} new`]),
     ['g old', 'g new'],
   ])
-  expect(planReviewBatches(many.snapshot, many.workspace)).toBe(many.batches)
+  expect(atOnce(planReviewBatches(many.snapshot, many.workspace))).toBe(many.batches)
 })
 
 test('a batch is full when the next target would make its text longer than 28,000 characters', () => {

@@ -1,3 +1,4 @@
+import type { Steps } from '../../base/steps'
 import { sideOf } from './lines'
 import type { ProjectSnapshot, ReviewWorkspace } from './records'
 import { excerptKey } from './related-code'
@@ -15,18 +16,22 @@ const longestContext = 28_000
 const plans = new WeakMap<ReviewWorkspace, { snapshot: ProjectSnapshot; batches: ReviewBatch[] }>()
 
 /** Cuts all changed lines into pieces that a model can judge at once. */
-export function planReviewBatches(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): ReviewBatch[] {
+export function* planReviewBatches(
+  snapshot: ProjectSnapshot,
+  workspace: ReviewWorkspace,
+): Steps<ReviewBatch[]> {
   const known = plans.get(workspace)
   if (known?.snapshot === snapshot) return known.batches
-  const batches = packed(snapshot, workspace)
+  const batches = yield* packed(snapshot, workspace)
   plans.set(workspace, { snapshot, batches })
   return batches
 }
 
-function packed(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): ReviewBatch[] {
+function* packed(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): Steps<ReviewBatch[]> {
   const batches: ReviewBatch[] = []
   let batch = new GrowingBatch(snapshot, workspace)
   for (const target of targetsOf(workspace)) {
+    yield
     if (batch.add(target)) continue
     batches.push(batch.targets)
     batch = new GrowingBatch(snapshot, workspace)

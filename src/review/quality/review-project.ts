@@ -1,7 +1,8 @@
 import { createAiChatClient } from '../../ai/create-chat-client'
+import { inSteps } from '../../base/steps'
 import { auditProfile } from '../model/audit-profile'
-import { buildImportGraph, dependentsClosure } from '../model/import-graph'
-import type { FileChange, ProjectFile, ProjectSnapshot } from '../model/records'
+import { dependentsClosure, importGraph } from '../model/import-graph'
+import type { FileChange, ImportGraph, ProjectFile, ProjectSnapshot } from '../model/records'
 import { findingLanguage } from '../progress/review-key'
 import { type FileReview, reviewFile } from './review-file'
 
@@ -10,13 +11,14 @@ const fileReviewCache = new Map<string, FileReview>()
 
 /** The changed files, and all that depends on them; the whole project where nothing has changed. */
 function filesInScope(
-  { files, symbolMap }: ProjectSnapshot,
+  files: readonly ProjectFile[],
   changes: readonly FileChange[],
+  graph: ImportGraph,
   entryPath: string | undefined,
 ): ProjectFile[] {
   const changed = changes.map(({ path }) => path)
   const paths = files.map(({ path }) => path)
-  const scope = new Set(dependentsClosure(paths, changed, buildImportGraph(symbolMap)))
+  const scope = new Set(dependentsClosure(paths, changed, graph))
   if (entryPath) scope.add(entryPath)
   return files.filter(({ path }) => scope.has(path))
 }
@@ -39,10 +41,9 @@ export async function reviewProject(
 ): Promise<void> {
   const { root, files, symbolMap } = snapshot
   const language = findingLanguage()
-  const surroundings = {
-    ...{ graph: buildImportGraph(symbolMap), symbolMap, audit: auditProfile(files), language },
-  }
-  const scope = filesInScope(snapshot, changes, entryPath)
+  const graph = await inSteps(importGraph(symbolMap))
+  const surroundings = { graph, symbolMap, audit: auditProfile(files), language }
+  const scope = filesInScope(files, changes, graph, entryPath)
   onScope(scope.length)
   const client = createAiChatClient()
   for (const file of scope) {

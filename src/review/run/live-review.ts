@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
+import { inSteps } from '../../base/steps'
 import { planReviewBatches } from '../model/batches'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -64,7 +65,7 @@ async function reviewAll(
   signal: AbortSignal,
 ): Promise<void> {
   const language = findingLanguage()
-  const batches = planReviewBatches(snapshot, workspace)
+  const batches = await inSteps(planReviewBatches(snapshot, workspace))
   const progress = new ProgressWriter(workspace, batches)
   let pool: ReviewTaskPool | undefined
   const client = createAiChatClient((createTransport) => {
