@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { lstatSync, readFile, readFileSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -47,6 +47,16 @@ interface ReadOptions {
   onProgress?: Report
 }
 
+/** The one name of a folder, whatever links lead to it. */
+export async function folderAt(path: string): Promise<string> {
+  const isFolder = await stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
+  if (!isFolder) throw new Error(`There is no folder ${path}.`)
+  return realpath(path)
+}
+
 /** The files of a folder, as they were when it was last read. Reading again costs only what has changed. */
 export class Project {
   files: ReadonlyMap<string, KnownFile> = new Map()
@@ -64,8 +74,8 @@ export class Project {
     this.#reader = new SourceReader(options)
   }
 
-  static async open(folder: string, options: ReaderProgram = {}): Promise<Project> {
-    const root = await realpath(folder)
+  /** @param root as `folderAt` gives it */
+  static async open(root: string, options: ReaderProgram = {}): Promise<Project> {
     return new Project(root, await Repository.of(root), options)
   }
 
@@ -84,6 +94,7 @@ export class Project {
 
   async read({ signal, onProgress = () => {} }: ReadOptions = {}): Promise<void> {
     onProgress({ phase: 'discover', completed: 0, total: null })
+    await folderAt(this.root)
     const stamps = await this.#stamps(signal)
     const files = new Map<string, KnownFile>()
     const fresh: string[] = []

@@ -159,6 +159,8 @@ test('a folder without git has rounds, too, and says why there is nothing else',
   expect(workspace.changes.map(({ path }) => path)).toEqual(['b.py'])
   expect(workspace.graph.dependents['b.py']).toEqual(['a.py'])
   expect((await reviewWorkspace({ scope: 'git' })).error).toMatch(/no Git repository/)
+  rmSync(root, { recursive: true })
+  expect((await reviewWorkspace({ scope: 'round' })).error).toBe(`There is no folder ${root}.`)
 }, 30_000)
 
 test('secrets of a project are neither shown nor kept', async () => {

@@ -1,4 +1,3 @@
-import { realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { QualityEvents } from '../../bridge/services/quality'
 import type { KnownStates } from '../../review/model/project-copy'
@@ -11,6 +10,7 @@ import { type CheckCommand, type CheckKind, checkCommands } from './checks/comma
 import { runCheck } from './checks/run-check'
 import { OpenProject, type ReadOptions } from './open-project'
 import { ownPath } from './own-path'
+import { folderAt } from './project'
 import { replaceText } from './replace-text'
 import { needPackages, writeDrafts } from './write-drafts'
 
@@ -86,7 +86,7 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
       await window.reading.ended
     }
     return reading(caller, known, async (_, options) => {
-      const folder = await realpath(chosen)
+      const folder = await folderAt(chosen)
       if (window.open?.project.root === folder) return window.open.scan(options)
       const open = await OpenProject.open(host.folder, folder, reader, (root) =>
         caller.send('quality:workspace-changed', { root }),
