@@ -1,5 +1,13 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -72,6 +80,11 @@ export function CodeRowList(props: CodeRowListProps) {
     if (target >= 0) show(target, 'center')
   }, [jump, rows])
 
+  // What led here is gone from the page, and with it the focus: the keys go on with the code.
+  useEffect(() => {
+    if (document.activeElement === document.body) area.current!.focus({ preventScroll: true })
+  }, [])
+
   const items = virtualizer.getVirtualItems()
 
   /** Whoever scrolls away from a change has come to another one. */
@@ -107,7 +120,7 @@ export function CodeRowList(props: CodeRowListProps) {
       aria-keyshortcuts="n p r"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       tabIndex={0}
-      data-split={isSplit || undefined}
+      data-changed={starts.length > 0 || undefined}
       data-new={change?.status === 'added' || undefined}
       onScroll={followScrolling}
       onKeyDown={onKeyDown}
