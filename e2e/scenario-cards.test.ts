@@ -101,7 +101,8 @@ describe('in one application', () => {
 
     shop.isMended = true
     await press('Run again')
-    await sendTo(shop.address)
+    await shown('Choose a host for this run')
+    await page.keyboard.press('Enter')
     await shown('Scenario passed')
 
     const readStored = () => page.evaluate(async () => JSON.stringify(await window.chatSessionsApi!.read()))
@@ -143,7 +144,6 @@ describe('in one application', () => {
           id: '',
           name: 'Shop',
           password: '',
-          encrypt: false,
           ...place,
         })
       }, database.port)
