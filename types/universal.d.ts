@@ -62,7 +62,3 @@ declare class AbortController {
   readonly signal: AbortSignal
   abort(reason?: unknown): void
 }
-declare module '*?raw' {
-  const text: string
-  export default text
-}

@@ -86,10 +86,9 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   }
 
   async function instruct(text: string) {
+    if (!(await scenarios.handleChatInstruction(text))) return ask(text)
     remember('user', text)
-    if (await scenarios.handleChatInstruction(text)) {
-      remember('assistant', 'Updated the active test plan in place.')
-    }
+    remember('assistant', 'Updated the active test plan in place.')
   }
 }
 

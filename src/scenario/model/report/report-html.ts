@@ -38,7 +38,7 @@ ${new Html(style)}</style>
 <main>
 <h1>${title}</h1>
 <p><span class="badge" data-status="${status}">${statusText(status, texts)}</span></p>
-${generatedAt !== undefined && muted(`${texts.generatedAt}: ${generatedAt}`)}
+${generatedAt !== undefined && html`<p class="muted">${texts.generatedAt}: <bdi>${generatedAt}</bdi></p>`}
 ${heading(texts.summary)}
 ${summaryCards(masked.summary, texts)}
 ${heading(texts.conclusion)}

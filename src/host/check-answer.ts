@@ -1,17 +1,17 @@
 import type { ErrorObject } from 'ajv'
-import { clipped } from '../../base/clipped'
-import { errorText } from '../../base/error-text'
-import { mediaTypeOf } from '../../base/media-type'
-import { isRecord, recordOf } from '../../base/record'
-import type { ProtocolResponse } from '../../bridge/services/protocol'
-import type { MediaType, OpenApiDocument } from '../../openapi/document'
-import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation } from '../../openapi/operations-of'
-import { dereference } from '../../openapi/references/resolve-reference'
-import { currentPart } from '../../openapi/upgrade/current-part'
-import { answerSchema } from '../../request/model/schemas/answer-schema'
-import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
-import { inTime } from '../in-time'
+import { clipped } from '../base/clipped'
+import { errorText } from '../base/error-text'
+import { mediaTypeOf } from '../base/media-type'
+import { isRecord, recordOf } from '../base/record'
+import type { ProtocolResponse } from '../bridge/services/protocol'
+import type { MediaType, OpenApiDocument, Schema } from '../openapi/document'
+import type { EndpointLocation } from '../openapi/move-operation'
+import { findOperation } from '../openapi/operations-of'
+import { dereference } from '../openapi/references/resolve-reference'
+import { currentPart } from '../openapi/upgrade/current-part'
+import { answerSchema } from '../request/model/schemas/answer-schema'
+import { createSchemaValidatorCache } from '../request/model/schemas/schema-validator'
+import { inTime } from './in-time'
 
 export interface Assertion {
   name: string
@@ -24,6 +24,8 @@ export interface Assertion {
 const mostProblems = 5
 const longestProblem = 300
 const longestCheckMs = 10_000
+
+const validators = createSchemaValidatorCache()
 
 const assertion = (name: string, problems: string[]): Assertion => ({
   name,
@@ -84,11 +86,11 @@ export function checkAnswer(
   ]
 }
 
-function schemaProblems(schema: object | boolean, body: string): string[] {
+function schemaProblems(schema: Schema, body: string): string[] {
   try {
     const value: unknown = JSON.parse(body)
     const errors = inTime(() => {
-      const check = createSchemaValidator().compile(schema)
+      const check = validators.compile(schema)
       return check(value) ? [] : check.errors!
     }, longestCheckMs)
     // What only says that one of these is the reason.
