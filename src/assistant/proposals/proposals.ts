@@ -12,6 +12,7 @@ import {
   rejectPendingProposal,
   revertAppliedProposal,
 } from '../../chat/model/proposal/pending-proposals'
+import { mergeEndpointPlans, touchedEndpoints } from '../../chat/model/reply/endpoint-plan'
 import { appliedDigest, rejectedDigest, revertedDigest } from '../../chat/model/turn-digest'
 import { markTaskAccepted, markTaskRejected } from '../../chat/model/working-task'
 import { changeText } from '../../documents/active-document/edit-document'
@@ -83,8 +84,10 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
           const conflict = superseded.get(card.cardId ?? '')
           return conflict ? withStatus(card, 'superseded', conflict.reason) : card
         },
-        change: ({ workingTask, patchErrors }) => ({
+        change: ({ workingTask, patchErrors, plan }) => ({
           workingTask: workingTask && markTaskAccepted(workingTask),
+          // What was rejected is no part of it: the assistant would come back to it for ever.
+          plan: mergeEndpointPlans(plan, ops.flatMap(touchedEndpoints)),
           patchErrors: new Map([...patchErrors, ...reasons].filter(([id]) => id !== cardId)),
           error: '',
         }),
