@@ -52,6 +52,7 @@ const hostOrder = [
   'host/mock',
   'host/dev-mcp',
   // These need no other, or only the first ones.
+  'host/specprobe',
   'host/account',
   'host/variables',
   'host/ai',

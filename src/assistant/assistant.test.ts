@@ -6,9 +6,9 @@ import { useConversationStore } from '../chat/history/conversation-store'
 import type { ScenarioFixCard } from '../chat/model/cards'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
-import { applyScenarioFix } from './apply-scenario-fix'
-import { debugScenario } from './debug-scenario'
 import { type LiveConversation, openConversation } from './live-conversation'
+import { applyScenarioFix } from './scenarios/apply-scenario-fix'
+import { debugScenario } from './scenarios/debug-scenario'
 import { createRequestRunner } from './turn/request-runner'
 
 const empty = "openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {}\n"

@@ -11,7 +11,6 @@ import { confirmTool } from './buttons/confirm-tool'
 import { doMessageAction } from './buttons/message-actions'
 import { rewriteClientCode } from './buttons/rewrite-client-code'
 import { createMenu } from './capability-menu'
-import { debugScenario } from './debug-scenario'
 import { createMessageRouter } from './dispatch/message-router'
 import { importOf } from './dispatch/pasted-import'
 import { removeMessages } from './dispatch/remove-messages'
@@ -21,7 +20,9 @@ import { createProposals } from './proposals/proposals'
 import { answerQuestion } from './proposals/questions'
 import { reopen } from './proposals/reopen'
 import { inspectChange, previewChange } from './proposals/show-proposal'
-import { createScenarioFlow, type ScenarioFlow } from './scenario-flow'
+import { applyScenarioFix } from './scenarios/apply-scenario-fix'
+import { debugScenario } from './scenarios/debug-scenario'
+import { createScenarioFlow, type ScenarioFlow } from './scenarios/scenario-flow'
 import { bareStage, type Stage } from './stage'
 import type { ConversationTools } from './turn/conversation-tools'
 import { createRequestRunner } from './turn/request-runner'
@@ -45,8 +46,14 @@ export function createAssistant(
 ): Assistant {
   const { store } = conversation
   const menu = createMenu(conversation)
+  const openRef = (ref: string) => {
+    const place = parseOperationRef(ref)
+    if (!place) return
+    goTo('/spec')
+    stage.openOperation(place)
+  }
   const scenarios = createScenarioFlow(conversation, {
-    stage,
+    ...{ stage, openRef },
     debug: (failure) => debugScenario(conversation, failure, ask),
   })
   const nextStep = createNextStep(conversation, (text) => ask(text))
@@ -70,13 +77,6 @@ export function createAssistant(
   const sendPrepared = (text: string) => control.send({ text, quote: null, isPrepared: true })
   const press = createButtonActions(conversation, { stage, scenarios, sendPrepared })
 
-  const openRef = (ref: string) => {
-    const place = parseOperationRef(ref)
-    if (!place) return
-    goTo('/spec')
-    stage.openOperation(place)
-  }
-
   const onCard: CardHandlers = {
     ...scenarios.onCard,
     patch({ cardId = '' }, action) {
@@ -91,6 +91,7 @@ export function createAssistant(
     'official-link': ({ url }) => openExternal(url),
     'operation-list': (_, ref) => openRef(ref),
     'tool-confirm': answerTool,
+    'scenario-fix': (card) => applyScenarioFix(conversation, scenarios, card),
     'client-code': (card, { language, client }) => rewriteClientCode(conversation, card, language, client),
   }
   const act = ({ type, card, action }: CardEvent) =>
@@ -102,7 +103,7 @@ export function createAssistant(
     async begin(isStored) {
       if (!isStored) return menu.greet()
       reopen(conversation)
-      scenarios.restore(store.getState().messages)
+      scenarios.restore()
     },
     ask,
     send: (text) => control.send({ text, quote: store.getState().quote }),
@@ -125,6 +126,7 @@ export function createAssistant(
     end() {
       nextStep.cancel()
       store.setState({ queued: null })
+      scenarios.end()
       conversation.end()
     },
   }
