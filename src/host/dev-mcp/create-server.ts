@@ -9,9 +9,17 @@ import { dataModelTools } from './tools/data-model-tools'
 import { laterTools } from './tools/later-tools'
 import { mockTools } from './tools/mock-tools'
 import { requestTools } from './tools/request-tools'
+import { scenarioTools } from './tools/scenario-tools'
 import { specTools } from './tools/spec-tools'
 
-const tools = [...specTools, ...requestTools, ...mockTools, ...dataModelTools, ...laterTools]
+const tools = [
+  ...specTools,
+  ...requestTools,
+  ...scenarioTools,
+  ...mockTools,
+  ...dataModelTools,
+  ...laterTools,
+]
 
 const inputSchema = ({ parameters, required = [] }: Tool) => ({
   type: 'object' as const,
