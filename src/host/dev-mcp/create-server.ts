@@ -5,6 +5,7 @@ import { version } from '../../../package.json'
 import { errorText } from '../../base/error-text'
 import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
 import type { Tool, ToolContext } from './tool'
+import { codeTools } from './tools/code-tools'
 import { dataModelTools } from './tools/data-model-tools'
 import { laterTools } from './tools/later-tools'
 import { mockTools } from './tools/mock-tools'
@@ -18,6 +19,7 @@ const tools = [
   ...scenarioTools,
   ...mockTools,
   ...dataModelTools,
+  ...codeTools,
   ...laterTools,
 ]
 

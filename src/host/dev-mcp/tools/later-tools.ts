@@ -20,28 +20,10 @@ const later = (
   },
 })
 
-const scans = 'Code scans are'
 const publishing = 'Publishing documentation from code is'
 const root = { type: 'string', description: "The project's folder." }
 
 export const laterTools: Tool[] = [
-  later(
-    'scan_code_to_openapi',
-    'Make an OpenAPI 3.2 document from the source code of a project. Runs no code and writes no files.',
-    scans,
-    'reads',
-    {
-      root,
-      frameworks: { type: 'array', items: { type: 'string' }, description: 'Only these frameworks.' },
-    },
-    ['root'],
-  ),
-  later(
-    'get_code_scan_capabilities',
-    'See which frameworks a code scan knows, and its limits.',
-    scans,
-    'reads',
-  ),
   later(
     'publish_code_docs',
     "Scan source code and open its API documentation. Sharing it asks for the user's consent in the browser.",
