@@ -9,6 +9,7 @@ import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-docume
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { CiGuideDialog } from '../../scenario/ci/ci-guide-dialog'
 import { ReportExportDialog } from '../../scenario/report/report-export-dialog'
+import { RunHostDialog } from '../../scenario/run/run-host-dialog'
 import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
@@ -62,6 +63,7 @@ export function WorkspacePage() {
       ) : (
         <OpeningScreen />
       )}
+      <RunHostDialog />
       <FileSyncDialog />
       <GlobalImportDropzone />
       <CodeScanDialog open={codeScan.open} onClose={() => codeScan.setOpen(false)} />

@@ -1,5 +1,5 @@
-import { isRecord, isText, type JsonObject } from '../../base/record'
-import type { CompositeIndex, DataModelEntity, JsonType } from './entities/entity'
+import { isRecord, isText, type JsonObject } from '../../../base/record'
+import type { CompositeIndex, DataModelEntity } from '../entities/entity'
 
 /** A relational design as the assistant proposes it and people edit it. */
 export interface DatabaseDesign {
@@ -9,16 +9,16 @@ export interface DatabaseDesign {
   tables: DesignTable[]
 }
 
-interface DesignTable {
+export interface DesignTable {
   name: string
   description: string
   columns: DesignColumn[]
   indexes: DesignIndex[]
 }
 
-interface DesignColumn {
+export interface DesignColumn {
   name: string
-  type: Exclude<JsonType, 'unknown'>
+  type: (typeof columnTypes)[number]
   format?: string
   maxLength?: number
   primaryKey: boolean
@@ -29,7 +29,7 @@ interface DesignColumn {
   description: string
 }
 
-interface DesignIndex {
+export interface DesignIndex {
   columns: string[]
   unique: boolean
 }
@@ -48,28 +48,11 @@ export class DesignValidationError extends Error {
 
 const longestText = 1_000_000
 const namePattern = /^[a-z_]\w{0,47}$/i
-const columnTypes: ReadonlySet<unknown> = new Set([
-  'string',
-  'integer',
-  'number',
-  'boolean',
-  'object',
-  'array',
-])
-const columnFormats: ReadonlySet<unknown> = new Set([
-  'int64',
-  'int32',
-  'uuid',
-  'date',
-  'time',
-  'date-time',
-  'float',
-  'double',
-  'email',
-  'uri',
-  'binary',
-  'byte',
-])
+export const columnTypes = ['string', 'integer', 'number', 'boolean', 'object', 'array'] as const
+export const columnFormats: readonly string[] = [
+  ...['int64', 'int32', 'uuid', 'date', 'time', 'date-time'],
+  ...['float', 'double', 'email', 'uri', 'binary', 'byte'],
+]
 
 function demand(condition: unknown, message: string): asserts condition {
   if (!condition) throw new Error(message)
@@ -178,13 +161,19 @@ function readColumn(table: string, column: unknown, taken: ReadonlySet<string>):
     format !== 'binary' &&
     format !== 'byte' &&
     (maxLength === undefined || isLength(maxLength, 255))
-  demand(columnTypes.has(type), `${place}: unsupported type.`)
+  demand(
+    columnTypes.some((each) => each === type),
+    `${place}: unsupported type.`,
+  )
   demand(
     isFlag(primaryKey) && isFlag(nullable) && isFlag(unique),
     `${place}: explicit key, nullable and unique flags required.`,
   )
   demand(isText(description), `${place}: description required.`)
-  demand(format === undefined || columnFormats.has(format), `${place}: unsupported format.`)
+  demand(
+    format === undefined || columnFormats.some((each) => each === format),
+    `${place}: unsupported format.`,
+  )
   demand(
     maxLength === undefined || (type === 'string' && isLength(maxLength, 16_000)),
     `${place}: invalid length.`,
