@@ -64,6 +64,7 @@ const hostOrder = [
   'host/oauth2',
   'host/source-code',
   'host/codescan',
+  'host/review',
   'host/terminal',
   'host/updates',
   // It starts them all.
