@@ -176,6 +176,10 @@ test('what is sent while it works goes out once and in order', async () => {
   chat.pause()
   await vi.waitFor(() => expect(isRunning(state())).toBe(false))
   expect([asked.length, chat.draft.getState().text]).toEqual([3, 'Fifth'])
+
+  const test = chat.run('scenario', (signal) => new Promise((done) => signal.addEventListener('abort', done)))
+  chat.pause()
+  await test
   expect(state().messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual([
     '',
     'Done.',
