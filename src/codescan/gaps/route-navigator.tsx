@@ -6,6 +6,7 @@ import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Spinner } from '../../ui-kit/spinner'
 import { TextInput } from '../../ui-kit/text-input'
+import { VirtualList } from '../../ui-kit/virtual-list'
 import { referenceOf } from '../model/routes'
 import { type GapReviewRun, isReady, type RouteReview, routeOf } from './gap-review'
 
@@ -67,12 +68,12 @@ export function RouteNavigator({ review: run, activeId, onActivate }: RouteNavig
           </div>
         )}
       </header>
-      <ul>
-        {shown.map((review) => {
+      <VirtualList items={shown} keyOf={({ id }) => id} rowHeight={50} label={t('codeScan.reviewTitle')}>
+        {(review) => {
           const route = routeOf(state, review)
           const name = referenceOf(review)
           return (
-            <li key={review.id} data-status={route.status}>
+            <div data-status={route.status}>
               <Checkbox
                 aria-label={name}
                 disabled={!isReady(route)}
@@ -92,10 +93,10 @@ export function RouteNavigator({ review: run, activeId, onActivate }: RouteNavig
                   {t(stateText(route))}
                 </small>
               </button>
-            </li>
+            </div>
           )
-        })}
-      </ul>
+        }}
+      </VirtualList>
     </nav>
   )
 }

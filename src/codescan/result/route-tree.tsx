@@ -1,5 +1,5 @@
 import { Eye, Sparkles } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
@@ -11,32 +11,39 @@ import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import type { GapReview, ScanOperation } from '../model/records'
 import { referenceOf } from '../model/routes'
 import { useGapLabel } from './gap-list'
-import type { RouteMetadata, RouteNode } from './route-groups'
+import { type RouteMetadata, routeGroups } from './route-groups'
 
 interface RouteTreeProps {
-  nodes: RouteNode[]
-  /** Of the operations in them. */
-  count: number
-  withGaps: readonly ScanOperation[]
+  operations: readonly ScanOperation[]
   /** By the reference of their operation. */
   reviewable: ReadonlyMap<string, GapReview>
   current: string | undefined
-  search: string
-  onSearch: (search: string) => void
-  onlyGaps: boolean
-  onOnlyGaps: (isOn: boolean) => void
   onOpen: (reference: string) => void
   onReview: (references: ReadonlySet<string>) => void
 }
 
 /** The operations in groups; the ticked ones are those that a model will be asked about. */
-export function RouteTree(props: RouteTreeProps) {
-  const { nodes, count, withGaps, reviewable, current, onOpen, onReview } = props
+export function RouteTree({ operations, reviewable, current, onOpen, onReview }: RouteTreeProps) {
   const { t } = useTranslation()
   const labels = useTreeLabels()
   const gapLabel = useGapLabel()
   const tree = useRef<TreeViewHandle<RouteMetadata>>(null)
   useEffect(() => void tree.current?.locateNode(({ id }) => id === current), [])
+
+  const [search, setSearch] = useState('')
+  const [onlyGaps, setOnlyGaps] = useState(false)
+  // The field answers at once, the list when it can.
+  const query = useDeferredValue(search).trim().toLowerCase()
+  const withGaps = useMemo(() => operations.filter(({ gaps }) => gaps.length > 0), [operations])
+  const shown = useMemo(
+    () =>
+      (onlyGaps ? withGaps : operations).filter((operation) =>
+        referenceOf(operation).toLowerCase().includes(query),
+      ),
+    [operations, withGaps, onlyGaps, query],
+  )
+  const nodes = useMemo(() => routeGroups(shown), [shown])
+  const count = shown.length
 
   const pending = () => new Set(withGaps.map(referenceOf).filter((reference) => reviewable.has(reference)))
   const [chosen, setChosen] = useState<ReadonlySet<string>>(pending)
@@ -55,11 +62,11 @@ export function RouteTree(props: RouteTreeProps) {
           size="xs"
           placeholder={t('scanFlow.search')}
           aria-label={t('scanFlow.search')}
-          value={props.search}
-          onChange={({ target }) => props.onSearch(target.value)}
+          value={search}
+          onChange={({ target }) => setSearch(target.value)}
         />
         <label>
-          <Checkbox checked={props.onlyGaps} onChange={({ target }) => props.onOnlyGaps(target.checked)} />
+          <Checkbox checked={onlyGaps} onChange={({ target }) => setOnlyGaps(target.checked)} />
           {t('scanFlow.onlyGaps')}
         </label>
         <Button size="xs" variant="ghost" onClick={() => setChosen(pending())}>

@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { ownMember } from '../../openapi/document'
@@ -9,7 +9,6 @@ import { inPathOrder, referenceOf } from '../model/routes'
 import { ScanOperationInspector } from '../operation/scan-operation-inspector'
 import { GapList } from './gap-list'
 import { HandlerSource } from './handler-source'
-import { routeGroups } from './route-groups'
 import { RouteTree } from './route-tree'
 import './scan-review-workspace.css'
 
@@ -30,20 +29,6 @@ export function ScanReviewWorkspace(props: ScanReviewWorkspaceProps) {
   const { t } = useTranslation()
   const sorted = useMemo(() => inPathOrder(operations), [operations])
   const reviewable = useMemo(() => new Map(reviews.map((review) => [referenceOf(review), review])), [reviews])
-  const [search, setSearch] = useState('')
-  const [onlyGaps, setOnlyGaps] = useState(false)
-  // The field answers at once, the list when it can.
-  const query = useDeferredValue(search).trim().toLowerCase()
-  const visible = useMemo(
-    () =>
-      sorted.filter(
-        (operation) =>
-          (!onlyGaps || operation.gaps.length > 0) && referenceOf(operation).toLowerCase().includes(query),
-      ),
-    [sorted, onlyGaps, query],
-  )
-  const nodes = useMemo(() => routeGroups(visible), [visible])
-
   const [currentReference, setCurrentReference] = useState(() => sorted[0] && referenceOf(sorted[0]))
   const current = sorted.find((operation) => referenceOf(operation) === currentReference)
   const [isEditing, setIsEditing] = useState(false)
@@ -52,15 +37,9 @@ export function ScanReviewWorkspace(props: ScanReviewWorkspaceProps) {
   return (
     <div className="kr-scan-workspace" data-editing={isEditing}>
       <RouteTree
-        nodes={nodes}
-        count={visible.length}
-        withGaps={sorted.filter(({ gaps }) => gaps.length > 0)}
+        operations={sorted}
         reviewable={reviewable}
         current={currentReference}
-        search={search}
-        onSearch={setSearch}
-        onlyGaps={onlyGaps}
-        onOnlyGaps={setOnlyGaps}
         onOpen={setCurrentReference}
         onReview={onReview}
       />
