@@ -7,6 +7,8 @@ import { analyzeScenarioDataFlow } from '../../../scenario/model/flow/data-flow'
 import { normalizeScenarioPlan } from '../../../scenario/model/plan/parse-plan'
 import type { ScenarioDefinition, ScenarioStep } from '../../../scenario/model/plan/scenario-plan'
 import { englishText } from '../../texts'
+import { problemsIn } from '../problems-in'
+import { scenarioSchema } from './scenario-schema'
 
 export interface CheckedScenario {
   scenario: ScenarioDefinition
@@ -24,6 +26,8 @@ export function checkScenario(
   document: OpenApiDocument,
   variables: Record<string, string> = {},
 ): CheckedScenario {
+  const wrong = problemsIn(given, scenarioSchema)
+  if (wrong.length > 0) throw new Error(`The scenario can't be read: ${wrong.join('; ')}.`)
   const { plan, warnings } = normalizeScenarioPlan(given, englishText)
   const flow = analyzeScenarioDataFlow(plan, buildApiInventory(document)!, variables)
   const unknown = flow.unknownRefs.map(
