@@ -64,6 +64,7 @@ const hostOrder = [
   'host/import',
   'host/oauth2',
   'host/codescan',
+  'host/review',
   'host/terminal',
   'host/updates',
   // It starts them all.
