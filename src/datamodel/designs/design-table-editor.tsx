@@ -6,10 +6,8 @@ import { NativeSelect } from '../../ui-kit/native-select'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { DatabaseDesign } from '../core/design/database-design'
 import { type LinkProblem, withLinkTable, withNewTable } from '../core/design/edit-design'
-import { TableFields } from './table-fields'
+import { type Edit, TableFields } from './table-fields'
 import './design-table-editor.css'
-
-export type Edit = (design: DatabaseDesign) => DatabaseDesign
 
 interface DesignTableEditorProps {
   design: DatabaseDesign

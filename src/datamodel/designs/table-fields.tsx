@@ -9,6 +9,7 @@ import { TextInput } from '../../ui-kit/text-input'
 import {
   columnFormats,
   columnTypes,
+  type DatabaseDesign,
   type DesignColumn,
   type DesignTable,
 } from '../core/design/database-design'
@@ -19,7 +20,8 @@ import {
   withNewColumn,
   withoutColumn,
 } from '../core/design/edit-design'
-import type { Edit } from './design-table-editor'
+
+export type Edit = (design: DatabaseDesign) => DatabaseDesign
 
 interface TableFieldsProps {
   table: DesignTable
