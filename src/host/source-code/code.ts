@@ -130,6 +130,8 @@ export interface FunctionCode {
   fixed?: boolean
   exported?: boolean
   hidden?: boolean
+  /** A property that is computed when somebody reads it. */
+  computed?: boolean
   line: number
   lastLine: number
 }

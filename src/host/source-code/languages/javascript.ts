@@ -387,6 +387,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
     body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
     ...(doc && { doc }),
     ...(hidden && { hidden }),
+    ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
   }
 }
 

@@ -412,6 +412,7 @@ function method(code: FunctionCode, owner: string): FunctionCode {
     parameters,
     receiver: { name: self?.name ?? 'self', type: owner },
     ...(code.marks.some(({ name }) => name === 'classmethod') && { fixed: true }),
+    ...(code.marks.some(({ name }) => /(?:^|\.)(?:cached_)?property$/.test(name)) && { computed: true }),
   }
 }
 

@@ -17,6 +17,8 @@ import {
 
 /** What the members of values are, as `value.name` means them. */
 export class Members {
+  readonly #put = new WeakMap<Value, Map<string, Value>>()
+
   constructor(
     private readonly tracer: Tracing,
     private readonly calls: ReadonlyMap<string, Native>,
@@ -25,6 +27,17 @@ export class Members {
 
   /** A member of a value, as `value.name` means it. */
   of(value: Value, name: string, module: Module): Value {
+    const found = this.#put.get(value)?.get(name) ?? this.#find(value, name, module)
+    return found.is === 'function' && found.code.computed ? this.tracer.call(found, [], module) : found
+  }
+
+  /** Functions and things of packages take members, too: `app.users = …`. */
+  put(owner: Value, name: string, value: Value): void {
+    const members = this.#put.get(owner) ?? new Map<string, Value>()
+    this.#put.set(owner, members.set(name, value))
+  }
+
+  #find(value: Value, name: string, module: Module): Value {
     switch (value.is) {
       case 'either':
         return eitherOf(value.of.map((one) => this.of(one, name, module)))

@@ -130,6 +130,8 @@ export interface Outside {
   path: string
   /** What it was called on. */
   self?: Value
+  /** What was handed to the unknown thing that made it. */
+  args?: readonly Value[]
   /** What a framework or a library remembers of it. */
   data?: unknown
   types?: readonly Typed[]
