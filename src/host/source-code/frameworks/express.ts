@@ -21,7 +21,7 @@ import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
-const methods = 'get post put patch delete head options'
+const methods = 'get post put patch delete head options search query trace'
 
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
 

@@ -68,7 +68,8 @@ function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) =
 /** `/users/:id(\\d+)`, `/files/*path`, `/:lang?`, `/users{/:id}` */
 export const colons = (isStrict = false): PathStyle => ({
   isStrict,
-  forms: (path) => withAndWithout(path, /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
+  forms: (path) =>
+    withAndWithout(path.replace(/\/\?(?=\*|$)/, '/'), /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
 })
 
 function colonForms(path: string): PathForm[] {

@@ -123,7 +123,10 @@ export class Tracer implements Following {
         if (other) this.run(other)
       }
       // The project's folder is the top of all folders here.
-      scope.names.set('__dirname', text(`/${folderOf(module.path)}`))
+      const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
+      scope.names.set('__dirname', folder)
+      const about = { dirname: folder, filename: file, url: file }
+      scope.names.set('import.meta', object(Object.entries(about)))
     }
     if (module.language === 'php') scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
     if (/^(?:go|rust|java)$/.test(module.language)) {

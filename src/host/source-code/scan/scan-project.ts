@@ -109,7 +109,9 @@ class Findings {
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
     for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
-    for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module), matters)
+    // Then what nobody has called so far, those first that lead to the others.
+    const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
+    for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
     for (const [framework, paths] of users) {
       const own = paths.flatMap((path) => this.program.module(path) ?? [])
       for (const module of own) framework.read?.(tracer, module)
