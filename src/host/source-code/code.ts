@@ -90,6 +90,8 @@ export type Statement =
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
   | { is: 'type'; code: TypeCode }
+  /** Files of these names run here, if they have not done so before. */
+  | { is: 'load'; from: string[] }
 
 export interface Way {
   when?: Expression

@@ -38,8 +38,13 @@ export function readJavaScript(root: Syntax): SourceCode {
   const body: Statement[] = []
   const docs = docsOf(root.children, isDoc)
   for (const node of root.children) {
-    if (node.type === 'import_statement') imports.push(...importsOf(node))
-    else if (node.type === 'export_statement') {
+    if (node.type === 'import_statement') {
+      const own = importsOf(node)
+      imports.push(...own)
+      body.push(
+        ...own.flatMap(({ local, from }): Statement[] => (local ? [] : [{ is: 'load', from: [from] }])),
+      )
+    } else if (node.type === 'export_statement') {
       const inner = statements(node.get('declaration'), docs.get(node), marksOf(node))
       for (const one of inner) markExported(one)
       body.push(...inner)

@@ -54,9 +54,16 @@ function importsOf(node: Syntax): Import[] {
 function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Statement[] {
   switch (node.type) {
     case 'import_statement':
-    case 'import_from_statement':
-      imports.push(...importsOf(node))
-      return []
+    case 'import_from_statement': {
+      const own = importsOf(node)
+      imports.push(...own)
+      const whole = node.all('name').map((one) => (one.get('name') ?? one).text)
+      const from = own[0]?.from ?? ''
+      if (node.type === 'import_statement') return [{ is: 'load', from: whole }]
+      return [
+        { is: 'load', from: [from, ...whole.map((one) => `${from}${from.endsWith('.') ? '' : '.'}${one}`)] },
+      ]
+    }
     case 'decorated_definition':
       return statement(node.get('definition') ?? node, imports, node.every('decorator').map(mark))
     case 'function_definition':

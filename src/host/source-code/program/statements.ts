@@ -103,6 +103,12 @@ export class Statements {
         }
         return false
       }
+      case 'load':
+        for (const name of one.from) {
+          const other = this.tracer.names.moduleAt(name, scope.module)
+          if (other) this.tracer.run(other)
+        }
+        return false
       case 'type':
         if (scope.parent) {
           const type = { is: 'type' as const, code: one.code, module: scope.module, statics: new Map() }

@@ -118,10 +118,6 @@ export class Tracer implements Following {
       const exports = object([])
       scope.names.set('exports', exports)
       scope.names.set('module', object([['exports', exports]]))
-      for (const one of code.imports) {
-        const other = one.local === '' ? this.names.moduleAt(one.from, module) : undefined
-        if (other) this.run(other)
-      }
       // The project's folder is the top of all folders here.
       const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
       scope.names.set('__dirname', folder)
