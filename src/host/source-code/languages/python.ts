@@ -189,6 +189,19 @@ function pattern(node: Syntax | undefined): Pattern {
     : (node?.text ?? '')
 }
 
+/** `'/%s/items' % name` */
+function filled(text: string, values: Expression): Expression {
+  const given = values.is === 'list' ? values.items : [values]
+  const pieces = text.split(/%(?:\(\w+\))?[sdr]/)
+  return {
+    is: 'joined',
+    parts: pieces.flatMap((piece, index): Expression[] => [
+      { is: 'text', value: piece },
+      ...(index < pieces.length - 1 ? [given[index] ?? nothing] : []),
+    ]),
+  }
+}
+
 function stringOf(node: Syntax): Expression {
   const raw = /^[a-z]*r/i.test(node.text)
   const parts = node.children.flatMap((part): Expression[] => {
@@ -276,12 +289,13 @@ function expression(node: Syntax | undefined): Expression {
     case 'conditional_expression':
       return { is: 'choice', of: [expression(node.children[0]), expression(node.children[2])] }
     case 'boolean_operator':
-    case 'binary_operator':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
-      )
+    case 'binary_operator': {
+      const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
+      const operator = node.get('operator')?.text ?? ''
+      return operator === '%' && left.is === 'text'
+        ? filled(left.value, right)
+        : binary(operator, left, right)
+    }
     case 'comparison_operator': {
       const operator = node.get('operators')?.text ?? ''
       const [left, right] = [node.children[0], node.children.at(-1)].map(expression)

@@ -101,6 +101,7 @@ export class Expressions {
         // What a variable holds here may have changed on a way that was not taken.
         const isDecided = sides.some((part) => part.is === 'text' && part.isSure)
         if (!isDecided || left === undefined || right === undefined) return shaped({ type: 'boolean' })
+        this.tracer.contract.compares(left, right)
         return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {

@@ -30,7 +30,7 @@ export function operationOf(
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),
     ...inputParameters('query', contract.query, schemas, note),
-    ...inputParameters('header', contract.header, schemas, note),
+    ...inputParameters('header', withEnvironment(contract), schemas, note),
     ...inputParameters('cookie', contract.cookie, schemas, note),
   ]
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
@@ -65,6 +65,15 @@ const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence
 }
 
 type Note = (gap: GapCode, isOpen: boolean) => void
+
+function withEnvironment({ header, environment }: Contract): Input {
+  for (const [name, input] of environment.members) {
+    const words = /^HTTP_(\w+)$/.exec(name)?.[1]?.toLowerCase().split('_')
+    const own = words?.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join('-')
+    if (own && !header.members.has(own)) header.members.set(own, input)
+  }
+  return header
+}
 
 function pathParameters(
   path: string,

@@ -229,7 +229,10 @@ function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer:
   const first = follow('GET')
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
-  return [first, ...['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)].filter(({ replies }) =>
+  const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
+  const named = others.filter(({ method, methodsNamed }) => methodsNamed.has(method))
+  // `if (method === 'GET') … else …`: what else there is means the usual other one.
+  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(({ replies }) =>
     replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
   )
 }
