@@ -5,8 +5,14 @@ import { asReference } from '../../../openapi/secrets/stand-in'
 import { publicExample } from '../../../openapi/secrets/value'
 import { analyzeScenarioDataFlow } from '../../../scenario/model/flow/data-flow'
 import { normalizeScenarioPlan } from '../../../scenario/model/plan/parse-plan'
-import type { ScenarioDefinition, ScenarioStep } from '../../../scenario/model/plan/scenario-plan'
+import type {
+  ScenarioDefinition,
+  ScenarioStep,
+  ScenarioValues,
+} from '../../../scenario/model/plan/scenario-plan'
 import { englishText } from '../../texts'
+import { problemsIn } from '../problems-in'
+import { scenarioSchema } from './scenario-schema'
 
 export interface CheckedScenario {
   scenario: ScenarioDefinition
@@ -24,6 +30,8 @@ export function checkScenario(
   document: OpenApiDocument,
   variables: Record<string, string> = {},
 ): CheckedScenario {
+  const wrong = problemsIn(given, scenarioSchema)
+  if (wrong.length > 0) throw new Error(`The scenario can't be read: ${wrong.join('; ')}.`)
   const { plan, warnings } = normalizeScenarioPlan(given, englishText)
   const flow = analyzeScenarioDataFlow(plan, buildApiInventory(document)!, variables)
   const unknown = flow.unknownRefs.map(
@@ -39,19 +47,27 @@ export function checkScenario(
 
 /** What is kept on the disk has no secrets: they become variables, which each run is given. */
 export function withoutSecretValues(scenario: ScenarioDefinition): ScenarioDefinition {
-  const open = (variables: Record<string, string> = {}) =>
-    Object.fromEntries(Object.entries(variables).filter(([name]) => !isSecretName(name)))
-  const { variables, data, steps } = scenario
+  const { variables = {}, data, steps } = scenario
   return {
     ...scenario,
-    ...(variables && { variables: open(variables) }),
-    ...(data && { data: data.map(open) }),
+    variables: openCells(variables),
+    ...(data && { data: data.map(openCells) }),
     steps: steps.map(withOpenValues),
   }
 }
 
-const withOpenValues = (step: ScenarioStep): ScenarioStep => {
-  const { request } = step
-  const values = request?.values && publicExample(request.values, asReference)
-  return values ? { ...step, request: { ...request, values } } : step
+const openCells = (cells: Record<string, string>): Record<string, string> =>
+  Object.fromEntries(Object.entries(cells).filter(([name]) => !isSecretName(name)))
+
+function withOpenValues(step: ScenarioStep): ScenarioStep {
+  if (!step.request) return step
+  const { values, data, ...request } = step.request
+  return {
+    ...step,
+    request: {
+      ...request,
+      ...(values && { values: publicExample(values, asReference) as ScenarioValues }),
+      ...(data && { data: data.map(openCells) }),
+    },
+  }
 }

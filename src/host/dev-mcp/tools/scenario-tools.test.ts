@@ -74,9 +74,11 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
     ],
   })
   await expect(call('run_scenario', { scenario: wrong })).rejects.toThrow('has to be mended first')
-  await expect(call('validate_scenario', { scenario: { steps: [{ url: '/a' }] } })).rejects.toThrow(
-    "must have required property 'ref'",
-  )
+  for (const tool of ['validate_scenario', 'run_scenario']) {
+    await expect(call(tool, { scenario: { steps: [{ url: '/a' }] } })).rejects.toThrow(
+      "steps/0 must have required property 'ref'",
+    )
+  }
 
   const paid = scenario('paid')
   expect(await ask('validate_scenario', { scenario: paid })).toMatchObject({
@@ -92,7 +94,7 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
       {
         step: 3,
         ref: 'GET /orders/{id}',
-        problems: [expect.stringContaining('Expected "paid", got "open"')],
+        problems: ['Value at $.state: Expected "paid", got "open"'],
         response: { status: 200, body: '{"id":7,"state":"open"}' },
       },
     ],

@@ -19,6 +19,9 @@ const longestBody = 2000
 
 const name = { type: 'string', minLength: 1, maxLength: 200, description: 'The name of a saved scenario.' }
 
+/** All tools are told to an agent at once: it reads the whole schema with one of them. */
+const sameScenario = { type: 'object', description: 'A scenario, written as validate_scenario takes it.' }
+
 const savedFor = ({ folder, specification }: ToolContext) => new SavedScenarios(folder, specification.path)
 
 export const scenarioTools: Tool[] = [
@@ -39,7 +42,7 @@ export const scenarioTools: Tool[] = [
     description:
       'Send the requests of a scenario one after the other, and tell what became of each step. Name a saved scenario, or give a new one. Of the first failures it tells request and answer.',
     parameters: {
-      scenario: scenarioSchema,
+      scenario: sameScenario,
       name,
       variables: {
         type: 'object',
@@ -82,7 +85,7 @@ export const scenarioTools: Tool[] = [
     name: 'save_scenario',
     description:
       'Check a scenario and save it for later runs, in place of one with the same name. Passwords and tokens are not saved: they become variables, which each run is given.',
-    parameters: { name, scenario: scenarioSchema },
+    parameters: { name, scenario: sameScenario },
     required: ['name', 'scenario'],
     effect: 'acts',
     async run({ name, scenario }, context) {
