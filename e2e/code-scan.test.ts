@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { parseYaml } from '../src/openapi/parse-spec'
 import { documentStoreOf } from './document-store'
+import { findings } from './findings'
 import { connectModel, type ModelReply, startModel } from './servers/model'
 import { sharedApp } from './shared-app'
 
@@ -53,6 +54,8 @@ test('a folder becomes a document, and later changes of its code reach that with
   const root = project('shop', ...routes, "app.get('/health', (req, res) => res.json({ ok: true }))")
   await scan(root)
 
+  expect(await findings(page)).toEqual([])
+
   // Three proposals: taken over, corrected and refused.
   await connectModel(page, model, proposal, proposal, proposal)
   await clickNamed('Select for AI review POST /labels')
@@ -72,11 +75,13 @@ test('a folder becomes a document, and later changes of its code reach that with
   await open('/pets')
   await decide('Reject')
   await page.waitForSelector('.kr-gap-review ::-p-text(3 of 3 reviewed)')
+  expect(await findings(page)).toEqual([])
   await click('Finalize and review spec')
 
   // The fourth is completed by hand.
   await row('/labels').click()
   await click('Edit this API contract')
+  expect(await findings(page)).toEqual([])
   await clickNamed('Summary')
   await page.keyboard.type('Print a label')
   await click('Save edits for review')
@@ -177,6 +182,8 @@ test('a document of somebody else opens no folder by itself, and stays JSON when
 
   await page.evaluate(() => location.assign('#/docs'))
   await clickNamed('View scan findings')
+  await page.waitForSelector('.kr-scan-issue h2')
+  expect(await findings(page)).toEqual([])
   await click('Handler source')
   await page.waitForSelector('[role="alertdialog"] ::-p-text(Read this folder?)')
   await page.keyboard.press('Escape')
