@@ -12,7 +12,7 @@ import {
   X,
   Zap,
 } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type KeyboardEvent, memo, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
@@ -42,7 +42,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const isBusy = useChatState(isRunning)
   const isQueued = useChatState((state) => state.queued !== null)
   const quote = useChatState((state) => state.quote)
-  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+  const language = useAssistantPreferences((state) => state.language)
 
   const field = useRef<HTMLTextAreaElement>(null)
   const listId = useId()
@@ -174,25 +174,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
           disabled={disabled}
           onSaid={(said) => draft.setState(({ text }) => ({ text: text ? `${text} ${said}` : said }))}
         />
-        <Select
-          iconOnly
-          variant="ghost"
-          leadingIcon={<Languages />}
-          ariaLabel={t('aiChat.composer.responseLanguage')}
-          value={language}
-          onValueChange={setLanguage}
-          options={replyLanguageOptions.map(({ value, label }) => ({
-            value,
-            label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
-          }))}
-        />
-        <IconButton
-          icon={sendMode === 'queue' ? <ListEnd /> : <Zap />}
-          label={t('aiChat.composer.toggleMode')}
-          title={t(`aiChat.composer.${sendMode === 'queue' ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
-          aria-pressed={sendMode === 'queue'}
-          onClick={() => setSendMode(sendMode === 'queue' ? 'interrupt' : 'queue')}
-        />
+        <Preferences />
         <span />
         <Elapsed />
         {isBusy && (
@@ -289,6 +271,36 @@ function AddFiles({ disabled, onChoose }: { disabled: boolean; onChoose: (files:
     </>
   )
 }
+
+/** How the assistant is to answer. No key that is pressed in the message draws it anew. */
+const Preferences = memo(function Preferences() {
+  const { t } = useTranslation()
+  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+  const isPatient = sendMode === 'queue'
+  return (
+    <>
+      <Select
+        iconOnly
+        variant="ghost"
+        leadingIcon={<Languages />}
+        ariaLabel={t('aiChat.composer.responseLanguage')}
+        value={language}
+        onValueChange={setLanguage}
+        options={replyLanguageOptions.map(({ value, label }) => ({
+          value,
+          label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
+        }))}
+      />
+      <IconButton
+        icon={isPatient ? <ListEnd /> : <Zap />}
+        label={t('aiChat.composer.toggleMode')}
+        title={t(`aiChat.composer.${isPatient ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
+        aria-pressed={isPatient}
+        onClick={() => setSendMode(isPatient ? 'interrupt' : 'queue')}
+      />
+    </>
+  )
+})
 
 /** How long the last answer took. */
 function Elapsed() {
