@@ -16,9 +16,14 @@ test.each([
     'http://a.test/?page=2&api_key=abc&sig=h7Gf53kLmn0Q#x',
     'http://a.test/?page=2&api_key=[redacted]&sig=[redacted]#x',
   ],
+  ["url: 'http://a.test/?token=abc1'", "url: 'http://a.test/?token=[redacted]'"],
   [
     'to https://hooks.chat.test/services/T0001/B0001/h7Gf53kLmn0Qh7Gf53kL now',
     'to https://hooks.chat.test/services/T0001/B0001/[redacted] now',
+  ],
+  [
+    'at https://a.test/door/with/key/h7Gf53kLmn0Qh7Gf or /reset/me',
+    'at https://a.test/door/with/key/[redacted] or /reset/me',
   ],
   [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
   [
