@@ -35,7 +35,7 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   )
   const drawn = useDeferredValue(groups.length, 0)
   const isSudden = groups.length - drawn > firstGroups
-  const { list, onScroll, isAway, toEnd } = useStickToEnd()
+  const { list, onScroll, isAway, toEnd } = useStickToEnd(messages.some(({ role }) => role === 'user'))
   useImperativeHandle(toEndRef, () => toEnd, [toEnd])
 
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
