@@ -13,7 +13,7 @@ export function useStickToEnd(hasBegun: boolean) {
   const [isAway, setIsAway] = useState(false)
   const region = useRef<HTMLElement>(null)
   const isStuck = useRef(true)
-  const lastTop = useRef(0)
+  const lastBottom = useRef(0)
 
   const toEnd = useCallback(() => {
     isStuck.current = true
@@ -34,10 +34,11 @@ export function useStickToEnd(hasBegun: boolean) {
   )
   const onScroll = () => {
     const { scrollHeight, scrollTop, clientHeight } = region.current!
-    const isAway = scrollHeight - scrollTop - clientHeight > nearEnd
-    // The list may have grown since it was led to its end: only who scrolls back wants to stay away.
-    if (!isAway || scrollTop < lastTop.current) isStuck.current = !isAway
-    lastTop.current = scrollTop
+    const bottom = scrollTop + clientHeight
+    const isAway = scrollHeight - bottom > nearEnd
+    // The list may have grown since it was led to its end, and its region too: only who scrolls back wants to stay away.
+    if (!isAway || bottom < lastBottom.current) isStuck.current = !isAway
+    lastBottom.current = bottom
     setIsAway(!isStuck.current)
   }
   return { list, onScroll, isAway, toEnd }

@@ -16,7 +16,7 @@ import { type KeyboardEvent, memo, type ReactNode, useEffect, useId, useRef, use
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
-import { startOf } from '../../base/clipped'
+import { clipped, startOf } from '../../base/clipped'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -40,7 +40,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const { text, attachments, editing } = useStore(draft)
   const disabled = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
-  const isQueued = useChatState((state) => state.queued !== null)
+  const queued = useChatState((state) => state.queued?.text)
   const quote = useChatState((state) => state.quote)
   const language = useAssistantPreferences((state) => state.language)
 
@@ -152,7 +152,11 @@ export function Composer({ onSent }: { onSent: () => void }) {
           {notice}
         </p>
       )}
-      {isQueued && <p className="kr-composer-note">{t('aiChat.composer.queued')}</p>}
+      {queued && (
+        <p className="kr-composer-note">
+          {t('aiChat.composer.queued')}: {clipped(queued, 120)}
+        </p>
+      )}
       <footer>
         <AddFiles disabled={disabled} onChoose={addFiles} />
         <Button
