@@ -100,3 +100,26 @@ test('every tool answers whatever the model sends, and changes nothing by itself
   expect([await stored(), await theme(page)]).toEqual([before, 'light'])
   expect(new Set(await cardStates(page))).toEqual(new Set(['awaiting']))
 })
+
+test('pasted commands become one proposal without their secrets, applied and taken back as a whole, by no model', async () => {
+  const { page } = app
+  const store = await documentStoreOf(page)
+  await store.call('importText', 'shop.yaml', shop)
+  const text = async () => (await store.state()).documents[0]!.value
+  const commands = Array.from(
+    { length: 20 },
+    (_, index) =>
+      `curl -u 'me:secret' 'https://shop.test/items${index}?api_key=secret' -H 'Authorization: Bearer secret'`,
+  )
+  await page.locator('.kr-composer textarea').click()
+  await page.keyboard.sendCharacter(commands.join('\n'))
+  await page.keyboard.press('Enter')
+  const click = (label: string) => page.locator(`button ::-p-text(${label})`).click()
+  await click('Apply')
+  await expect.poll(text).toContain('/items19')
+  expect(await text()).not.toContain('secret')
+  await page.waitForSelector('::-p-text(Ready for the next step)')
+  await click('Diff')
+  await click('Revert')
+  await expect.poll(text).toBe(shop)
+})

@@ -52,6 +52,7 @@ const hostOrder = [
   'host/mock',
   'host/dev-mcp',
   // These need no other, or only the first ones.
+  'host/specprobe',
   'host/account',
   'host/variables',
   'host/ai',
@@ -63,6 +64,7 @@ const hostOrder = [
   'host/oauth2',
   'host/source-code',
   'host/codescan',
+  'host/review',
   'host/terminal',
   'host/updates',
   // It starts them all.

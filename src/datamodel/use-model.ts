@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo } from 'react'
 import { type ActiveSpec, useActiveSpec } from '../documents/active-document/active-spec'
-import { type DatabaseDesign, designToEntities } from './core/database-design'
+import { type DatabaseDesign, designToEntities } from './core/design/database-design'
 import { type DataModelEntity, type TableOverrides, tableNameOf } from './core/entities/entity'
 import { extractEntities } from './core/entities/extract-entities'
 

@@ -122,7 +122,8 @@ const numberOr = (value: unknown, otherwise: number): number =>
   typeof value === 'number' ? value : otherwise
 const membersOf = (value: unknown): [string, unknown][] => Object.entries(recordOf(value))
 
-const statedValue = ({
+/** What the author of a schema gives as a value. */
+export const statedValue = ({
   example,
   examples,
   const: only,

@@ -2,6 +2,7 @@ import { newId } from '../../base/id'
 import type { JsonObject } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import type { Conversation } from '../../chat/conversation/conversation'
+import { isRunning } from '../../chat/conversation/conversation-state'
 import { assistantErrorMessage } from '../../chat/model/assistant-error'
 import { planImport } from '../../chat/model/import/plan-import'
 import { importFormatOf } from '../../documents/import/import-format'
@@ -31,7 +32,10 @@ export function importOf(conversation: Conversation, text: string): (() => void)
 
 async function convert(conversation: Conversation, kind: Source, text: string, signal: AbortSignal) {
   const { store, append } = conversation
-  const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`, { kind }) })
+  const say = (key: string) => {
+    if (!isRunning(store.getState(), 'request'))
+      store.setState({ status: i18n.t(`aiChat.status.${key}`, { kind }) })
+  }
   say('importingFrom')
   try {
     const { document, warnings } = await convertByHost(kind, text.trim())

@@ -70,7 +70,6 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const outcome = applyPendingProposal(state, cardId, summary)
     if (!outcome.ok) {
       fail(cardId, outcome.error)
-      if (outcome.code === 'missing') return
       return store.setState({ status: i18n.t('aiChat.status.needsCorrection'), error: outcome.error })
     }
     const { superseded } = outcome

@@ -163,11 +163,11 @@ test('a model that stays out of its task is told apart from one that fails', asy
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {
   const workingTask: WorkingTask = {
     ...{ id: 't', type: 'scenario-debug', mode: 'focused', target: 'GET /pets', intent: '' },
-    scenarioDebug: { status: 500 },
+    scenarioDebug: { planCardId: 'plan', scenarioName: 'Buy', stepIndex: 1, ref: 'GET /pets' },
   }
   const { state } = await turn({ workingTask }, reply({ message: 'A' }))
-  expect(state.match(/"status": 500/g)).toHaveLength(1)
-  expect(state).toContain('FAILURE CONTEXT (authoritative runtime evidence):\n{\n  "status": 500')
+  expect(state.match(/"scenarioName": "Buy"/g)).toHaveLength(1)
+  expect(state).toContain('FAILURE CONTEXT (authoritative runtime evidence):\n{\n  "planCardId": "plan"')
 })
 
 test.each([

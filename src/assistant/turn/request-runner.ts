@@ -50,6 +50,8 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
   async function answer(text: string, signal: AbortSignal) {
     if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
     const client = createAiChatClient()
+    // Those of a request that failed or was stopped say nothing about this one.
+    tools?.takeCards()
     const { text: base, version, fingerprint } = documentState(conversation)
     const revisionId = revision.revisionsRef.current.at(-1)?.revisionId ?? null
     const wasAtHand = isAtHand(conversation)
@@ -75,11 +77,13 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     if (signal.aborted) return
     if (wasAtHand !== isAtHand(conversation)) return say('proposalDiscarded')
     const now = documentState(conversation)
-    if (now.version !== version || now.fingerprint !== fingerprint) {
+    const isOvertaken = now.version !== version || now.fingerprint !== fingerprint
+    // Words are as good as they were.
+    if (isOvertaken && reply.cards.some(({ type }) => type === 'patch')) {
       return say('proposalStale', i18n.t('aiChat.host.proposalChangedError'))
     }
 
-    const planCardId = String(task?.scenarioDebug?.planCardId ?? latestPlanCardId() ?? '')
+    const planCardId = task?.scenarioDebug?.planCardId ?? latestPlanCardId()
     const context = { text, base, version, fingerprint, revisionId, task, planCardId }
     const { cards, state } = absorbReply(reply, context, store.getState())
     store.setState(state)

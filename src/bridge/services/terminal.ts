@@ -14,6 +14,8 @@ export interface TerminalRequests {
   'terminal:resize': (ask: { cols: number; rows: number }) => void
   'terminal:restart': (ask: { cwd?: string }) => TerminalStart
   'terminal:interrupt': () => void
+  /** Where the program lies that tests a document from a command line. */
+  'terminal:test-program': () => string
 }
 
 export interface TerminalEvents {
@@ -30,6 +32,7 @@ export function terminalApi(line: Line) {
     resize: invoker('terminal:resize', (cols: number, rows: number) => ({ cols, rows })),
     restart: invoker('terminal:restart', same<{ cwd?: string }>),
     interrupt: invoker('terminal:interrupt'),
+    testProgram: invoker('terminal:test-program'),
     onData: subscriber('terminal:data'),
     onExit: subscriber('terminal:exit'),
   }

@@ -25,7 +25,7 @@ interface MessageListProps {
 
 export function MessageList({ intro, toEndRef }: MessageListProps) {
   const { t } = useTranslation()
-  const { deleteMessage, draft } = useChat()
+  const { deleteMessage, draft, store } = useChat()
   const messages = useChatState((state) => state.messages)
   const waitingSince = useChatState((state) => state.running[0]?.since)
   const isReading = useChatState((state) => state.history === 'reading')
@@ -40,7 +40,10 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
 
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
   const row = useSteadyCallbacks<Pick<MessageRowProps, 'onEdit' | 'onMore'>>({
-    onEdit: (message) => editMessage(draft, message),
+    onEdit(message) {
+      editMessage(draft, message)
+      store.setState({ quote: null })
+    },
     onMore(message, button) {
       const { right, bottom } = button.getBoundingClientRect()
       setMenu({ id: message.id, x: right, y: bottom })

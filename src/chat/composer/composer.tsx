@@ -128,7 +128,8 @@ export function Composer({ onSent }: { onSent: () => void }) {
       )}
       <textarea
         ref={field}
-        dir="auto"
+        // Without a text the browser takes the placeholder for one from left to right.
+        dir={text ? 'auto' : undefined}
         rows={1}
         value={text}
         disabled={disabled}

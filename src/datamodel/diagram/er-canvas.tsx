@@ -26,9 +26,10 @@ const slowFitting = { ...fitting, duration: 200 }
 interface ErCanvasProps {
   viewModel: ErViewModel
   /** The key of a table. */
-  selected: string | undefined
-  onSelect: (table: string | undefined) => void
-  onOpenEntity: (entityId: string) => void
+  selected?: string
+  /** Absent where there is nothing to do with a table. */
+  onSelect?: (table: string | undefined) => void
+  onOpenEntity?: (entityId: string) => void
   note?: string
 }
 
@@ -88,10 +89,10 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
         edges={edges}
         nodeTypes={nodeTypes}
         onNodesChange={onNodesChange}
-        onNodeClick={(_, { id }) => onSelect(id)}
-        onPaneClick={() => onSelect(undefined)}
+        onNodeClick={(_, { id }) => onSelect?.(id)}
+        onPaneClick={() => onSelect?.(undefined)}
         onMoveStart={(event) => event && keepView()}
-        onNodeDoubleClick={(_, { data }) => data.entityId && onOpenEntity(data.entityId)}
+        onNodeDoubleClick={(_, { data }) => data.entityId && onOpenEntity?.(data.entityId)}
         // A live database may bring hundreds of tables.
         onlyRenderVisibleElements
         minZoom={0.2}

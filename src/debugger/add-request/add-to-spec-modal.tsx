@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument, Server, Tag } from '../../openapi/document'
 import { HTTP_METHODS } from '../../openapi/method'
-import type { Protocol } from '../../openapi/operation-protocol'
+import { type Protocol, protocolName } from '../../openapi/operation-protocol'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -54,12 +54,6 @@ export function AddToSpecModal({ open, ...props }: AddToSpecModalProps) {
   const { initialMethod, initialPath, initialTitle, serverUrl } = props
   if (!open) return null
   return <Dialog key={JSON.stringify([initialMethod, initialPath, initialTitle, serverUrl])} {...props} />
-}
-
-const protocolNames: Partial<Record<Protocol, string>> = {
-  websocket: 'WebSocket',
-  grpc: 'gRPC',
-  graphql: 'GraphQL',
 }
 
 function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
@@ -172,7 +166,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
               ) : (
                 <label>
                   {t('addToSpec.protocol')}
-                  <TextInput readOnly value={protocolNames[protocol] ?? protocol.toUpperCase()} />
+                  <TextInput readOnly value={protocolName(protocol)} />
                 </label>
               )}
               <label>

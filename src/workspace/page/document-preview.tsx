@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { lazy, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import type { LiveConversation } from '../../assistant/live-conversation'
@@ -7,8 +7,11 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
 import { usePreviewSpec } from './use-preview-spec'
+import { useScenarioPayload } from './use-scenario-payload'
 import type { SpecPreview } from './use-spec-preview'
 import { useViewChange } from './use-view-change'
+
+const ScenarioPanel = lazy(() => import('../../scenario/panel/scenario-panel'))
 
 interface DocumentPreviewProps {
   conversation: LiveConversation
@@ -29,6 +32,7 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
 
+  const scenario = useScenarioPayload(conversation)
   const { showDesign, showText, source } = useViewChange(preview, document)
 
   const closeProposal = () => stage.setState({ proposalPreview: null })
@@ -73,6 +77,11 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
           onClose: closeProposal,
           actionsDisabled: isBusy,
         }
+      }
+      scenario={
+        scenario && (
+          <ScenarioPanel payload={scenario} onClose={() => stage.setState({ scenarioPreview: null })} />
+        )
       }
       onOperationChange={(operation) => {
         readUpTo.set(documentId, operation.id)

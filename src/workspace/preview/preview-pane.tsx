@@ -58,6 +58,8 @@ export interface PreviewPaneProps {
   /** Takes the place of the reference, as a proposal does. */
   diff?: AppliedDiff | null
   proposal?: Proposal | null
+  /** A plan or a report that is looked at: it comes before a proposal. */
+  scenario?: ReactNode
   /** The viewer shows another operation. */
   onOperationChange?: (operation: ReferenceOperation) => void
   onSwitchToYaml: () => void
@@ -68,7 +70,8 @@ type DocumentProps = Pick<SpecleafProps, 'defaultOperationId' | 'onEditOperation
 
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
-  const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError, diff, proposal } = props
+  const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError } = props
+  const { diff, proposal, scenario } = props
   const { t } = useTranslation()
   const theme = useThemeStore((state) => state.currentTheme)
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
@@ -97,6 +100,13 @@ export function PreviewPane(props: PreviewPaneProps) {
       return (
         <ChunkErrorBoundary scope="preview-diff" loading={<DiffPlaceholder banner />}>
           <PatchDiffPane {...diff} />
+        </ChunkErrorBoundary>
+      )
+    }
+    if (scenario) {
+      return (
+        <ChunkErrorBoundary scope="preview-scenario" loading={<DocumentPlaceholder />}>
+          {scenario}
         </ChunkErrorBoundary>
       )
     }
@@ -145,10 +155,10 @@ export function PreviewPane(props: PreviewPaneProps) {
             <Switch size="xs" checked={yamlGhost} onChange={setYamlGhost} label={t('preview.ghostHelp')} />
           </span>
         )}
-        {isVisual && !diff && !proposal && props.documentId && props.previewSpec !== null && (
+        {isVisual && !diff && !scenario && !proposal && props.documentId && props.previewSpec !== null && (
           <DocumentSchemas documentId={props.documentId} />
         )}
-        {isVisual && !diff && (proposal || props.hasSelectedPath) && <DocumentSettings />}
+        {isVisual && !diff && !scenario && (proposal || props.hasSelectedPath) && <DocumentSettings />}
         {onClosePreview && (
           <IconButton icon={<X />} label={t('preview.closePreview')} onClick={onClosePreview} />
         )}

@@ -51,7 +51,7 @@ export function createTable(
   return createTableText(planTables(dialectId, all, overrides), entity, ifNotExists)
 }
 
-const addForeignKey = (plan: TablePlan, entity: DataModelEntity, column: EntityColumn): string =>
+export const addForeignKey = (plan: TablePlan, entity: DataModelEntity, column: EntityColumn): string =>
   `ALTER TABLE ${plan.quoteTable(entity)} ADD ${plan.foreignKey(entity, column)!.constraint}`
 
 /** The foreign keys that have to wait until all tables are there. */

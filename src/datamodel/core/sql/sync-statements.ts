@@ -27,17 +27,21 @@ export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: L
   if (!liveTable) return [createTableText(plan, entity)]
   const { dialectId } = plan
   return storedColumns(dialectId, entity).flatMap((stored) => {
-    const { column, isNullable } = stored
-    const live = findLiveColumn(liveTable, column.columnName)
-    if (!live) {
-      const definition = columnDefinition(dialectId, stored)
-      const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${addColumn[dialectId](definition)}`
-      if (isNullable && !column.unique) return [statement]
-      return [forReview('existing rows require a backfill and constraint review.', statement)]
-    }
+    const live = findLiveColumn(liveTable, stored.column.columnName)
+    if (!live) return [addColumn(plan, entity, stored)]
     if (!live.dataType || fitsLiveType(stored, live.dataType)) return []
     return [changeType(plan, entity, stored)]
   })
+}
+
+/** A new column that asks nothing of the rows that are there. */
+export const isAddedFreely = ({ column, isNullable }: StoredColumn): boolean => isNullable && !column.unique
+
+export function addColumn(plan: TablePlan, entity: DataModelEntity, stored: StoredColumn): string {
+  const definition = columnDefinition(plan.dialectId, stored)
+  const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${addition[plan.dialectId](definition)}`
+  if (isAddedFreely(stored)) return statement
+  return forReview('existing rows require a backfill and constraint review.', statement)
 }
 
 /** Whole numbers of any size do for the model, but not for a foreign key. */
@@ -53,7 +57,7 @@ export function fitReference(
     .map((stored) => changeType(plan, entity, stored))
 }
 
-function changeType(plan: TablePlan, entity: DataModelEntity, stored: StoredColumn): string {
+export function changeType(plan: TablePlan, entity: DataModelEntity, stored: StoredColumn): string {
   const change = changeColumn[plan.dialectId](plan.quote(stored.column.columnName), stored)
   const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${change}`
   return forReview('type change may truncate data or alter constraints.', statement)
@@ -63,7 +67,7 @@ function changeType(plan: TablePlan, entity: DataModelEntity, stored: StoredColu
 export const forReview = (reason: string, statement: string): string =>
   `-- REVIEW ONLY: ${reason}\n${sqlComment(statement)}`
 
-const addColumn: Record<DialectId, (definition: string) => string> = {
+const addition: Record<DialectId, (definition: string) => string> = {
   mysql: (definition) => `ADD COLUMN ${definition}`,
   sqlserver: (definition) => `ADD ${definition}`,
   oracle: (definition) => `ADD (${definition})`,

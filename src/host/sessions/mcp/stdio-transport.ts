@@ -4,7 +4,7 @@ import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
-import { endWithUs, killTree, localPrograms } from './local-programs'
+import { endWithUs, killTree, localPrograms } from '../../local-programs'
 
 interface LocalProgram {
   command: string

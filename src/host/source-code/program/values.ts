@@ -262,3 +262,6 @@ export class Scope {
     return undefined
   }
 }
+
+/** A type as it is meant here, where names may stand for others. */
+export const typedIn = ({ module, types }: Scope, type: Type): Typed => ({ type, module, bound: types })

@@ -64,7 +64,9 @@ export function buildSingleTestPlan(
           name: summary ?? ref,
           request: {
             values,
-            assertions: [{ name: `Responds with ${status}`, assert: 'status', value: status }],
+            ...(status && {
+              assertions: [{ name: `Responds with ${status}`, assert: 'status', value: status }],
+            }),
           },
         },
       ],
@@ -86,10 +88,10 @@ function requiredProperties(operation: Operation, document: OpenApiDocument): st
 
 const usualStatus: Record<string, number> = { post: 201, delete: 204 }
 
-/** The first success that the operation documents, else the usual one. */
-function expectedStatus({ responses }: Operation, method: string): number {
-  const [documented] = Object.keys(isRecord(responses) ? responses : {})
-    .filter((status) => /^2\d\d$/.test(status))
-    .sort()
-  return documented ? Number(documented) : (usualStatus[method] ?? 200)
+/** The first success that the operation documents; the usual one where it says nothing at all. */
+function expectedStatus({ responses }: Operation, method: string): number | undefined {
+  const documented = Object.keys(isRecord(responses) ? responses : {})
+  const [success] = documented.filter((status) => /^2\d\d$/.test(status)).sort()
+  if (success) return Number(success)
+  return documented.length === 0 ? (usualStatus[method] ?? 200) : undefined
 }

@@ -46,7 +46,7 @@ export type RunAction =
 const mostLines = 400
 
 export function createRunState(jobId: string, plan: ScenarioDefinition): ScenarioRunState {
-  const scenarioCount = plan.data?.length || 1
+  const scenarioCount = Math.max(plan.data?.length ?? 0, plan.iterations ?? 0, 1)
   return {
     jobId,
     name: plan.name,

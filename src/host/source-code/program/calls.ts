@@ -1,0 +1,198 @@
+import type { FunctionCode, Parameter } from '../code'
+import type { Following, Frame } from './following'
+import type { Meaning } from './meanings'
+import { hasOwnNames, type Members } from './members'
+import type { Call, Native } from './natives'
+import { isVague } from './vague'
+import {
+  constant,
+  eitherOf,
+  isKnown,
+  type Located,
+  list,
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  Scope,
+  type Typed,
+  typedIn,
+  unknown,
+  type Value,
+} from './values'
+
+const deepest = 30
+
+/** Follows calls: into the functions and types of the project, and to what is known of packages. */
+export class Calls {
+  readonly #running: FunctionCode[] = []
+  readonly followed = new Set<FunctionCode>()
+
+  constructor(
+    private readonly tracer: Following,
+    private readonly members: Members,
+    private readonly natives: ReadonlyMap<string, Native>,
+  ) {}
+
+  invoke(to: Value, call: Call): Value {
+    switch (to.is) {
+      case 'either':
+        return eitherOf(to.of.map((one) => this.invoke(one, call)))
+      case 'function':
+        return this.#follow(to, call)
+      case 'type':
+        return this.#construct(to, call)
+      case 'instance':
+        // `AppError::Internal(text)` is that choice with something in it.
+        return to.variant ? to : this.#unknownCall(undefined, call)
+      case 'outside': {
+        const above = to.path.startsWith('super') && this.#above(to, call)
+        if (above) return above
+        const own = { ...call, self: to.self ?? call.self, data: to.data }
+        const method = own.self ? `any.${lastOf(to.path)}` : ''
+        // `$post->response()` has nothing to do with the function `response()`.
+        const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
+        const [first, second] = isMethod ? [method, to.path] : [to.path, method]
+        const found = this.native(first, own) ?? this.native(second, own)
+        if (found) return found
+        return this.#unknownCall(to, call)
+      }
+      default:
+        return this.#unknownCall(undefined, call)
+    }
+  }
+
+  /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */
+  #above({ path, self }: Outside, call: Call): Value | undefined {
+    const object = self?.is === 'outside' ? self.self : self
+    const name = path.split('.')[1]
+    // Python asks for the class first: `super().__init__()`
+    if (!name && call.module.language === 'python') return outside('super', object ? { self: object } : {})
+    const typed = object?.is === 'object' ? object.type : object?.is === 'instance' ? object.typed : undefined
+    const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
+    let meaning = typed && this.tracer.meanings.of(typed)
+    const running = this.#running.at(-1)
+    for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
+      const isHere = running !== undefined && meaning.code.methods.includes(running)
+      const next: Meaning | undefined = this.tracer.meanings
+        .bases(meaning)
+        .map((base) => this.tracer.meanings.of(base))
+        .find((base) => base.is === 'defined')
+      if (isHere) {
+        const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
+        return method && object ? this.#follow({ ...method, self: object }, call) : undefined
+      }
+      meaning = next
+    }
+    return undefined
+  }
+
+  native(path: string, call: Call): Value | undefined {
+    const native = this.natives.get(path)
+    return native ? (native(call) ?? unknown) : undefined
+  }
+
+  /** Nobody knows what it does: what it was handed may be called, and what came with a request is out of sight. */
+  #unknownCall(to: Outside | undefined, call: Call): Value {
+    const extension =
+      to &&
+      call.self &&
+      call.module.language === 'csharp' &&
+      this.tracer.names.extension(call.module, lastOf(to.path))
+    if (extension)
+      return this.invoke(extension, { ...call, self: undefined, args: [call.self!, ...call.args] })
+    for (const arg of call.args) {
+      const one = oneOf(arg)
+      if (one.is === 'input') one.input.isPassedOn = true
+      if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
+    }
+    const [first] = call.args
+    // A wrapper mostly gives back what it wraps.
+    if (call.args.length === 1 && first?.is === 'function') return first
+    return outside(`${to?.path.slice(-150) ?? ''}()`, to?.self ? { self: to.self } : {})
+  }
+
+  #follow(to: Located<'function'>, call: Call): Value {
+    const { code } = to
+    const bound = boundBy(code, call.types, to.bound)
+    const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
+    const isAgain = this.#running.filter((one) => one === code).length > 1
+    if (isAgain || this.#running.length > deepest || this.tracer.isSpent) {
+      return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
+    }
+    const self = to.self ?? (code.receiver ? call.self : undefined)
+    const scope = new Scope(to.scope.module, to.scope, self, bound)
+    if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
+    code.parameters.forEach((parameter, index) => {
+      this.#parameter(parameter, index, call, scope)
+    })
+    const frame: Frame = { returned: [], given: [] }
+    this.followed.add(code)
+    this.#running.push(code)
+    let isOver = false
+    try {
+      isOver = this.tracer.execute(code.body, scope, frame)
+    } finally {
+      this.#running.pop()
+    }
+    // Who comes to its end without a word gives nothing back.
+    const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
+    const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    // What a function makes is known by that function.
+    if (value.is === 'function' && !value.code.name) value.name ??= code.name
+    return typed ? this.tracer.typed(value, typed) : value
+  }
+
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope): void {
+    const { name, to = name, type, value: usual, rest } = parameter
+    let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
+    if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
+    const typed = type && typedIn(scope, type)
+    // `authenticate(true)` means just that for the whole of the call.
+    if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
+    this.tracer.bind(
+      to,
+      typed && !rest ? this.tracer.typed(value, typed) : (value ?? unknown),
+      scope,
+      (local, found) => scope.names.set(local, found),
+    )
+  }
+
+  #construct(to: Located<'type'>, call: Call): Value {
+    // Some packages make something of their own of the types that build on theirs.
+    for (const type of to.code.bases) {
+      const base = this.tracer.meanings.of({ type, module: to.module })
+      const made = base.is === 'foreign' && this.native(`${base.name}.new`, { ...call, self: to })
+      if (made) return made
+    }
+    const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
+    const made: Value = { ...object([]), type: typed }
+    const scope = new Scope(to.module, to.module.scope, made)
+    const meaning = this.tracer.meanings.of(typed)
+    for (const field of to.code.fields) {
+      if (field.value && !field.fixed) made.members.set(field.name, this.tracer.evaluate(field.value, scope))
+    }
+    const maker =
+      meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
+    if (maker) this.#follow({ ...maker, self: made }, call)
+    else {
+      for (const [name, value] of call.named) made.members.set(name, value)
+      to.code.fields.forEach((field, index) => {
+        const value = call.named.get(field.name) ?? call.args[index]
+        if (value) made.members.set(field.name, value)
+      })
+    }
+    return made
+  }
+}
+
+/** `decode[User](r)` says what the `T` of that function is. */
+const boundBy = ({ types = [] }: FunctionCode, given: readonly Typed[], bound: Typed['bound']) =>
+  types.length > 0 && given.length > 0
+    ? new Map([
+        ...(bound ?? []),
+        ...types.flatMap((name, index) => (given[index] ? [[name, given[index]] as const] : [])),
+      ])
+    : bound
+
+const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

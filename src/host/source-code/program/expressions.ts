@@ -1,0 +1,254 @@
+import type { Argument, Expression } from '../code'
+import type { Following, Frame } from './following'
+import { heldBy } from './holding'
+import { hasOwnNames, type Members } from './members'
+import type { Call } from './natives'
+import {
+  allOf,
+  constant,
+  decided,
+  eitherOf,
+  hole,
+  isKnown,
+  list,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  Scope,
+  shaped,
+  text,
+  textOf,
+  typedIn,
+  unknown,
+  type Value,
+} from './values'
+
+/** What expressions come to. */
+export class Expressions {
+  constructor(
+    private readonly tracer: Following,
+    private readonly members: Members,
+  ) {}
+
+  evaluate(one: Expression, scope: Scope): Value {
+    if (!this.tracer.goesOn()) return unknown
+    switch (one.is) {
+      case 'text':
+        return text(one.value)
+      case 'constant':
+        return constant(one.value)
+      case 'joined':
+        return this.#join(
+          one.parts.map((part) => this.evaluate(part, scope)),
+          one.parts,
+        )
+      case 'name':
+        return this.look(one.name, scope)
+      case 'member':
+        return this.tracer.member(this.evaluate(one.of, scope), one.name, scope.module)
+      case 'item': {
+        const of = this.evaluate(one.of, scope)
+        const at = this.evaluate(one.at, scope)
+        const name = textOf(at)
+        const owner = oneOf(of)
+        if (owner.is === 'list') {
+          const index = Number(name)
+          return owner.items[owner.open ? 0 : index] ?? (name ? unknown : (owner.items[0] ?? unknown))
+        }
+        if (owner.is === 'outside') {
+          const called = this.tracer.native(`${owner.path}[]`, {
+            ...this.tracer.callOf([at], scope.module),
+            self: owner,
+          })
+          if (called) return called
+        }
+        if (name !== undefined) return this.tracer.member(of, name, scope.module)
+        if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
+        if (owner.is === 'input') return { is: 'input', input: owner.input.any }
+        return unknown
+      }
+      case 'call':
+        return this.#called(one, scope)
+      case 'object':
+        return this.#object(one, scope)
+      case 'list': {
+        const items = one.items.map((item) => this.evaluate(item, scope))
+        return list(
+          items.length === 0 && one.type
+            ? this.tracer.itemsOf(this.tracer.instance(typedIn(scope, one.type)))
+            : items,
+          items.length === 0 && one.type !== undefined,
+        )
+      }
+      case 'function':
+        return { is: 'function', code: one.code, scope }
+      case 'choice':
+        return this.#chosen(one, scope)
+      case 'typed':
+        return this.tracer.typed(this.evaluate(one.of, scope), typedIn(scope, one.type))
+      case 'type': {
+        const typed = typedIn(scope, one.type)
+        const meaning = this.tracer.meanings.of(typed)
+        return meaning.is === 'defined'
+          ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
+          : outside('type', { types: [typed] })
+      }
+      case 'same': {
+        const sides = [one.left, one.right].map((part) => oneOf(this.evaluate(part, scope)))
+        const [left, right] = sides.map(plainTextOf)
+        // What a variable holds here may have changed on a way that was not taken.
+        const isDecided = sides.some((part) => part.is === 'text' && part.isSure)
+        if (!isDecided || left === undefined || right === undefined) return shaped({ type: 'boolean' })
+        return decided((left === right) !== Boolean(one.not))
+      }
+      case 'not': {
+        const holds = this.tracer.holds(one.of, scope)
+        return holds === undefined ? shaped({ type: 'boolean' }) : decided(!holds)
+      }
+      case 'put': {
+        const value = this.evaluate(one.value, scope)
+        this.tracer.assign(one.to, value, scope)
+        return value
+      }
+      case 'called': {
+        const value = this.evaluate(one.of, scope)
+        const found = one.type ? this.tracer.typed(value, typedIn(scope, one.type)) : value
+        scope.names.set(one.name, found)
+        return found
+      }
+      case 'block': {
+        const frame: Frame = { returned: [], given: [] }
+        this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
+        return eitherOf(frame.given)
+      }
+      case 'other': {
+        const parts = one.parts.map((part) => this.evaluate(part, scope))
+        if (one.gives === 'number') {
+          for (const part of parts) if (part.is === 'input') part.input.becomes({ type: 'number' })
+        }
+        return one.gives ? shaped({ type: one.gives }) : unknown
+      }
+    }
+  }
+
+  /** One of several values; that it may be null is part of what is known of it. */
+  #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    const parts = one.of.map((part) => this.evaluate(part, scope))
+    const found = eitherOf(parts)
+    const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
+    if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
+    const [first = unknown, ...rest] = allOf(found)
+    return { is: 'either', of: [first, ...rest, nothing] }
+  }
+
+  #join(parts: Value[], from: readonly Expression[]): Value {
+    const values = parts.map(oneOf)
+    if (values.some(({ is }) => is === 'list')) {
+      return list(values.flatMap((part) => (part.is === 'list' ? part.items : [part])))
+    }
+    const isNumber = (part: Value) =>
+      part.is === 'constant' || (part.is === 'shaped' && part.schema.type !== 'string')
+    if (values.every(isNumber)) return shaped({ type: 'number' })
+    const pieces = parts.map((part, index) => textOf(part) ?? hole(nameOf(from[index])))
+    const isText = values.some(
+      (part) => part.is === 'text' || (part.is === 'shaped' && part.schema.type === 'string'),
+    )
+    return isText ? text(pieces.join('')) : unknown
+  }
+
+  /** What a name stands for here. */
+  look(name: string, scope: Scope): Value {
+    const local = scope.find(name)
+    if (local) return local
+    const { module } = scope
+    const self = scope.object
+    if (self && /^(?:super|base|parent)$/.test(name)) return outside('super', { self })
+    if (self && /^(?:this|self|static)$/.test(name)) return self
+    // A method calls the others of its object without saying whose they are.
+    if (hasOwnNames(module)) {
+      const own = self && this.members.own(self, name, module)
+      if (own) return own
+    }
+    this.tracer.run(module)
+    const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
+    if (spaced) return spaced
+    const isOwn = self && hasOwnNames(module)
+    return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
+  }
+
+  #object(one: Extract<Expression, { is: 'object' }>, scope: Scope): Value {
+    const made = object([])
+    const typed = one.type && one.type.is !== 'unknown' ? typedIn(scope, one.type) : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    for (const { key, value } of one.entries) {
+      const found = this.evaluate(value, scope)
+      if (key) {
+        const name = this.evaluate(key, scope)
+        // Values without names go to the fields in their order.
+        const at = name.is === 'constant' && typeof name.value === 'number' && meaning?.is === 'defined'
+        const called = at ? meaning.code.fields[Number(name.value)]?.name : textOf(name)
+        if (called === undefined) made.open = true
+        else made.members.set(called, found)
+        continue
+      }
+      const other = oneOf(found)
+      if (other.is === 'object') {
+        for (const [name, member] of other.members) made.members.set(name, member)
+        if (other.open) made.open = true
+        if (other.like || other.type) made.like = [...(made.like ?? []), other]
+      } else if (other.is === 'instance' || other.is === 'shaped' || other.is === 'input') {
+        made.like = [...(made.like ?? []), other]
+      } else made.open = true
+    }
+    if (!typed || !meaning) return made
+    if (meaning.is === 'foreign') {
+      const native = this.tracer.native(meaning.name, {
+        ...this.tracer.callOf([made], scope.module),
+        types: meaning.of,
+      })
+      return native ?? (heldBy(meaning, scope.module.language) ? made : { ...made, type: typed })
+    }
+    return { ...made, type: typed }
+  }
+
+  #called(one: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
+    let to: Value
+    let self: Value | undefined
+    if (one.to.is === 'member') {
+      self = this.evaluate(one.to.of, scope)
+      to = this.tracer.member(self, one.to.name, scope.module)
+    } else to = this.evaluate(one.to, scope)
+    const { args, named } = this.#arguments(one.args, scope)
+    const types = (one.types ?? []).map((type) => typedIn(scope, type))
+    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, args, named, types }
+    return this.tracer.invoke(to, call)
+  }
+
+  #arguments(given: readonly Argument[], scope: Scope): { args: Value[]; named: Map<string, Value> } {
+    const args: Value[] = []
+    const named = new Map<string, Value>()
+    for (const { name, value, spread } of given) {
+      const found = this.evaluate(value, scope)
+      if (name) named.set(name, found)
+      else if (spread) {
+        const one = oneOf(found)
+        if (one.is === 'list') args.push(...one.items)
+        else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
+      } else args.push(found)
+    }
+    return { args, named }
+  }
+}
+
+const nameOf = (one: Expression | undefined): string => {
+  if (one?.is === 'name' || one?.is === 'member') return one.name
+  if (one?.is === 'item' && one.at.is === 'text') return one.at.value
+  if (one?.is === 'call') {
+    // `os.Getenv("BASE")`
+    const [first] = one.args
+    const name = nameOf(one.to)
+    return /env|config/i.test(name) && first?.value.is === 'text' ? first.value.value : name
+  }
+  return one?.is === 'choice' ? nameOf(one.of[0]) : 'value'
+}

@@ -1,0 +1,27 @@
+import type { Expression, Pattern, Statement } from '../code'
+import type { Call, Tracing } from './natives'
+import type { Module, Scope, Typed, Value } from './values'
+
+/** What runs in a function: its results. */
+export interface Frame {
+  returned: Value[]
+  given: Value[]
+}
+
+/** What the parts of a tracer ask of each other. */
+export interface Following extends Tracing {
+  /** Counts a step; false when the allowance is used up. */
+  goesOn(): boolean
+  readonly isSpent: boolean
+  /** Answers whether nothing after these lines is reached. */
+  execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
+  /** Whether a test holds; undefined when only the running program knows. */
+  holds(test: Expression, scope: Scope): boolean | undefined
+  assign(to: Expression, value: Value, scope: Scope): void
+  bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void
+  /** A value that is said to be of a type: whichever of both tells more. */
+  typed(value: Value | undefined, typed: Typed): Value
+  callOf(args: Value[], module: Module, line?: number): Call
+  /** What calling something of a package does; undefined when nobody knows the package. */
+  native(path: string, call: Call): Value | undefined
+}

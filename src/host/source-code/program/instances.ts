@@ -1,0 +1,69 @@
+import type { Type } from '../code'
+import { basicSchema, heldBy, wrappedBy } from './holding'
+import type { Tracing } from './natives'
+import { isVague } from './vague'
+import { isKnown, list, object, oneOf, outside, type Typed, unknown, type Value } from './values'
+
+/** What is known of values by their types. */
+export class Instances {
+  constructor(private readonly tracer: Tracing) {}
+
+  /** A value that is said to be of a type: whichever of both tells more. */
+  typed(value: Value | undefined, typed: Typed): Value {
+    const one = oneOf(value)
+    if (one.is === 'input') {
+      const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
+      if (!isVague(type) && !one.input.isSaid) one.input.typed ??= { ...typed, type }
+      return one
+    }
+    // A result and its error, each of a type of its own.
+    if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
+      return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
+    }
+    const isFilled = !(one.is === 'list' && one.items.length === 0)
+    if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
+      // An object of this type keeps what is known of its members.
+      if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
+        return { ...one, type: typed }
+      }
+      if (!(one.is === 'constant' && one.value === null)) return value
+    }
+    return isVague(typed.type) ? (value ?? unknown) : this.of(typed)
+  }
+
+  /** `Page<User>` says more than `Page`. */
+  #saysMore(typed: Typed, than: Typed | undefined): boolean {
+    if (!than) return true
+    const [one, other] = [this.tracer.meanings.of(typed), this.tracer.meanings.of(than)]
+    const isSame = one.is === 'defined' && other.is === 'defined' && one.code === other.code
+    return isSame && one.bound.size > other.bound.size
+  }
+
+  /** Something of a type of which nothing else is known. */
+  of(typed: Typed, depth = 0): Value {
+    if (depth > 20) return unknown
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'defined') {
+      const { code, module, bound } = meaning
+      return { is: 'instance', typed: { type: { is: 'named', name: code.name, of: [] }, module, bound } }
+    }
+    if (meaning.is === 'foreign') {
+      const inner = heldBy(meaning, typed.module.language)
+      if (inner?.as === 'itself') return this.of(inner.of, depth + 1)
+      if (inner?.as === 'list') return list([this.of(inner.of, depth + 1)], true)
+      if (inner?.as === 'map') return { ...object([]), each: this.of(inner.of, depth + 1) }
+      const { language } = typed.module
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language))
+        return { is: 'instance', typed }
+      return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
+    }
+    const { type } = meaning
+    const part = (of: Type): Typed => ({ ...meaning.typed, type: of })
+    if (type.is === 'list') return list([this.of(part(type.of), depth + 1)], true)
+    if (type.is === 'map') return { ...object([]), each: this.of(part(type.of), depth + 1) }
+    if (type.is === 'nullable') return this.of(part(type.of), depth + 1)
+    if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))
+    if (type.is === 'of-value') return this.tracer.evaluate(type.value, typed.module.scope)
+    return type.is === 'unknown' ? unknown : { is: 'instance', typed: meaning.typed }
+  }
+}

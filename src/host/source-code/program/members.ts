@@ -1,0 +1,209 @@
+import { isRecord, recordOf } from '../../../base/record'
+import { type Field, type FunctionCode, named } from '../code'
+import type { Meaning } from './meanings'
+import type { Native, Property, Tracing } from './natives'
+import {
+  eitherOf,
+  isKnown,
+  type Located,
+  type Module,
+  outside,
+  Scope,
+  shaped,
+  type Typed,
+  unknown,
+  type Value,
+} from './values'
+
+/** What the members of values are, as `value.name` means them. */
+export class Members {
+  constructor(
+    private readonly tracer: Tracing,
+    private readonly calls: ReadonlyMap<string, Native>,
+    private readonly properties: ReadonlyMap<string, Property>,
+  ) {}
+
+  /** A member of a value, as `value.name` means it. */
+  of(value: Value, name: string, module: Module): Value {
+    switch (value.is) {
+      case 'either':
+        return eitherOf(value.of.map((one) => this.of(one, name, module)))
+      case 'module': {
+        for (const one of value.modules) {
+          const found = this.tracer.names.exported(one, name, 'value')
+          if (found) return found
+        }
+        return unknown
+      }
+      case 'outside': {
+        const known = this.properties.get(`${value.path}.${name}`)?.(value, this.tracer)
+        return known ?? outside(`${value.path}.${name}`, { self: value })
+      }
+      case 'input':
+        // What texts and lists can do is no member of what was sent.
+        if (this.calls.has(`input.${name}`)) return outside(`input.${name}`, { self: value })
+        return { is: 'input', input: value.input.get(name) }
+      case 'function':
+        // A path of Rust begins with a module, though a function may have the same name.
+        if (module.language === 'rust') return outside(`${value.code.name}.${name}`)
+        return outside(`function.${name}`, { self: value })
+      case 'text':
+      case 'list':
+      case 'constant': {
+        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer)
+        if (known) return known
+        return outside(`${value.is}.${name}`, { self: value })
+      }
+      case 'shaped': {
+        const property = recordOf(value.schema.properties)[name]
+        return isRecord(property) ? shaped(property) : outside(`shaped.${name}`, { self: value })
+      }
+      case 'unknown':
+        return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
+      case 'object': {
+        const own = value.members.get(name) ?? (value.type && this.own(value, name, module))
+        if (own) return own
+        for (const one of value.like ?? []) {
+          const found = this.of(one, name, module)
+          if (isKnown(found)) return found
+        }
+        if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
+        return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
+      }
+      case 'type':
+      case 'instance':
+        return this.own(value, name, module) ?? outside(name, { self: value })
+    }
+  }
+
+  /** A member that the type of a value defines, or one that it builds on. */
+  own(value: Value, name: string, module: Module): Value | undefined {
+    if (value.is === 'type') {
+      const set = value.statics.get(name)
+      if (set) return set
+    }
+    if (value.is === 'object' && value.members.has(name)) return value.members.get(name)
+    const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
+    const meaning: Meaning | undefined =
+      value.is === 'type'
+        ? { is: 'defined', code: value.code, module: value.module, bound: new Map() }
+        : typed && this.tracer.meanings.of(typed)
+    if (!meaning) return undefined
+    if (meaning.is === 'form') {
+      const fields = meaning.type.is === 'object' ? meaning.type.fields : []
+      const type = fields.find((one) => one.name === name)?.type
+      return type ? this.tracer.instance({ ...meaning.typed, type }) : undefined
+    }
+    return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
+  }
+
+  #defined(
+    meaning: Meaning & { is: 'defined' },
+    self: Value,
+    name: string,
+    module: Module,
+    seen: readonly unknown[] = [],
+  ): Value | undefined {
+    const { code, module: home, bound } = meaning
+    const method = this.method(meaning, name, false)
+    if (method) {
+      const isOpen = method.code.body.length === 0 && self.is !== 'type'
+      return (isOpen && this.#implemented(meaning, name)) || { ...method, self }
+    }
+    const field = code.fields.find((one) => one.name === name)
+    // Scripts use the value of a choice, others the choice itself.
+    const isChoice = code.sort === 'enum' && !/^(?:javascript|python)$/.test(home.language)
+    if (field && isChoice && self.is === 'type') {
+      return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
+    }
+    if (field) return this.#field(field, self, home, bound)
+    const inner = code.inner.find((one) => one.name === name)
+    if (inner) return { is: 'type', code: inner, module: home, statics: new Map() }
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      if (of.is === 'defined' && !seen.includes(of.code)) {
+        const found = this.#defined(of, self, name, module, [...seen, code])
+        if (found) return found
+      }
+      // What a package's type does is known by that type's name.
+      if (of.is !== 'foreign') continue
+      const known = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer)
+      if (known) return known
+      if (this.calls.has(`${of.name}.${name}`)) {
+        return outside(`${of.name}.${name}`, { self, types: of.of })
+      }
+    }
+    return undefined
+  }
+
+  /** What the only type that builds on this one does under that name. */
+  #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
+    const { code, module, bound } = meaning
+    const found = this.tracer.program.building(module.language, code.name).flatMap((other) =>
+      [...other.types.values()].flatMap((type) => {
+        if (type.code.sort !== 'class') return []
+        const base = type.code.bases
+          .map((one) => this.tracer.meanings.of({ type: one, module: other }))
+          .find((one) => one.is === 'defined' && one.code === code)
+        return base?.is === 'defined' ? [{ type, base }] : []
+      }),
+    )
+    const [only] = found
+    if (!only || found.length > 1) return undefined
+    // `Store<T> implements Reads<T>`: the same for both.
+    const own = new Map(
+      [...only.base.bound].flatMap(([parameter, { type }]) => {
+        const stands = bound.get(parameter)
+        return stands && type.is === 'named' ? [[type.name, stands]] : []
+      }),
+    )
+    const typed: Typed = { type: named(only.type.code.name), module: only.type.module, bound: own }
+    const of = this.tracer.meanings.of(typed)
+    const method = of.is === 'defined' ? this.method(of, name) : undefined
+    return method && { ...method, self: { is: 'instance', typed } }
+  }
+
+  #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
+    if (self.is === 'type' && field.value) {
+      const known = self.statics.get(field.name)
+      if (known) return known
+      // One that is computed from itself has no value yet.
+      self.statics.set(field.name, unknown)
+      const value = this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
+      self.statics.set(field.name, value)
+      return value
+    }
+    if (field.type) {
+      const typed = this.tracer.instance({ type: field.type, module, bound })
+      if (isKnown(typed)) return typed
+    }
+    return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
+  }
+
+  method(
+    meaning: Meaning & { is: 'defined' },
+    name: string | RegExp,
+    inherited = true,
+  ): Located<'function'> | undefined {
+    const { code, module, bound } = meaning
+    const is = (one: FunctionCode) => (typeof name === 'string' ? one.name === name : name.test(one.name))
+    const own = code.methods.find(is)
+    if (own) return { is: 'function', code: own, scope: module.scope, bound }
+    if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
+      for (const one of this.tracer.names.siblings(module)) {
+        const found = one.methods.get(`${code.name}.${name}`)
+        if (found) return { is: 'function', code: found, scope: one.scope }
+      }
+    }
+    if (!inherited) return undefined
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const found = of.is === 'defined' && of.code !== code ? this.method(of, name) : undefined
+      if (found) return found
+    }
+    return undefined
+  }
+}
+
+/** In these, a name may mean a member of the object that it is used in. */
+export const hasOwnNames = ({ language }: Module) => language === 'java' || language === 'csharp'

@@ -1,0 +1,160 @@
+import type { Expression, Pattern, Statement, Way } from '../code'
+import type { Following, Frame } from './following'
+import { constant, isKnown, type Located, oneOf, Scope, textOf, typedIn, unknown, type Value } from './values'
+
+/** A loop over more things than this repeats itself. */
+const mostRounds = 200
+
+/** Follows statements: all ways that may be taken, and each loop for the things that are known. */
+export class Statements {
+  constructor(private readonly tracer: Following) {}
+
+  /** Answers whether nothing after these lines is reached. */
+  execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    // Functions can be called above the line that defines them.
+    for (const one of body) {
+      if (one.is === 'function' && !scope.names.has(one.code.name) && !one.code.receiver) {
+        scope.names.set(one.code.name, { is: 'function', code: one.code, scope })
+      }
+    }
+    for (const one of body) {
+      if (!this.tracer.goesOn()) return true
+      if (this.#step(one, scope, frame)) return true
+    }
+    return false
+  }
+
+  /** The ways that may be taken; whether all of them end here. */
+  #choose(ways: readonly Way[], scope: Scope, frame: Frame): boolean {
+    let isOver = true
+    for (const { when, body } of ways) {
+      const holds = when ? this.holds(when, scope) : true
+      if (holds === false) continue
+      const ends = this.execute(body, new Scope(scope.module, scope), frame)
+      isOver &&= ends
+      if (holds) return isOver
+    }
+    return false
+  }
+
+  /** Whether a test holds; undefined when only the running program knows. */
+  holds(test: Expression, scope: Scope): boolean | undefined {
+    if (test.is === 'choice' && test.holds) {
+      const parts = test.of.map((part) => this.holds(part, scope))
+      const enough = test.holds === 'any'
+      return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
+    }
+    const one = oneOf(this.tracer.evaluate(test, scope))
+    return one.is === 'constant' && one.isSure ? one.value === true : undefined
+  }
+
+  #step(one: Statement, scope: Scope, frame: Frame): boolean {
+    switch (one.is) {
+      case 'let': {
+        const value = this.declared(one, scope)
+        if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
+        this.bind(one.to, value, scope, (name, found) => scope.names.set(name, found))
+        return false
+      }
+      case 'set':
+        this.assign(one.to, this.tracer.evaluate(one.value, scope), scope)
+        return false
+      case 'do':
+        this.tracer.evaluate(one.value, scope)
+        return false
+      case 'return':
+        frame.returned.push(one.value ? this.tracer.evaluate(one.value, scope) : constant(null))
+        return true
+      case 'give':
+        frame.given.push(this.tracer.evaluate(one.value, scope))
+        return false
+      case 'throw':
+        if (one.value) this.tracer.thrown.push(this.tracer.evaluate(one.value, scope))
+        return true
+      case 'block':
+        return this.execute(one.body, new Scope(scope.module, scope), frame) && !one.maybe
+      case 'ways':
+        return this.#choose(one.ways, scope, frame)
+      case 'each': {
+        const over = this.tracer.evaluate(one.over, scope)
+        for (const item of this.tracer.itemsOf(over).slice(0, mostRounds)) {
+          const inner = new Scope(scope.module, scope)
+          this.bind(one.to, item, inner, (name, found) => inner.names.set(name, found))
+          this.execute(one.body, inner, frame)
+        }
+        return false
+      }
+      case 'function': {
+        const { code } = one
+        const value: Value = { is: 'function', code, scope }
+        const isNew = scope.parent || !scope.names.has(code.name)
+        if (isNew && !code.receiver) scope.names.set(code.name, value)
+        // `@app.get('/')` is a call with the function that follows.
+        for (const mark of code.marks) {
+          if (!mark.value) continue
+          const decorator = this.tracer.evaluate(mark.value, scope)
+          if (decorator.is === 'outside' || decorator.is === 'function') {
+            this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
+          }
+        }
+        return false
+      }
+      case 'type':
+        if (scope.parent) {
+          const type = { is: 'type' as const, code: one.code, module: scope.module, statics: new Map() }
+          scope.names.set(one.code.name, type)
+          if (!scope.module.types.has(one.code.name)) scope.module.types.set(one.code.name, type)
+        }
+        return false
+    }
+  }
+
+  declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
+    const value = one.value && this.tracer.evaluate(one.value, scope)
+    return one.type ? this.tracer.typed(value, typedIn(scope, one.type)) : (value ?? unknown)
+  }
+
+  bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
+    if (typeof to === 'string') {
+      if (to && to !== '_') set(to, value)
+    } else if ('items' in to) {
+      const items = this.tracer.itemsOf(value)
+      const isOpen = oneOf(value).is === 'list' && (oneOf(value) as Located<'list'>).open
+      to.items.forEach((part, index) => {
+        // Where a result and an error come together, the result is what was asked for.
+        const rest = isOpen ? items[0] : undefined
+        const found = items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown)
+        if (part !== null) this.bind(part, found, scope, set)
+      })
+    } else {
+      for (const { key, to: inner, value: usual } of to.fields) {
+        let found = this.tracer.member(value, key, scope.module)
+        if (usual) {
+          const other = this.tracer.evaluate(usual, scope)
+          if (found.is === 'input') found.input.required ??= false
+          else found = isKnown(found) ? found : other
+        }
+        this.bind(inner, found, scope, set)
+      }
+      if (to.rest) set(to.rest, value)
+    }
+  }
+
+  assign(to: Expression, value: Value, scope: Scope): void {
+    if (to.is === 'name') scope.set(to.name, value)
+    if (to.is !== 'member' && to.is !== 'item') return
+    const owner = oneOf(this.tracer.evaluate(to.of, scope))
+    const name = to.is === 'member' ? to.name : textOf(this.tracer.evaluate(to.at, scope))
+    if (owner.is === 'object') {
+      if (name === undefined) owner.open = true
+      else owner.members.set(name, value)
+    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    else if (owner.is === 'list') owner.items.push(value)
+    else if (owner.is === 'outside' && name) {
+      this.tracer.native(`${owner.path}.${name}=`, {
+        ...this.tracer.callOf([value], scope.module),
+        self: owner,
+      })
+    }
+  }
+}
