@@ -50,6 +50,7 @@ const hostOrder = [
   'host/calls',
   'host/scenario',
   'host/mock',
+  'host/source-code',
   'host/dev-mcp',
   // These need no other, or only the first ones.
   'host/specprobe',
@@ -62,7 +63,6 @@ const hostOrder = [
   'host/documents',
   'host/import',
   'host/oauth2',
-  'host/source-code',
   'host/codescan',
   'host/review',
   'host/terminal',

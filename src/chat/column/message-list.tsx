@@ -27,7 +27,7 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   const { t } = useTranslation()
   const { deleteMessage, draft, store } = useChat()
   const messages = useChatState((state) => state.messages)
-  const waitingSince = useChatState((state) => state.running[0]?.since)
+  const waitingSince = useChatState(({ running }) => running.find(({ kind }) => kind !== 'scenario')?.since)
   const isReading = useChatState((state) => state.history === 'reading')
   const groups = useMemo(
     () => groupMessages(shownMessages(messages, t, waitingSince)),

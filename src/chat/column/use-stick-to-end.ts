@@ -11,7 +11,7 @@ export function useStickToEnd() {
   const [isAway, setIsAway] = useState(false)
   const region = useRef<HTMLElement>(null)
   const isStuck = useRef(true)
-  const lastTop = useRef(0)
+  const lastBottom = useRef(0)
 
   const follow = useCallback(() => {
     if (isStuck.current && region.current) region.current.scrollTop = region.current.scrollHeight
@@ -34,10 +34,11 @@ export function useStickToEnd() {
   )
   const onScroll = () => {
     const { scrollHeight, scrollTop, clientHeight } = region.current!
-    const isAway = scrollHeight - scrollTop - clientHeight > nearEnd
-    // The list may have grown since it was led to its end: only who scrolls back wants to stay away.
-    if (!isAway || scrollTop < lastTop.current) isStuck.current = !isAway
-    lastTop.current = scrollTop
+    const bottom = scrollTop + clientHeight
+    const isAway = scrollHeight - bottom > nearEnd
+    // The list may have grown since it was led to its end, and its region too: only who scrolls back wants to stay away.
+    if (!isAway || bottom < lastBottom.current) isStuck.current = !isAway
+    lastBottom.current = bottom
     setIsAway(!isStuck.current)
   }
   return { list, onScroll, isAway, toEnd }

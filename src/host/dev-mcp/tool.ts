@@ -33,3 +33,12 @@ export const baseUrlParameter = {
   type: 'string',
   description: "The backend's base URL, in place of the configured one.",
 }
+
+/** Clients wait a minute for a tool. */
+export const usualSeconds = 45
+export const secondsParameter = {
+  type: 'integer',
+  minimum: 1,
+  maximum: 600,
+  description: `How long the run may last at most; ${usualSeconds} without it. What was found until then is answered.`,
+}

@@ -20,57 +20,10 @@ const later = (
   },
 })
 
-const scenarios = 'Scenarios are'
-const scans = 'Code scans are'
 const publishing = 'Publishing documentation from code is'
-const scenario = { type: 'object', description: 'The steps, with their variables and assertions.' }
-const name = { type: 'string', description: 'The name of a saved scenario.' }
 const root = { type: 'string', description: "The project's folder." }
 
 export const laterTools: Tool[] = [
-  later(
-    'validate_scenario',
-    'Check the references and assertions of a scenario without sending requests.',
-    scenarios,
-    'reads',
-    { scenario },
-    ['scenario'],
-  ),
-  later(
-    'run_scenario',
-    'Run a workflow of several requests with shared variables, extracted values and assertions.',
-    scenarios,
-    'acts',
-    { scenario, name },
-  ),
-  later(
-    'save_scenario',
-    'Check a scenario and save it for later runs.',
-    scenarios,
-    'acts',
-    { name, scenario },
-    ['name', 'scenario'],
-  ),
-  later('list_scenarios', 'Browse the saved scenarios.', scenarios, 'reads'),
-  later('get_scenario', 'Read a saved scenario with all its steps.', scenarios, 'reads', { name }, ['name']),
-  later('delete_scenario', 'Delete a saved scenario.', scenarios, 'destroys', { name }, ['name']),
-  later(
-    'scan_code_to_openapi',
-    'Make an OpenAPI 3.2 document from the source code of a project. Runs no code and writes no files.',
-    scans,
-    'reads',
-    {
-      root,
-      frameworks: { type: 'array', items: { type: 'string' }, description: 'Only these frameworks.' },
-    },
-    ['root'],
-  ),
-  later(
-    'get_code_scan_capabilities',
-    'See which frameworks a code scan knows, and its limits.',
-    scans,
-    'reads',
-  ),
   later(
     'publish_code_docs',
     "Scan source code and open its API documentation. Sharing it asks for the user's consent in the browser.",
