@@ -71,7 +71,7 @@ test('a coding agent opens the documentation of code, and only its reader publis
   expect(await call('get_code_docs_status', { id })).toMatchObject({ status: 'authorizing' })
   await (await importPage.page())!.locator('button').click()
   await page.locator('::-p-text(Update on Cloud)').wait()
-  const [[documentId, published]] = [...cloud.published] as [[string, { text: string }]]
+  const [documentId, published] = [...cloud.published][0]!
   expect(published.text).toContain('/pets/{id}')
   expect(await call('get_code_docs_status', { id })).toEqual({
     id,
