@@ -56,7 +56,7 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
     flags: [window.desktopApi!.isPackaged, typeof window.chatSessionsApi!.onBeforeQuit],
   }))
   expect(names.join(' ')).toBe(
-    'mockApi terminalApi confeditApi desktopApi workspaceApi protocolApi a2aApi sessionApi mcpSessionApi ' +
+    'mockApi terminalApi desktopApi workspaceApi protocolApi a2aApi sessionApi ' +
       'stdioPolicyApi cloudHostingApi appSettingsApi environmentStorageApi chatSessionsApi scenarioApi devmcpApi ' +
       'databaseApi accountApi qualityApi runnerApi aiToolApi aiChatApi importApi codeScanApi autoUpdateApi ' +
       'shellApi oauth2Api aiModelApi',
