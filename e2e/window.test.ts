@@ -501,8 +501,21 @@ test('whoever has the port after the program has ended can read nothing of what 
   await store.rest()
   await program.quit()
 
-  const stranger = createServer((_, response) => response.end('<!doctype html><title>Mine</title>'))
+  const stranger = createServer(({ url }, response) => {
+    if (url === '/late.js') response.setHeader('content-type', 'text/javascript')
+    response.end(url === '/late.js' ? 'postMessage(1)' : '<!doctype html><title>Mine</title>')
+  })
   await new Promise<void>((done) => stranger.listen(Number(port), '127.0.0.1', done))
+  // As a text, or the test runner would put its own import in.
+  const late = await page.evaluate(`Promise.all([
+    import('/late.js').then(() => 'ran', () => 'refused'),
+    new Promise((done) => {
+      const worker = new Worker('/late.js')
+      worker.onmessage = () => done('ran')
+      worker.onerror = () => done('refused')
+    }),
+  ])`)
+  expect(late).toEqual(['refused', 'refused'])
   await page.goto(origin)
   const found = await page.evaluate(async () => {
     const texts = Object.values<string>(localStorage)
