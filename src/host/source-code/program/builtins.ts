@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import { each } from '../types/basics'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
+  addTo,
   eitherOf,
   hole,
   isKnown,
@@ -96,7 +97,7 @@ const then: Native = ({ self = unknown, args, tracer, module }) => {
 
 const added: Native = ({ self = unknown, args }) => {
   const one = oneOf(self)
-  if (one.is === 'list') one.items.push(...args)
+  if (one.is === 'list') addTo(one, args)
   return self
 }
 

@@ -119,8 +119,9 @@ export class Calls {
   }
 
   #follow(to: Located<'function'>, call: Call): Value {
-    const known =
-      this.#results.find(to, call) ?? (this.tracer.isStarting ? this.#idle.get(to.code) : undefined)
+    // An object may hold what makes a difference.
+    const isIdle = this.tracer.isStarting && to.self?.is !== 'object'
+    const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
     if (known && !call.args.some(isPart)) return known
     const { steps, touches, contract, thrown } = this.tracer
     const [replies, errors] = [contract.replies.length, thrown.length]
