@@ -130,7 +130,7 @@ export function readMethod(
         typed: said,
         mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
       })
-    else contract.reply({ status, value, mediaType: mediaType ?? 'application/json' })
+    else contract.reply({ status, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
 }
@@ -232,6 +232,10 @@ function argumentFor(
       return instance
   }
 }
+
+/** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
+const wrapped = (value: Value): Value =>
+  value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
 
 /** Errors that a program throws become answers where their type, or somebody who handles them, says a status. */
 function replyToExceptions({ tracer, contract }: Reading): void {

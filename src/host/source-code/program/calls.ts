@@ -148,8 +148,9 @@ export class Calls {
     const self = to.self ?? (code.receiver ? call.self : undefined)
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
+    const open = (code.types ?? []).filter((name) => !bound?.has(name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope)
+      this.#parameter(parameter, index, call, scope, open)
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
@@ -168,11 +169,14 @@ export class Calls {
     return typed ? this.tracer.typed(value, typed) : value
   }
 
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope): void {
+  /** @param open the names of its types that nobody has said */
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, open: readonly string[]): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
-    const typed = type && typedIn(scope, type)
+    // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
+    const isOpen = isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
+    const typed = type && !isOpen ? typedIn(scope, type) : undefined
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.tracer.bind(

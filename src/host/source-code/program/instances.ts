@@ -31,7 +31,10 @@ export class Instances {
       }
       if (!(one.is === 'constant' && one.value === null)) return value
     }
-    return isVague(typed.type) ? (value ?? unknown) : this.of(typed)
+    if (isVague(typed.type)) return value ?? unknown
+    const made = this.of(typed)
+    // What was put into it is still there.
+    return made.is === 'outside' && one.is === 'outside' && one.args ? { ...made, args: one.args } : made
   }
 
   /** `Page<User>` says more than `Page`. */
