@@ -118,7 +118,21 @@ export class Calls {
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
-  #follow(to: Located<'function'>, call: Call): Value {
+  /** Methods of one name differ in what they take. */
+  #meant(to: Located<'function'>, { args }: Call): Located<'function'> {
+    const { code, self } = to
+    const takes = (one: FunctionCode) =>
+      one.parameters.length === args.length || one.parameters.some(({ rest, value }) => rest || value)
+    if (!hasOwnNames(to.scope.module) || takes(code)) return to
+    const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    const owner = self?.is === 'type' ? self.code : meaning?.is === 'defined' ? meaning.code : undefined
+    const other = owner?.methods.find((one) => one.name === code.name && takes(one))
+    return other ? { ...to, code: other } : to
+  }
+
+  #follow(named: Located<'function'>, call: Call): Value {
+    const to = this.#meant(named, call)
     // An object may hold what makes a difference.
     const isIdle = this.tracer.isStarting && to.self?.is !== 'object'
     const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)

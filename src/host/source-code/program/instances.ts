@@ -33,6 +33,8 @@ export class Instances {
     }
     if (isVague(typed.type)) return value ?? unknown
     const made = this.of(typed)
+    // `Optional<?>` says less than what is there.
+    if (value && isKnown(value) && !isKnown(made)) return value
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args ? { ...made, args: one.args } : made
   }
