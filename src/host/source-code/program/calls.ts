@@ -1,4 +1,4 @@
-import type { FunctionCode, Parameter } from '../code'
+import { type FunctionCode, named, type Parameter } from '../code'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -11,6 +11,7 @@ import {
   isKnown,
   type Located,
   list,
+  type Module,
   type Outside,
   object,
   oneOf,
@@ -153,7 +154,7 @@ export class Calls {
 
   #runThrough(to: Located<'function'>, call: Call): Value {
     const { code } = to
-    const bound = boundBy(code, call.types, to.bound)
+    const bound = boundBy(code, call, to.bound, to.scope.module)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
     const isAgain = this.#running.filter((one) => one === code).length > 1
     if (isAgain || this.#running.length > deepest || this.tracer.isSpent) {
@@ -229,14 +230,26 @@ export class Calls {
   }
 }
 
-/** `decode[User](r)` says what the `T` of that function is. */
-const boundBy = ({ types = [] }: FunctionCode, given: readonly Typed[], bound: Typed['bound']) =>
-  types.length > 0 && given.length > 0
-    ? new Map([
-        ...(bound ?? []),
-        ...types.flatMap((name, index) => (given[index] ? [[name, given[index]] as const] : [])),
-      ])
-    : bound
+/** What the names of its types stand for: `decode[User](r)`, and in Python `users = routes_for(User)`. */
+function boundBy(
+  { types = [], parameters }: FunctionCode,
+  call: Call,
+  bound: Typed['bound'],
+  { language }: Module,
+): Typed['bound'] {
+  const said = types.flatMap((name, index) => {
+    const given = call.types[index]
+    return given ? [[name, given] as const] : []
+  })
+  const handed = language === 'python' ? parameters : []
+  const values = handed.flatMap(({ name }, index) => {
+    const value = call.named.get(name) ?? call.args[index]
+    return value?.is === 'type'
+      ? [[name, { type: named(value.code.name), module: value.module }] as const]
+      : []
+  })
+  return said.length + values.length > 0 ? new Map([...(bound ?? []), ...said, ...values]) : bound
+}
 
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
