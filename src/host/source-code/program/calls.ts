@@ -108,7 +108,7 @@ export class Calls {
       this.tracer.names.extension(call.module, lastOf(to.path))
     if (extension)
       return this.invoke(extension, { ...call, self: undefined, args: [call.self!, ...call.args] })
-    for (const arg of call.args) {
+    for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))

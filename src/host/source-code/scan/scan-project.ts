@@ -104,7 +104,9 @@ class Findings {
     const tracer = new Tracer(this.program, packages, [...users.keys()])
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
-    const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
+    const own = new Set([...users.values()].flat())
+    const inOrder = [...(leading ?? [])].filter((path) => own.has(path))
+    const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
