@@ -163,7 +163,7 @@ export const builtins: Knowledge = {
       ...each('orElse orElseGet unwrap_or unwrap_or_default unwrap_or_else or', orElse),
       ...each('orElseThrow ok_or ok_or_else map_err', orThrow),
       ...each(
-        'unwrap expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
+        'unwrap into_inner expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
         itself,
       ),
       bind: itself,

@@ -217,14 +217,14 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
 }
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, guards }))
+    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]
