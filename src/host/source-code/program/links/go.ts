@@ -17,4 +17,4 @@ const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|w
 
 /** A package is all files of a folder; its tests belong to nobody else. */
 export const goFiles = (program: Program, folder: string): string[] =>
-  program.paths.filter((path) => folderOf(path) === folder && path.endsWith('.go') && !aside.test(path))
+  program.filesIn(folder).filter((path) => path.endsWith('.go') && !aside.test(path))
