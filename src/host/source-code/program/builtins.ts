@@ -220,7 +220,9 @@ export const builtins: Knowledge = {
     ...methodsOf(['object'], {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
-        return name === undefined || !self ? unknown : eitherOf([tracer.member(self, name, module), args[1]])
+        const one = oneOf(self)
+        const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
+        return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
       }),
       ...each('set put Add insert', ({ self, args }) => {
         const one = oneOf(self)
@@ -232,7 +234,11 @@ export const builtins: Knowledge = {
         return self
       }),
       ...each('items entrySet', ({ self }) => entriesOf(self)),
-      ...each('values', ({ self }) => list([...membersOf(self).values()])),
+      ...each('values', ({ self }) => {
+        const one = oneOf(self)
+        const each = one.is === 'object' && one.each ? [one.each] : []
+        return list([...membersOf(self).values(), ...each], each.length > 0)
+      }),
       ...each('keys keySet', ({ self }) => list([...membersOf(self).keys()].map(text))),
       update: ({ self, args }) => {
         const one = oneOf(self)
