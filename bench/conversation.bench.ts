@@ -15,15 +15,12 @@ const writing = '.kr-composer textarea:enabled'
 /** A long conversation about a large document, and the start of a program that keeps thousands of them. */
 export async function run(): Promise<Figure[]> {
   const [few, many] = [await homeWith(0), await homeWith(2000)]
-  const starts = { few: [] as number[], many: [] as number[] }
-  for (let round = 0; round < 5; round++) {
-    starts.few.push(await startOf(few))
-    starts.many.push(await startOf(many))
+  // The fastest of each: other programs only ever make a start slower.
+  let [none, all] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
+  for (let round = 0; round < 7; round++) {
+    none = Math.min(none, await startOf(few))
+    all = Math.min(all, await startOf(many))
   }
-  const [none, all] = Object.values(starts).map((times) => times.sort((a, b) => a - b)[2]!) as [
-    number,
-    number,
-  ]
 
   const empty = await openApp()
   await empty.page.evaluate(() => {
