@@ -12,7 +12,16 @@ import {
   X,
   Zap,
 } from 'lucide-react'
-import { type KeyboardEvent, memo, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
@@ -33,6 +42,9 @@ import { useEndpointPicker } from './use-picker'
 import { VoiceButton } from './voice-button'
 import './composer.css'
 
+/** Who writes while the conversation moves to another document writes on there. */
+let wasWriting = false
+
 /** Where the user writes. */
 export function Composer({ onSent }: { onSent: () => void }) {
   const { t } = useTranslation()
@@ -45,6 +57,15 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const language = useAssistantPreferences((state) => state.language)
 
   const field = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => {
+    const own = field.current
+    if (disabled) return
+    if (wasWriting) own?.focus()
+    wasWriting = false
+    return () => {
+      wasWriting = document.activeElement === own
+    }
+  }, [disabled])
   const listId = useId()
   const picker = useEndpointPicker(draft, field)
   const { notice, addFiles, remove } = useAttachments(draft)

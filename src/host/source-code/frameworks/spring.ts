@@ -1,6 +1,6 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { allOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import {
@@ -227,7 +227,8 @@ export const spring: Framework = {
     'ResponseEntity.notFound': begin('404'),
     'ResponseEntity.unprocessableEntity': begin('422'),
     'ResponseEntity.internalServerError': begin('500'),
-    'ResponseEntity.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
+    'ResponseEntity.status': ({ args }) =>
+      eitherOf(allOf(args[0] ?? unknown).map((one) => built({ status: statusOf(one) ?? '200' }))),
     // A value, or 404 without one.
     'ResponseEntity.of': ({ args }) => ({
       is: 'either',

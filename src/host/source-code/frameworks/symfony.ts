@@ -314,8 +314,12 @@ export const symfony: Framework = {
         input: tracer.contract.bodyAs('application/json'),
       })) as Native),
       getMethod: ({ tracer }) => tracer.contract.methodAsked,
-      isMethod: ({ tracer, args }) =>
-        decided(plainTextOf(tracer.contract.methodAsked) === plainTextOf(args[0])?.toUpperCase()),
+      isMethod: ({ tracer: { contract }, args }) => {
+        const wanted = plainTextOf(args[0])?.toUpperCase() ?? ''
+        const asked = plainTextOf(contract.methodAsked) ?? ''
+        contract.compares(asked, wanted)
+        return decided(asked === wanted)
+      },
     }),
     'symfony.files.get': ({ tracer, args }) => {
       tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary

@@ -38,8 +38,13 @@ export function readJavaScript(root: Syntax): SourceCode {
   const body: Statement[] = []
   const docs = docsOf(root.children, isDoc)
   for (const node of root.children) {
-    if (node.type === 'import_statement') imports.push(...importsOf(node))
-    else if (node.type === 'export_statement') {
+    if (node.type === 'import_statement') {
+      const own = importsOf(node)
+      imports.push(...own)
+      body.push(
+        ...own.flatMap(({ local, from }): Statement[] => (local ? [] : [{ is: 'load', from: [from] }])),
+      )
+    } else if (node.type === 'export_statement') {
       const inner = statements(node.get('declaration'), docs.get(node), marksOf(node))
       for (const one of inner) markExported(one)
       body.push(...inner)
@@ -242,6 +247,7 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'constant', value: node.type === 'true' }
     case 'null':
       return { is: 'constant', value: null }
+    case 'meta_property':
     case 'identifier':
     case 'this':
     case 'super':
@@ -281,14 +287,15 @@ function expression(node: Syntax | undefined): Expression {
         of: [expression(node.get('consequence')), expression(node.get('alternative'))],
       }
     case 'binary_expression':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
+      return (
+        typeTest(node) ??
+        binary(node.get('operator')?.text ?? '', expression(node.get('left')), expression(node.get('right')))
       )
     case 'unary_expression': {
       const of = expression(node.get('argument'))
-      return node.text.startsWith('!') ? { is: 'not', of } : { is: 'other', parts: [of], gives: 'number' }
+      const operator = node.get('operator')?.text ?? ''
+      if (operator === '!') return { is: 'not', of }
+      return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
     }
     case 'as_expression':
     case 'satisfies_expression': {
@@ -308,6 +315,23 @@ function expression(node: Syntax | undefined): Expression {
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
+}
+
+const makers: Record<string, string> = { string: 'String', number: 'Number', boolean: 'Boolean' }
+
+/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+function typeTest(node: Syntax): Expression | undefined {
+  const [left, right] = [node.get('left'), node.get('right')]
+  if (left?.type !== 'unary_expression' || left.get('operator')?.text !== 'typeof') return undefined
+  const maker = makers[stringOf(right)]
+  if (!maker || !right) return undefined
+  const call: Expression = {
+    is: 'call',
+    to: { is: 'name', name: maker },
+    args: [{ value: expression(left.get('argument')) }],
+    line: node.line,
+  }
+  return { is: 'other', parts: [call], gives: 'boolean' }
 }
 
 const argument = (node: Syntax): Argument => ({
@@ -387,6 +411,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
     body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
     ...(doc && { doc }),
     ...(hidden && { hidden }),
+    ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
   }
 }
 

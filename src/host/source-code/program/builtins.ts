@@ -3,6 +3,7 @@ import { each } from '../types/basics'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   eitherOf,
+  hole,
   isKnown,
   list,
   membersOf,
@@ -169,6 +170,15 @@ export const builtins: Knowledge = {
     }),
     ...methodsOf(['text'], textWork),
     'text.split': ({ self, args }) => list((textOf(self) ?? '').split(textOf(args[0]) ?? ',').map(text)),
+    // `'/{}/items'.format(name)`
+    'text.format': ({ self, args, named }) => {
+      let count = 0
+      const filled = (textOf(self) ?? '').replace(/\{(\w*)\}/g, (_, name: string) => {
+        const value = name === '' ? args[count++] : /^\d/.test(name) ? args[Number(name)] : named.get(name)
+        return textOf(value) ?? hole(name || 'value')
+      })
+      return text(filled)
+    },
     'text.concat': ({ self, args }) => text([self, ...args].map((one) => textOf(one) ?? '').join('')),
     ...methodsOf(
       ['input'],
@@ -188,6 +198,12 @@ export const builtins: Knowledge = {
         const kind = oneOf(named.get('type'))
         if (kind.is === 'outside' && kind.path === 'int') input.becomes({ type: 'integer' })
         return { is: 'input', input }
+      }),
+      ...each('items entries', ({ self }) => {
+        const one = oneOf(self)
+        return one.is === 'input'
+          ? list([list([unknown, { is: 'input', input: one.input.any }])], true)
+          : unknown
       }),
       ...each('getAll getlist', ({ self, args }) => {
         const one = oneOf(self)

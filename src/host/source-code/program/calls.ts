@@ -3,6 +3,7 @@ import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
+import { Results } from './results'
 import { isVague } from './vague'
 import {
   constant,
@@ -22,11 +23,16 @@ import {
 } from './values'
 
 const deepest = 30
+/** Steps of a call whose result is worth to be shared, though somebody may add to it. */
+const costly = 300
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: FunctionCode[] = []
   readonly followed = new Set<FunctionCode>()
+  readonly #results = new Results()
+  /** What makes no part of the program will not do so the next time. */
+  readonly #idle = new WeakMap<FunctionCode, Value>()
 
   constructor(
     private readonly tracer: Following,
@@ -109,10 +115,28 @@ export class Calls {
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     if (call.args.length === 1 && first?.is === 'function') return first
-    return outside(`${to?.path.slice(-150) ?? ''}()`, to?.self ? { self: to.self } : {})
+    return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
   #follow(to: Located<'function'>, call: Call): Value {
+    const known =
+      this.#results.find(to, call) ?? (this.tracer.isStarting ? this.#idle.get(to.code) : undefined)
+    if (known && !call.args.some(isPart)) return known
+    const { steps, touches, contract, thrown } = this.tracer
+    const [replies, errors] = [contract.replies.length, thrown.length]
+    const value = this.tracer.aside(to.scope.module, () => this.#runThrough(to, call))
+    const isPure =
+      touches === this.tracer.touches &&
+      replies === contract.replies.length &&
+      thrown === this.tracer.thrown &&
+      errors === thrown.length
+    const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
+    if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
+    if (touches === this.tracer.touches && this.tracer.steps - steps > costly) this.#idle.set(to.code, value)
+    return value
+  }
+
+  #runThrough(to: Located<'function'>, call: Call): Value {
     const { code } = to
     const bound = boundBy(code, call.types, to.bound)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
@@ -194,5 +218,9 @@ const boundBy = ({ types = [] }: FunctionCode, given: readonly Typed[], bound: T
         ...types.flatMap((name, index) => (given[index] ? [[name, given[index]] as const] : [])),
       ])
     : bound
+
+/** It may be given something to do with the framework. */
+const isPart = (value: Value) =>
+  value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

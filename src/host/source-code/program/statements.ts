@@ -1,5 +1,6 @@
 import type { Expression, Pattern, Statement, Way } from '../code'
 import type { Following, Frame } from './following'
+import type { Members } from './members'
 import { constant, isKnown, type Located, oneOf, Scope, textOf, typedIn, unknown, type Value } from './values'
 
 /** A loop over more things than this repeats itself. */
@@ -7,7 +8,10 @@ const mostRounds = 200
 
 /** Follows statements: all ways that may be taken, and each loop for the things that are known. */
 export class Statements {
-  constructor(private readonly tracer: Following) {}
+  constructor(
+    private readonly tracer: Following,
+    private readonly members: Members,
+  ) {}
 
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
@@ -99,6 +103,12 @@ export class Statements {
         }
         return false
       }
+      case 'load':
+        for (const name of one.from) {
+          const other = this.tracer.names.moduleAt(name, scope.module)
+          if (other) this.tracer.run(other)
+        }
+        return false
       case 'type':
         if (scope.parent) {
           const type = { is: 'type' as const, code: one.code, module: scope.module, statics: new Map() }
@@ -150,11 +160,12 @@ export class Statements {
       else owner.members.set(name, value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)
-    else if (owner.is === 'outside' && name) {
-      this.tracer.native(`${owner.path}.${name}=`, {
-        ...this.tracer.callOf([value], scope.module),
-        self: owner,
-      })
+    else if (name && (owner.is === 'outside' || owner.is === 'function')) {
+      if (owner.is === 'outside') {
+        const call = { ...this.tracer.callOf([value], scope.module), self: owner }
+        this.tracer.native(`${owner.path}.${name}=`, call)
+      }
+      this.members.put(owner, name, value)
     }
   }
 }

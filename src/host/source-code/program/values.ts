@@ -48,6 +48,8 @@ export class Input {
   required: boolean | undefined
   /** Handed on as a whole to where we can't follow. */
   isPassedOn = false
+  /** A member of another one. */
+  isPart = false
 
   /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
   constructor(public usual?: JsonObject) {}
@@ -56,6 +58,7 @@ export class Input {
     let member = this.members.get(name)
     if (!member) {
       member = new Input()
+      member.isPart = true
       if (this.usual) member.schema = this.usual
       this.members.set(name, member)
     }
@@ -130,6 +133,8 @@ export interface Outside {
   path: string
   /** What it was called on. */
   self?: Value
+  /** What was handed to the unknown thing that made it. */
+  args?: readonly Value[]
   /** What a framework or a library remembers of it. */
   data?: unknown
   types?: readonly Typed[]

@@ -40,9 +40,9 @@ export class Starts {
     } else if (language && mains[language]?.test(text)) this.#mains.push(path)
   }
 
-  /** Those that load one of these files, directly or through others, whoever loads others first. */
-  above(language: LanguageId, paths: ReadonlySet<string>): string[] {
-    if (mains[language]) return this.#mains.filter((path) => languageOf(path)?.id === language)
+  /** The files that lead to these, directly or through others, and where the program begins among them. */
+  above(language: LanguageId, paths: ReadonlySet<string>): { starts: string[]; all?: ReadonlySet<string> } {
+    if (mains[language]) return { starts: this.#mains.filter((path) => languageOf(path)?.id === language) }
     const importers = new Map<string, string[]>()
     for (const [path, names] of this.#specifiers) {
       if (languageOf(path)?.id !== language) continue
@@ -62,6 +62,6 @@ export class Starts {
     }
     for (const path of paths) climb(path)
     // What nobody loads is a start of its own.
-    return [...above].filter((path) => !importers.has(path))
+    return { starts: [...above].filter((path) => !importers.has(path)), all: new Set([...above, ...paths]) }
   }
 }

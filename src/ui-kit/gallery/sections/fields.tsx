@@ -1,6 +1,7 @@
 import { Globe, Moon, Server, Sun } from 'lucide-react'
 import { useState } from 'react'
 import { Checkbox } from '../../checkbox'
+import { LinesInput } from '../../lines-input'
 import { NativeSelect } from '../../native-select'
 import { SegmentedControl } from '../../segmented-control'
 import { Select } from '../../select'
@@ -39,6 +40,8 @@ export default function Fields() {
           style={{ width: 360 }}
         />
         <TextArea aria-label="Notes" rows={3} placeholder="Notes" disabled style={{ width: 240 }} />
+        <LinesInput aria-label="Purpose" defaultValue={'As high\nas its text'} style={{ width: 160 }} />
+        <LinesInput aria-label="Example" size="xs" defaultValue="one line" style={{ width: 120 }} />
       </Specimen>
       <Specimen title="Select">
         <Select {...select} ariaLabel="Environment" />
