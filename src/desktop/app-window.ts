@@ -160,8 +160,8 @@ export class AppWindow {
     mkdirSync(folder, { recursive: true })
     const control = await this.browser.target().createCDPSession()
     const names = new Map<string, string>()
-    control.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) =>
-      names.set(guid, suggestedFilename),
+    control.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }) =>
+      names.set(guid, decodeURIComponent(new URL(url).hash.slice(1)) || suggestedFilename),
     )
     control.on('Browser.downloadProgress', ({ guid, state }) => {
       if (state === 'inProgress') return

@@ -28,9 +28,6 @@ export type Planner = ReturnType<typeof createPlanner>
 export function createPlanner(conversation: Conversation, plans: PlanCards) {
   const { append, replaceCard, run, store } = conversation
 
-  /** Of two requests the later one counts. */
-  let latest = new AbortController()
-
   /** Says why there can't be a plan. */
   const withoutOperations = (key: 'noEndpoints' | 'noEndpointsPlan') =>
     append(say(key), [], [{ id: 'switch-yaml', label: say('actionWriteYaml') }])
@@ -46,11 +43,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
     take: (read: ReadPlan) => void,
     { failure, isWanted = () => true }: { failure: string; isWanted?: () => boolean },
   ): Promise<void> {
-    latest.abort()
-    const mine = new AbortController()
-    latest = mine
-    await run('scenario', async (stopped) => {
-      const signal = AbortSignal.any([stopped, mine.signal])
+    await run('request', async (signal) => {
       store.setState({ status: i18n.t('aiChat.status.designing'), error: '' })
       try {
         if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
@@ -80,7 +73,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         const { actions } = assistantErrorMessage(error, i18n.t)
         append(say(failure, { message: redactSecrets(errorText(error)) }), [], actions)
       } finally {
-        if (latest === mine) store.setState({ status: '' })
+        store.setState({ status: '' })
       }
     })
   }

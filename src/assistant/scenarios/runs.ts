@@ -25,13 +25,21 @@ const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlo
 export function createRuns(conversation: Conversation, plans: PlanCards) {
   const { append, replaceCard, store, run } = conversation
 
+  /** Whoever runs a test again mostly means the same place; it is asked for all the same. */
+  let lastHost: string | undefined
+
   /** @param isForced also for a document that has changed since the plan was made */
   const start = (planCardId: string, isForced = false): void => {
     if (isRunning(store.getState(), 'scenario')) return
     void run('scenario', async (signal) => {
-      const prepared = await prepare(planCardId, isForced)
-      const aimed = prepared && (await aim(prepared, signal))
-      if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
+      store.setState({ status: i18n.t('aiChat.cards.scenario.runningLabel'), error: '' })
+      try {
+        const prepared = await prepare(planCardId, isForced)
+        const aimed = prepared && (await aim(prepared, signal))
+        if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
+      } finally {
+        store.setState({ status: '' })
+      }
     })
   }
 
@@ -80,9 +88,10 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
 
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
-    const chosen = await chooseRunHost(document, serverUrl)
+    const chosen = await chooseRunHost(document, lastHost ?? serverUrl)
     signal.removeEventListener('abort', dismiss)
     if (chosen === null || signal.aborted) return undefined
+    lastHost = chosen
     if (documentState(conversation).fingerprint !== fingerprint) return void append(say('staleRun'))
     return { document, plan: sentTo(plan, chosen), serverUrl: chosen }
   }

@@ -8,6 +8,7 @@ import type { ScenarioFailure } from '../../chat/model/scenario-failure'
 import { i18n } from '../../locales/i18n'
 import { useCiGuideStore } from '../../scenario/ci/ci-guide-store'
 import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
+import { asCancelled } from '../../scenario/model/cards/run-card'
 import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
 import { planLimits, type ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { isReportLanguage } from '../../scenario/model/report/report-languages'
@@ -21,7 +22,7 @@ import { createPlanCards, planOf } from './plan-cards'
 import { createPlanner } from './planner'
 import { createRuns } from './runs'
 
-/** The test scenarios of a conversation: planned with the model, run here. What goes on is work of kind "scenario". */
+/** The test scenarios of a conversation: planned with the model, run here. A run is work of kind "scenario". */
 export interface ScenarioFlow {
   /** Does what the user asks for on a card of a scenario. For a proposed mend of a plan there is `applyScenarioFix`. */
   onCard: CardHandlers
@@ -143,9 +144,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     restore() {
       store.setState(({ messages }) => ({
         messages: changeCards(messages, (card) =>
-          card.type === 'scenario-run' && card.phase === 'running'
-            ? { ...card, phase: 'cancelled', halted: true }
-            : card,
+          card.type === 'scenario-run' && card.phase === 'running' ? { ...asCancelled(card as never) } : card,
         ),
       }))
       plans.markStale()

@@ -98,7 +98,6 @@ test('a proposal carries the document and the task that it was made for', async 
     message: 'Done.',
     cards: [{ baseSpecVersion: 7, baseSpecFingerprint: expect.stringMatching(/^[\da-f]{8}$/) }],
     workingTask: { mode: 'focused', target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
-    plan: [{ method: 'get', path: '/pets' }],
   })
   expect(state).toContain('"focus"')
   expect(state).not.toContain('COMPLETE TARGET CONTEXT')

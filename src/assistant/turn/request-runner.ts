@@ -32,13 +32,14 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
   const say = (status: string, error?: string) =>
     store.setState({ status: i18n.t(`aiChat.status.${status}`), ...(error !== undefined && { error }) })
 
-  return (text: string): void =>
+  /** @param isOwn the application has written it: it does not mean the API as a whole, whatever names stand in it */
+  return (text: string, isOwn = false): void =>
     void run('request', async (signal) => {
       onStart()
       say('designing', '')
       store.setState({ lastRequest: text })
       try {
-        await answer(text, signal)
+        await answer(text, isOwn, signal)
       } catch (error) {
         if (signal.aborted) return
         say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
@@ -47,7 +48,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       }
     })
 
-  async function answer(text: string, signal: AbortSignal) {
+  async function answer(text: string, isOwn: boolean, signal: AbortSignal) {
     if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
     const client = createAiChatClient()
     // Those of a request that failed or was stopped say nothing about this one.
@@ -58,7 +59,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     // What follows asks for the parsed text again, and finds it.
     const document = await readText(base).catch(() => undefined)
 
-    const globalIntent = detectGlobalIntent(text)
+    const globalIntent = !isOwn && detectGlobalIntent(text)
     const selectedPath = selectedOperation(documentId)
     const spec = { currentSpec: base, specVersion: version, specFingerprint: fingerprint }
     const { workingTask, plan } = store.getState()

@@ -13,19 +13,20 @@ export function ProgressLine() {
   const { t } = useTranslation()
   const { ask, pause, sendPrepared } = useChat()
   const state = useChatState((all) => all)
-  const { status, error, lastRequest, plan, pendingPatches, questions, patchErrors } = state
+  const { status, error, lastRequest, plan, pendingPatches, questions, patchErrors, messages } = state
   const document = useActiveSpec((spec) => spec.document)
   const goesOn = status === t('aiChat.status.continuingDesign')
   const isBusy = isRunning(state) || goesOn
   const isWaiting = pendingPatches.size + questions.size > 0
   const isRefused = [...patchErrors.values()].includes(error)
+  const isTold = isRefused || messages.at(-1)?.content.includes(error)
   const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
   if (!isBusy && !error && !status) return null
   return (
     <div className="kr-chat-progress" data-failed={(!isBusy && error !== '') || undefined}>
       {isBusy ? <Spinner /> : error && <TriangleAlert aria-hidden="true" />}
-      {/* The proposal's card says what is wrong with it. */}
-      <p>{isBusy || isRefused || !error ? status : error}</p>
+      {/* A card or the last message may say what is wrong. */}
+      <p>{isBusy || isTold || !error ? status : error}</p>
       {isBusy && (
         <Button size="xs" variant="ghost" leadingIcon={<Pause />} onClick={pause}>
           {t('planProgress.pause')}

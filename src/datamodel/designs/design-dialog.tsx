@@ -42,8 +42,10 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
   const [tab, setTab] = useState('tables')
   const [requirements, setRequirements] = useState('')
   const [usesDatabase, setUsesDatabase] = useState(false)
+  const [showsOptions, setShowsOptions] = useState(initial.text === '')
   const request = useDraftRequest((next, isSound) => {
     setDraft(next)
+    setShowsOptions(false)
     if (!isSound) setTab('json')
   })
   const { isBusy, error, setError, profile } = request
@@ -63,6 +65,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     setDraftedSpec(spec)
     setError('')
     setTab('tables')
+    setShowsOptions(false)
     setDraft(draftOf(manualDesign(t('database.design.manualSummary'))))
   }
   const apply = () => {
@@ -103,7 +106,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     >
       <DocumentSummary dialect={dialect} />
       {!hasDraft && <p>{t('database.design.inferHint')}</p>}
-      <details open={!hasDraft}>
+      <details open={showsOptions} onToggle={(event) => setShowsOptions(event.currentTarget.open)}>
         <summary>{t('database.design.refinementOptions')}</summary>
         <Requirements value={requirements} onChange={setRequirements} disabled={isBusy} />
         {profile && (

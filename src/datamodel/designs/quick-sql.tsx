@@ -91,24 +91,27 @@ interface UpkeepProps {
 /** Whether the design keeps up with the document, by itself or not. */
 function Upkeep({ storeKey, saved: { autoUpdate }, isBusy, isStale }: UpkeepProps) {
   const { t } = useTranslation()
-  const hint = useId()
+  const id = useId()
   const setAutomatic = (isOn: boolean) => {
     forgetSent(storeKey)
     useDataModelDesignsStore.getState().setAutomatic(storeKey, isOn)
   }
   return (
     <div className="kr-design-upkeep">
-      <Switch
-        size="xs"
-        checked={autoUpdate}
-        onChange={setAutomatic}
-        label={t('database.quick.auto')}
-        aria-describedby={hint}
-      />
-      <p>
-        {t('database.quick.auto')}
-        <small id={hint}>{t('database.quick.autoHint')}</small>
-      </p>
+      <label htmlFor={id}>
+        <Switch
+          id={id}
+          size="xs"
+          checked={autoUpdate}
+          onChange={setAutomatic}
+          label={t('database.quick.auto')}
+          aria-describedby={`${id}hint`}
+        />
+        <span>
+          {t('database.quick.auto')}
+          <small id={`${id}hint`}>{t('database.quick.autoHint')}</small>
+        </span>
+      </label>
       <strong role="status" data-stale={(isStale && !isBusy) || undefined}>
         {t(`database.quick.${isBusy ? 'updating' : isStale ? 'stale' : 'synced'}`)}
       </strong>

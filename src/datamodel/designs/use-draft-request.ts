@@ -45,10 +45,10 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
   }
 
   async function ask({ withCatalog, currentDesign, ...given }: DraftRequest) {
-    if (!(await modelConnected())) return
     const controller = new AbortController()
     const { signal } = controller
     current.current = controller
+    if (!(await modelConnected()) || signal.aborted) return
     setBusy(true)
     setError('')
     try {

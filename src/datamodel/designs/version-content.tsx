@@ -89,7 +89,8 @@ function ChangeList({ old, next }: { old: DatabaseDesign | undefined; next: Data
   const changes = useMemo(() => designChanges(old, next), [old, next])
   if (changes.length === 0) return <EmptyState title={t('database.quick.noChanges')} />
   return (
-    <ul className="kr-design-changes">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
+    <ul className="kr-design-changes" tabIndex={0}>
       {changes.map(({ kind, target, before, after }) => (
         <li key={`${kind} ${target}`} data-kind={kind}>
           <small>{t(`database.history.${kind}`)}</small>

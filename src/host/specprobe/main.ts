@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { errorText } from '../../base/error-text'
 import { isRecord } from '../../base/record'
@@ -48,8 +49,9 @@ const isFormat = (name: string): name is ReportFormat => reportFormats.some((for
 
 async function readDocument(path: string): Promise<OpenApiDocument> {
   const text = await readFile(path, 'utf8').catch((error) => {
+    if (error.code !== 'ENOENT') throw error
     throw new Error(
-      `The document can't be read. Save it there, or name another one with --spec. ${error.message}`,
+      `There is no ${resolve(path)}. Save your document there, or name its own file with --spec.`,
     )
   })
   const { document } = parseSpec(text)

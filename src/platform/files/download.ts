@@ -15,7 +15,8 @@ export function downloadFile(name: string, parts: BlobPart[], mime: string): voi
 /** Offers what lies at an address of ours. */
 export function downloadFrom(url: string, name: string): void {
   const link = document.createElement('a')
-  link.href = url
+  // Browsers take the dot from ".gitlab-ci.yml"; our own window reads the name here.
+  link.href = `${url}#${encodeURIComponent(name)}`
   link.download = name
   document.body.append(link)
   link.click()

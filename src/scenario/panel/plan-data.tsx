@@ -1,8 +1,11 @@
 import { useTranslation } from 'react-i18next'
+import { isSecretName } from '../../base/secret-name'
 import type { DataInput } from '../model/flow/data-flow'
 import type { DataRow } from '../model/plan/scenario-plan'
 import type { Variables } from '../model/run/scenario-report'
 import type { ScenarioPayload } from './scenario-payload'
+
+const hidden = '••••••••'
 
 /** The data that a plan brings, and what the user has to give. */
 export function PlanData({ plan, values }: Extract<ScenarioPayload, { kind: 'data' }>) {
@@ -40,7 +43,11 @@ function Given({ input: { name, kind }, values }: { input: DataInput; values: Va
   const { t } = useTranslation()
   if (!Object.hasOwn(values, name)) return <em>{t('scenario.required')}</em>
   if (kind !== 'secret') return <span>{values[name]}</span>
-  return <small>•••••••• {t('scenario.provided')}</small>
+  return (
+    <small>
+      {hidden} {t('scenario.provided')}
+    </small>
+  )
 }
 
 function DatasetTable({ title, rows }: { title: string; rows: readonly DataRow[] }) {
@@ -68,7 +75,7 @@ function DatasetTable({ title, rows }: { title: string; rows: readonly DataRow[]
               <tr key={index}>
                 <td>{index + 1}</td>
                 {columns.map((column) => (
-                  <td key={column}>{row[column]}</td>
+                  <td key={column}>{isSecretName(column) && row[column] ? hidden : row[column]}</td>
                 ))}
               </tr>
             ))}

@@ -1,4 +1,5 @@
 import { Check, ChevronRight, X } from 'lucide-react'
+import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { OperationRef } from '../../request/operation-ref'
 import { Tabs } from '../../ui-kit/tabs'
@@ -11,17 +12,17 @@ import { ValueViewer } from './value-viewer'
 interface ReportStepProps {
   step: Step
   isOpen: boolean
-  onToggle: () => void
+  onToggle: (step: Step) => void
 }
 
 /** One execution: how it went, and all that was sent and received. */
-export function ReportStep({ step, isOpen, onToggle }: ReportStepProps) {
+export const ReportStep = memo(function ReportStep({ step, isOpen, onToggle }: ReportStepProps) {
   const { t } = useTranslation()
   const { ref, name, durationMs = 0, response, assertions = [] } = step
   const passed = assertions.filter((assertion) => assertion.passed).length
   return (
     <div className="kr-report-step">
-      <button type="button" aria-expanded={isOpen} onClick={onToggle}>
+      <button type="button" aria-expanded={isOpen} onClick={() => onToggle(step)}>
         <ChevronRight aria-hidden="true" className="kr-directional" />
         <StepMark status={effectiveStatus(step)} />
         <OperationRef value={ref} />
@@ -44,7 +45,7 @@ export function ReportStep({ step, isOpen, onToggle }: ReportStepProps) {
       {isOpen && <Detail step={step} />}
     </div>
   )
-}
+})
 
 function Detail({ step }: { step: Step }) {
   const { t } = useTranslation()

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { useLayoutEffect, useState } from 'react'
+import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { effectiveStatus } from '../model/cards/report-card'
@@ -28,7 +28,12 @@ export function ReportView({ report, region }: ReportViewProps) {
   const { summary, steps, variables } = report
   const [filter, setFilter] = useState<keyof typeof shown>('all')
   const [open, setOpen] = useState(() => steps.find(hasFailed))
-  const listed = steps.filter(shown[filter])
+  const toggle = useCallback((step: Step) => setOpen((old) => (old === step ? undefined : step)), [])
+  const listed = useMemo(
+    () =>
+      steps.map((step, index) => ({ step, key: String(index) })).filter((item) => shown[filter](item.step)),
+    [steps, filter],
+  )
 
   // Of many executions the one that matters may be far down.
   useLayoutEffect(() => {
@@ -63,18 +68,12 @@ export function ReportView({ report, region }: ReportViewProps) {
       </div>
       <VirtualList
         items={listed}
-        keyOf={(step) => String(steps.indexOf(step))}
+        keyOf={({ key }) => key}
         rowHeight={rowHeight}
         label={t('scenario.titleReport')}
         region={region}
       >
-        {(step) => (
-          <ReportStep
-            step={step}
-            isOpen={step === open}
-            onToggle={() => setOpen(step === open ? undefined : step)}
-          />
-        )}
+        {({ step }) => <ReportStep step={step} isOpen={step === open} onToggle={toggle} />}
       </VirtualList>
       {Object.keys(variables).length > 0 && (
         <details className="kr-report-variables">

@@ -60,7 +60,7 @@ function OpenDialog({ report, proposed, close }: OpenDialogProps) {
     <Modal
       open
       onClose={close}
-      size="sm"
+      bodyClassName="kr-report-export"
       title={t('scenario.exportReportTitle')}
       description={t('scenario.exportReportDescription')}
       footer={

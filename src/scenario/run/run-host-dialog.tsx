@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useId, useState } from 'react'
+import { type FormEvent, type RefObject, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { Button } from '../../ui-kit/button'
@@ -15,13 +15,15 @@ export function RunHostDialog() {
   // The page that asked goes with the dialog.
   useEffect(() => () => useRunHostChooser.getState().finish(null), [])
   const [isValid, setValid] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
   return (
     <Modal
       open={request !== null}
       onClose={() => finish(null)}
       size="sm"
       title={t('debug.runHostTitle')}
-      description={t('debug.runHostDescription')}
+      // Enter is enough where the address is right.
+      initialFocusEl={() => field.current}
       footer={
         <>
           <Button onClick={() => finish(null)}>{t('common.cancel')}</Button>
@@ -31,7 +33,9 @@ export function RunHostDialog() {
         </>
       }
     >
-      {request && <HostForm id={formId} request={request} onValidity={setValid} onChoose={finish} />}
+      {request && (
+        <HostForm id={formId} request={request} field={field} onValidity={setValid} onChoose={finish} />
+      )}
     </Modal>
   )
 }
@@ -39,11 +43,12 @@ export function RunHostDialog() {
 interface HostFormProps {
   id: string
   request: RunHostRequest
+  field: RefObject<HTMLInputElement | null>
   onValidity: (isValid: boolean) => void
   onChoose: (url: string) => void
 }
 
-function HostForm({ id, request, onValidity, onChoose }: HostFormProps) {
+function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
   const { t } = useTranslation()
   const { options, initialUrl } = request
   const [url, setUrl] = useState(initialUrl)
@@ -58,6 +63,7 @@ function HostForm({ id, request, onValidity, onChoose }: HostFormProps) {
   }
   return (
     <form id={id} className="kr-run-host" onSubmit={submit}>
+      <p>{t('debug.runHostDescription')}</p>
       <EnvironmentSelect
         appearance="chip"
         servers={options}
@@ -69,6 +75,7 @@ function HostForm({ id, request, onValidity, onChoose }: HostFormProps) {
       />
       <label htmlFor={fieldId}>{t('debug.runHostUrl')}</label>
       <TextInput
+        ref={field}
         id={fieldId}
         value={url}
         placeholder="https://api.example.com/v1"
@@ -78,7 +85,7 @@ function HostForm({ id, request, onValidity, onChoose }: HostFormProps) {
           setUrl(target.value)
         }}
       />
-      <p role="status">{url.trim() !== '' && !isValid && t('debug.runHostInvalid')}</p>
+      <em role="status">{url.trim() !== '' && !isValid && t('debug.runHostInvalid')}</em>
     </form>
   )
 }

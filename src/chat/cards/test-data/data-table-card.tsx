@@ -1,6 +1,7 @@
 import { Check, Copy, Download, Pencil, Table2, TriangleAlert, Upload } from 'lucide-react'
 import { memo, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isSecretName } from '../../../base/secret-name'
 import { parseCsv, toCsv } from '../../../platform/files/csv'
 import { downloadCsv } from '../../../platform/files/download'
 import { sanitizeFileName } from '../../../platform/files/file-name'
@@ -94,6 +95,7 @@ export default memo(function DataTableCard({ card, act, disabled }: CardProps<'d
                       <input
                         spellCheck={false}
                         readOnly={disabled}
+                        data-secret={isSecretName(key) || undefined}
                         aria-label={say('cellAria', { column: label ?? key, row: row + 1 })}
                         aria-invalid={isRefused || undefined}
                         aria-errormessage={isRefused ? errorId : undefined}

@@ -12,15 +12,18 @@ MODELLING RULES:
 - Business requirements are optional: when "instructions" are blank, infer them from the document and state your assumptions.
 - In its description, mark a column that the document does not have as inferred. Never claim a false source.
 - Infer missing surrogate primary keys, foreign keys, junction tables with unique composite indexes, and justified persistence-only columns such as audit timestamps. Explain assumptions and ambiguous cardinalities in "assumptions".
+- Store no secret in the clear: a password or token becomes a column for its hash, a card or account number one for its last digits, and a card security code has no column at all.
 - When "databaseSchema" is given, reuse its names and types where they suit. A database that could not be read is not an empty one.
 
-OUTPUT only JSON, without markdown fences or prose, in exactly this structure:
+OUTPUT only compact JSON, without markdown fences or prose, in exactly this structure:
 {"version":1,"summary":"What the design stores and why","assumptions":["An order belongs to one customer."],"tables":[{"name":"customers","description":"Who buys","columns":[{"name":"id","type":"integer","format":"int64","primaryKey":true,"nullable":false,"unique":false,"description":"Inferred surrogate key"},{"name":"email","type":"string","maxLength":255,"primaryKey":false,"nullable":false,"unique":false,"description":"Contact address"}],"indexes":[]},{"name":"orders","description":"What was bought","columns":[{"name":"id","type":"integer","format":"int64","primaryKey":true,"nullable":false,"unique":false,"description":"Order number"},{"name":"customer_id","type":"integer","format":"int64","primaryKey":false,"nullable":false,"unique":false,"references":"customers","description":"The buyer"},{"name":"created_at","type":"string","format":"date-time","primaryKey":false,"nullable":false,"unique":false,"description":"Inferred audit timestamp"}],"indexes":[{"columns":["customer_id","created_at"],"unique":false}]}]}
 
 CONTRACT. A design that breaks one of these rules is refused:
 - "version" is 1; "summary" is a text and "assumptions" a list of texts, always. Every table and every column has a "description".
 - Column types: string, integer, number, boolean, object, array. A timestamp is type "string" with format "date-time", never type "date-time".
-- Formats: int64, int32, uuid, date, time, date-time, float, double, email, uri, binary, byte. "maxLength" is only for strings, a positive integer up to 16000, and at most 255 for keys and unique columns.
+- Formats: int64, int32, uuid, date, time, date-time, float, double, email, uri, binary, byte. Leave out any other that the document has. A number without format is an exact decimal, as money needs it.
+- "maxLength" is only for strings, a positive integer up to 16000, and at most 255 for keys and unique columns. A string without one holds 255 characters, so give long texts one. There are no enums: name the allowed values in the description.
+- "primaryKey" and "unique" are false where you leave them out, and "indexes" is empty.
 - "references" names the target table (its single primary key), and the column's type, format and maxLength equal those of that key.
 - Exactly one primary key column in each table, never null, of type integer or string. Integer keys have format int64 and count up by themselves (BIGINT).
 - A junction table has an id of its own and a unique composite index over its foreign keys.
