@@ -55,14 +55,12 @@ export function CodeRowList(props: CodeRowListProps) {
   const after = useColoredLines(text, language)
   const isBegun = useMemo(() => new Set(starts), [starts])
   const findings = useFindingsByRow(path, rows)
-  const first = Math.max(0, (starts[block] ?? 0) - linesAbove)
 
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => area.current,
     estimateSize: (index) => (isBegun.has(index) ? rowHeight + headerHeight : rowHeight),
     overscan: 15,
-    initialOffset: first * rowHeight,
     useFlushSync: false,
   })
 
@@ -80,8 +78,10 @@ export function CodeRowList(props: CodeRowListProps) {
     if (target >= 0) show(target, 'center')
   }, [jump, rows])
 
-  // What led here is gone from the page, and with it the focus: the keys go on with the code.
   useEffect(() => {
+    // A long file begins where it has changed.
+    if (!jump && starts[block]) show(starts[block], 'start')
+    // What led here is gone from the page, and with it the focus: the keys go on with the code.
     if (document.activeElement === document.body) area.current!.focus({ preventScroll: true })
   }, [])
 
@@ -89,13 +89,13 @@ export function CodeRowList(props: CodeRowListProps) {
 
   /** Whoever scrolls away from a change has come to another one. */
   function followScrolling() {
-    const { range } = virtualizer
-    if (!range) return
-    const isVisible = (start: number | undefined) =>
-      start !== undefined && range.startIndex <= start && start <= range.endIndex
+    const { scrollTop, clientHeight } = area.current!
+    const rowAt = (offset: number) => virtualizer.getVirtualItemForOffset(offset)?.index ?? 0
+    const [top, bottom] = [rowAt(scrollTop), rowAt(scrollTop + clientHeight)]
+    const isVisible = (start = -1) => top <= start && start <= bottom
     if (isVisible(starts[block])) return
-    const visible = starts.findIndex(isVisible)
-    const next = visible >= 0 ? visible : starts.findLastIndex((start) => start < range.startIndex)
+    const visible = starts.findIndex((start) => isVisible(start))
+    const next = visible >= 0 ? visible : starts.findLastIndex((start) => start < top)
     if (next >= 0 && next !== block) onBlock(next)
   }
 

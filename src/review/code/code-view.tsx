@@ -50,7 +50,9 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
     [change, text, codeView, diffLayout],
   )
   const starts = useMemo(() => blockStarts(rows), [rows])
-  const [block, setBlock] = useState(0)
+  const [chosenBlock, setBlock] = useState(0)
+  // An agent may have taken some back.
+  const block = Math.max(0, Math.min(chosenBlock, starts.length - 1))
   const [query, setQuery] = useState('')
   const [match, setMatch] = useState(0)
   const matches = useMemo(() => matchingRows(rows, query), [rows, query])
