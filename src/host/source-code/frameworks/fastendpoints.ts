@@ -17,13 +17,15 @@ import { noteSignIn } from './aspnet'
 import type { Framework } from './framework'
 import { methodOf } from './marks'
 import { braces } from './path-styles'
-import { type Reading, Routers } from './routes'
+import { joinPaths, type Reading, Routers } from './routes'
 import { statusOf } from './status'
 
 const style = braces()
 
 /** What `Configure` says of an endpoint. */
 interface Said {
+  /** Of the groups that it is in. */
+  prefix: string
   verbs: string[]
   paths: string[]
   isOpen: boolean
@@ -36,7 +38,7 @@ interface Said {
 const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
   const known = tracer.found.get('fastendpoints') as Said | undefined
   if (known) return known
-  const made: Said = { verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
+  const made: Said = { prefix: '', verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
   tracer.found.set('fastendpoints', made)
   return made
 }
@@ -82,7 +84,7 @@ function read(tracer: Tracing, module: Module): void {
           is: 'route',
           route: {
             method,
-            path,
+            path: joinPaths(said.prefix, path),
             module,
             line: code.line,
             handlers: [handler],
@@ -151,6 +153,17 @@ function readEndpoint(
   else contract.reply({ status: '200' })
 }
 
+/** `Group<Parcels>()`: the groups of that group come first. */
+const join: Native = (call) => {
+  const meaning = call.types[0] && call.tracer.meanings.of(call.types[0])
+  if (meaning?.is !== 'defined') return unknown
+  const { code, module } = meaning
+  const outer = code.bases.flatMap((one) => (one.is === 'named' ? one.of : []))
+  if (outer[0]) join({ ...call, types: [{ type: outer[0], module }] })
+  call.tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+  return unknown
+}
+
 const sentence = (doc: string | undefined) => doc?.split('\n')[0]
 
 const verb =
@@ -215,6 +228,13 @@ export const fastendpoints: Framework = {
     },
     Routes: (call) => {
       current(call).paths.push(...call.args.map(pathIn))
+      return unknown
+    },
+    Group: join,
+    // What a group says of itself when it is made.
+    Configure: (call) => {
+      const said = current(call)
+      said.prefix = joinPaths(said.prefix, pathIn(call.args[0]))
       return unknown
     },
     AllowAnonymous: (call) => {
