@@ -13,9 +13,9 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
-import { noteSignIn } from './aspnet'
+import { noteSignIn, promised } from './aspnet'
 import type { Framework } from './framework'
-import { methodOf } from './marks'
+import { Marks, methodOf } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Reading, Routers } from './routes'
 import { statusOf } from './status'
@@ -118,9 +118,12 @@ function readEndpoint(
       [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
     )
     const rest: string[] = []
+    const headers = headersIn(tracer, typed)
     for (const [name, property] of Object.entries(recordOf(schema.properties))) {
       const variable = inPath.get(name.toLowerCase())
+      const header = headers.get(name.toLowerCase())
       if (variable) contract.path.get(variable).schema = recordOf(property)
+      else if (header) contract.header.get(header).schema = recordOf(property)
       else rest.push(name)
     }
     if (/^(?:GET|DELETE|HEAD)$/.test(contract.method)) {
@@ -147,10 +150,26 @@ function readEndpoint(
   contract.isFollowed = handler.is === 'function'
   const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
   if (isAnswered) return
+  const all = promised(response)
+  for (const { status, type } of all) contract.reply({ status, ...(type && { typed: { type, module } }) })
+  if (all.length > 0) return
   const isExecuted = handler.is === 'function' && handler.code.name === 'ExecuteAsync'
   if (response) contract.reply({ status: '200', typed: { type: response, module } })
   else if (isExecuted) contract.reply({ status: '200', value })
   else contract.reply({ status: '200' })
+}
+
+/** `[FromHeader("X-Lang")]` above a property of what a request holds. */
+function headersIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, string> {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined') return new Map()
+  const marks = new Marks(tracer, meaning.module)
+  return new Map(
+    meaning.code.fields.flatMap((field) => {
+      const mark = marks.find(field, 'FromHeader')
+      return mark ? [[field.name.toLowerCase(), marks.text(mark) ?? field.name] as const] : []
+    }),
+  )
 }
 
 /** `Group<Parcels>()`: the groups of that group come first. */
