@@ -59,9 +59,9 @@ test('who has only keys names an operation, sends, goes back to a message, and h
 })
 
 test('what was sent a moment ago outlives the end of the program, as does what was being written', async () => {
-  const first = await openApp()
   const model = await startModel()
-  await connectModel(first.page, model)
+  const first = await openApp()
+  await connectModel(first.page, model, { delayMs: Number.POSITIVE_INFINITY })
   await first.page.evaluate(() => {
     location.hash = '#/spec'
   })

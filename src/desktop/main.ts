@@ -4,6 +4,7 @@ import { findBrowser } from '../../scripts/browser.mjs'
 import { errorText } from '../base/error-text'
 import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
+import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
 import { AppWindow } from './app-window'
 import { keepPort, portsOf } from './loopback-port'
 import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
@@ -11,7 +12,6 @@ import { createQuit } from './quit'
 import { saveDownload } from './save-download'
 import { Session } from './session'
 import { claimInstance } from './single-instance'
-import { openExternal, openWithSystem, revealInFileManager } from './system'
 
 const built = join(dirname(fileURLToPath(import.meta.url)), '..')
 

@@ -21,7 +21,7 @@ export default memo(function OperationListCard({ card, act, disabled }: CardProp
               title={summary || t('aiChat.cards.operationList.previewRef', { ref })}
               onClick={() => act(ref)}
             >
-              <RequestMark protocol="http" method={method} />
+              <RequestMark spoken protocol="http" method={method} />
               <code>{path}</code>
               {protocol !== 'http' && <em>{protocolName(protocol)}</em>}
               {secured && <Lock role="img" aria-label={t('aiChat.cards.operationList.requiresSecurity')} />}

@@ -14,6 +14,7 @@ import {
 } from 'lucide-react'
 import {
   type KeyboardEvent,
+  memo,
   type ReactNode,
   useEffect,
   useId,
@@ -53,7 +54,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const isBusy = useChatState(isRunning)
   const queued = useChatState((state) => state.queued?.text)
   const quote = useChatState((state) => state.quote)
-  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+  const language = useAssistantPreferences((state) => state.language)
 
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
@@ -198,25 +199,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
           disabled={disabled}
           onSaid={(said) => draft.setState(({ text }) => ({ text: text ? `${text} ${said}` : said }))}
         />
-        <Select
-          iconOnly
-          variant="ghost"
-          leadingIcon={<Languages />}
-          ariaLabel={t('aiChat.composer.responseLanguage')}
-          value={language}
-          onValueChange={setLanguage}
-          options={replyLanguageOptions.map(({ value, label }) => ({
-            value,
-            label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
-          }))}
-        />
-        <IconButton
-          icon={sendMode === 'queue' ? <ListEnd /> : <Zap />}
-          label={t('aiChat.composer.toggleMode')}
-          title={t(`aiChat.composer.${sendMode === 'queue' ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
-          aria-pressed={sendMode === 'queue'}
-          onClick={() => setSendMode(sendMode === 'queue' ? 'interrupt' : 'queue')}
-        />
+        <Preferences />
         <span />
         <Elapsed />
         {isBusy && (
@@ -313,6 +296,36 @@ function AddFiles({ disabled, onChoose }: { disabled: boolean; onChoose: (files:
     </>
   )
 }
+
+/** How the assistant is to answer. No key that is pressed in the message draws it anew. */
+const Preferences = memo(function Preferences() {
+  const { t } = useTranslation()
+  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+  const isPatient = sendMode === 'queue'
+  return (
+    <>
+      <Select
+        iconOnly
+        variant="ghost"
+        leadingIcon={<Languages />}
+        ariaLabel={t('aiChat.composer.responseLanguage')}
+        value={language}
+        onValueChange={setLanguage}
+        options={replyLanguageOptions.map(({ value, label }) => ({
+          value,
+          label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
+        }))}
+      />
+      <IconButton
+        icon={isPatient ? <ListEnd /> : <Zap />}
+        label={t('aiChat.composer.toggleMode')}
+        title={t(`aiChat.composer.${isPatient ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
+        aria-pressed={isPatient}
+        onClick={() => setSendMode(isPatient ? 'interrupt' : 'queue')}
+      />
+    </>
+  )
+})
 
 /** How long the last answer took. */
 function Elapsed() {

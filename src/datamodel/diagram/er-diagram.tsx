@@ -8,8 +8,7 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { Notice } from '../../ui-kit/notice'
 import { Spinner } from '../../ui-kit/spinner'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
-import type { DataModelEntity } from '../core/entities/entity'
-import { mostEntities } from '../core/entities/extract-entities'
+import type { DataModelEntity, NamedTable } from '../core/entities/entity'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import type { DialectId } from '../core/sql/dialects'
 import { ErCanvas } from './er-canvas'
@@ -20,6 +19,8 @@ import { useLiveComparison } from './use-live-comparison'
 interface ErDiagramProps {
   doc: unknown
   entities: readonly DataModelEntity[]
+  /** What the document describes besides. */
+  leftOut: readonly NamedTable[]
   dialect: DialectId
   onOpenEntity: (entityId: string) => void
   onDownloadSql: () => void
@@ -32,7 +33,7 @@ export const ErDiagram = (props: ErDiagramProps) => (
   </ReactFlowProvider>
 )
 
-function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
+function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const { snapshot: newest, isReading, error, profile, compare } = useLiveComparison()
@@ -44,12 +45,14 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
       reconcileDataModel({
         doc,
         entities,
+        leftOut,
         dialectId,
         liveTables: snapshot?.tables,
         liveForeignKeys: snapshot?.foreignKeys,
+        liveIndexes: snapshot?.indexes,
         database: profile,
       }),
-    [doc, entities, dialectId, snapshot, profile],
+    [doc, entities, leftOut, dialectId, snapshot, profile],
   )
   const viewModel = useErLayout(reconciliation)
   const isEmpty = reconciliation.tables.length + reconciliation.orphanTables.length === 0
@@ -73,7 +76,6 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
       reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
       'application/sql',
     )
-  const isCut = entities.filter(({ source }) => source !== 'junction').length >= mostEntities
   return (
     <div className="kr-er">
       {error && <Notice variant="danger">{t('database.design.compareError', { error })}</Notice>}
@@ -92,7 +94,6 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
               selected={selected}
               onSelect={selectOnCanvas}
               onOpenEntity={onOpenEntity}
-              note={isCut ? t('database.er.firstTables', { count: mostEntities }) : undefined}
             />
           ) : (
             <EmptyState

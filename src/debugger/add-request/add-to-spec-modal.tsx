@@ -105,6 +105,8 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
     if (!canSave) return
     setIsSaving(true)
     setError('')
+    // React still reads the form at the end of this event: it must not have gone by then.
+    await Promise.resolve()
     try {
       await props.onConfirm(choice)
     } catch (reason) {

@@ -90,6 +90,8 @@ export type Statement =
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
   | { is: 'type'; code: TypeCode }
+  /** Files of these names run here, if they have not done so before. */
+  | { is: 'load'; from: string[] }
 
 export interface Way {
   when?: Expression
@@ -130,6 +132,8 @@ export interface FunctionCode {
   fixed?: boolean
   exported?: boolean
   hidden?: boolean
+  /** A property that is computed when somebody reads it. */
+  computed?: boolean
   line: number
   lastLine: number
 }
@@ -146,6 +150,8 @@ export interface TypeCode {
   inner: TypeCode[]
   /** What an alias stands for. */
   type?: Type
+  /** There are only things of the types that build on it. */
+  abstract?: boolean
   marks: Mark[]
   doc?: string
   exported?: boolean

@@ -2,6 +2,7 @@ import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
 import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
+import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -67,7 +68,10 @@ export interface PreviewPaneProps {
   previewRef?: Ref<SpecleafHandle>
 }
 
-type DocumentProps = Pick<SpecleafProps, 'defaultOperationId' | 'onEditOperation' | 'editOperationLabel'>
+type DocumentProps = Pick<
+  SpecleafProps,
+  'defaultOperationId' | 'onEditOperation' | 'editOperationLabel' | 'renderOperationStatus'
+>
 
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
@@ -77,6 +81,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const theme = useThemeStore((state) => state.currentTheme)
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
+  const scanReviewBadge = useScanReviewBadge()
   const isVisual = viewMode === 'visual'
   const isJson = /^\s*\{/.test(partOf(props.yamlValue, 0, 1000))
 
@@ -121,6 +126,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
+        renderOperationStatus: scanReviewBadge,
       })
     }
     if (props.isLoading) return <DocumentPlaceholder />

@@ -1,7 +1,8 @@
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   itemsOf,
+  type Module,
   type Outside,
   oneOf,
   outside,
@@ -20,7 +21,7 @@ import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
-const methods = 'get post put patch delete head options'
+const methods = 'get post put patch delete head options search query trace'
 
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
 
@@ -75,7 +76,25 @@ const route =
     return self
   }
 
-const use: Native = ({ tracer, self, args }) => {
+/** A router, one that a wrapper got, or one that is only made when the first request comes. */
+function routerIn(value: Value, tracer: Tracing, module: Module, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside' && one.data instanceof Router) return one.data
+  if (depth > 1) return undefined
+  const inner =
+    one.is === 'function' && one.code.parameters.length === 0
+      ? [tracer.call(one, [], module)]
+      : one.is === 'outside'
+        ? (one.args ?? [])
+        : []
+  for (const part of inner) {
+    const found = routerIn(part, tracer, module, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+const use: Native = ({ tracer, self, args, module }) => {
   const router = routerOf({ tracer, self })
   const first = args[0]
   const isPath =
@@ -83,19 +102,20 @@ const use: Native = ({ tracer, self, args }) => {
   const rest = handlersIn(isPath ? args.slice(1) : args)
   const paths = isPath ? pathsOf(first) : ['']
   const guards: Value[] = []
-  for (const one of rest.flatMap(allOf)) {
-    if (one.is === 'outside' && one.data instanceof Router) {
+  const found = rest.flatMap(allOf).map((one) => routerIn(one, tracer, module) ?? one)
+  for (const one of found) {
+    if (one instanceof Router) {
       for (const path of paths) {
         if (guards.length > 0) {
           // What stands before a router in the same call guards that router alone.
           const guarded = Routers.of(tracer).make(style)
-          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one.data })
+          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one })
           router.add({ is: 'router', path, router: guarded })
-        } else router.add({ is: 'router', path, router: one.data })
+        } else router.add({ is: 'router', path, router: one })
       }
     } else guards.push(one)
   }
-  if (!rest.some((one) => one.is === 'outside' && one.data instanceof Router)) {
+  if (!found.some((one) => one instanceof Router)) {
     router.add({ is: 'guards', guards, ...(isPath && { path: paths[0] ?? '' }) })
   }
   return self

@@ -16,7 +16,7 @@ import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
-import { hasHole, holes } from '../program/values'
+import { hasHole, holes, type Module } from '../program/values'
 import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
@@ -39,7 +39,7 @@ const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
 /** A handler that takes more steps than this says nothing new. */
-const handlerSteps = 60_000
+const handlerSteps = 20_000
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
@@ -96,20 +96,22 @@ class Findings {
   add(
     language: LanguageId,
     users: ReadonlyMap<Framework, readonly string[]>,
-    starts: readonly string[],
+    { starts, all: leading }: ReturnType<Starts['above']>,
   ): void {
-    const tracer = new Tracer(this.program, [
-      builtins,
-      ...librariesFor(language, this.program),
-      ...users.keys(),
-    ])
+    const packages = [builtins, ...librariesFor(language, this.program)]
+    const tracer = new Tracer(this.program, packages, [...users.keys()])
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
-    const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
+    const own = new Set([...users.values()].flat())
+    const inOrder = [...(leading ?? [])].filter((path) => own.has(path))
+    const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
-    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module))
-    for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module))
+    const matters = ({ path }: Module) => leading?.has(path) ?? true
+    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    // Then what nobody has called so far, those first that lead to the others.
+    const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
+    for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
     for (const [framework, paths] of users) {
       const own = paths.flatMap((path) => this.program.module(path) ?? [])
       for (const module of own) framework.read?.(tracer, module)
@@ -150,7 +152,7 @@ class Findings {
 
   /** Where the handler is defined. */
   #origin({ route }: FoundRoute) {
-    const handler = codeOf(route.handlers)
+    const handler = codeOf(route)
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
@@ -163,7 +165,7 @@ class Findings {
     this.#operations.set(reference, operation)
     this.#fresh.push({ method, path })
     if (this.#fresh.length >= 25) this.#tell()
-    const handler = codeOf(route.handlers)
+    const handler = codeOf(route)
     if (handler) {
       const { line, lastLine } = handler.code
       this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
@@ -213,21 +215,24 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
 }
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, guards }))
+    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
-  return [first, ...['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)].filter(({ replies }) =>
+  const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
+  const named = others.filter(({ method, methodsNamed }) => methodsNamed.has(method))
+  // `if (method === 'GET') … else …`: what else there is means the usual other one.
+  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(({ replies }) =>
     replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
   )
 }

@@ -1,4 +1,4 @@
-import { builtInCloud } from '../../base/web-addresses'
+import { builtInCloud } from '../base/web-addresses'
 
 /** Where documentation is published; empty where no such service is set up. */
 export function cloudOrigin(): string {
