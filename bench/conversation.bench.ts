@@ -15,15 +15,21 @@ const writing = '.kr-composer textarea:enabled'
 /** A long conversation about a large document, and the start of a program that keeps thousands of them. */
 export async function run(): Promise<Figure[]> {
   const [few, many] = [await homeWith(0), await homeWith(2000)]
-  const starts = { few: [] as number[], many: [] as number[] }
-  for (let round = 0; round < 5; round++) {
-    starts.few.push(await startOf(few))
-    starts.many.push(await startOf(many))
+  // The fastest of each: other programs only ever make a start slower.
+  let [none, all] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
+  for (let round = 0; round < 7; round++) {
+    none = Math.min(none, await startOf(few))
+    all = Math.min(all, await startOf(many))
   }
-  const [none, all] = Object.values(starts).map((times) => times.sort((a, b) => a - b)[2]!) as [
-    number,
-    number,
-  ]
+
+  const empty = await openApp()
+  await empty.page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await empty.page.waitForSelector(writing)
+  await pause(3000)
+  const baseline = median(await keysIn(empty.page))
+  await empty.quit()
 
   const model = await startModel()
   const { page, quit } = await openApp({ home: many })
@@ -34,17 +40,11 @@ export async function run(): Promise<Figure[]> {
   const tasks = await freezesDuring(page, async () => {
     frames = await scrollBack(page)
   })
-  const at = (values: number[], share: number) => values[Math.floor((values.length - 1) * share)]!
 
   await connectModel(page, model, { content: '{"message":"Here it is.","cards":[]}', delayMs: 4000 })
   await page.type(writing, 'Which operations are missing?')
   await page.keyboard.press('Enter')
-  const keys = await keyTasksDuring(page, async () => {
-    for (let key = 0; key < 60; key++) {
-      await page.keyboard.press('a')
-      await pause(100)
-    }
-  })
+  const keys = await keysIn(page)
   await quit()
   model.close()
   return [
@@ -52,15 +52,31 @@ export async function run(): Promise<Figure[]> {
     { name: 'start until one can write, with 2000 of them', ms: all, ratio: all / none },
     {
       name: 'a frame while 300 messages with cards scroll by (median)',
-      ms: at(frames, 0.5),
+      ms: median(frames),
       note: `slowest of 20: ${at(frames, 0.95).toFixed(0)} ms; longest tasks: ${tasks.slice(0, 3).map(Math.round).join(', ')} ms`,
     },
+    { name: 'longest task after a key in an empty application (median)', ms: baseline, ratio: 1 },
     {
       name: 'longest task after a key while an answer arrives (median)',
-      ms: at(keys, 0.5),
+      ms: median(keys),
+      ratio: median(keys) / baseline,
       note: `slowest of 20: ${at(keys, 0.95).toFixed(0)} ms; slowest: ${at(keys, 1).toFixed(0)} ms`,
     },
   ]
+}
+
+const at = (sorted: number[], share: number) => sorted[Math.floor((sorted.length - 1) * share)]!
+const median = (sorted: number[]) => at(sorted, 0.5)
+
+/** Somebody writes a message for six seconds. */
+async function keysIn(page: Page): Promise<number[]> {
+  await page.focus(writing)
+  return keyTasksDuring(page, async () => {
+    for (let key = 0; key < 60; key++) {
+      await page.keyboard.press('a')
+      await pause(100)
+    }
+  })
 }
 
 /** A program with a document of 13 MB, 300 messages about it, and other conversations. */

@@ -51,9 +51,9 @@ test('a coding agent opens the documentation of code, and only its reader publis
   }
 
   const { id, address, ...answer } = await call('publish_code_docs', { root: project })
-  expect(answer).toMatchObject({ hasOpened: true, operations: 2 })
+  expect(answer).toMatchObject({ operations: 2 })
   await expect.poll(() => readFileSync(opened, 'utf8')).toBe(`${address}\n`)
-  expect(await call('get_code_docs_status')).toEqual({ id, name: 'zoo', status: 'local' })
+  expect(await call('get_code_docs_status')).toEqual({ id, name: 'zoo', wasShown: false, status: 'local' })
 
   const page = await browser.newPage()
   const told: string[] = []
@@ -76,6 +76,7 @@ test('a coding agent opens the documentation of code, and only its reader publis
   expect(await call('get_code_docs_status', { id })).toEqual({
     id,
     name: 'zoo',
+    wasShown: true,
     status: 'published',
     link: `${cloud.origin}/console/documents/${documentId}`,
   })

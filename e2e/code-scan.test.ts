@@ -1,7 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { parseYaml } from '../src/openapi/parse-spec'
 import { documentStoreOf } from './document-store'
+import { findings } from './findings'
 import { connectModel, type ModelReply, startModel } from './servers/model'
 import { sharedApp } from './shared-app'
 
@@ -52,27 +54,34 @@ test('a folder becomes a document, and later changes of its code reach that with
   const root = project('shop', ...routes, "app.get('/health', (req, res) => res.json({ ok: true }))")
   await scan(root)
 
+  expect(await findings(page)).toEqual([])
+
   // Three proposals: taken over, corrected and refused.
   await connectModel(page, model, proposal, proposal, proposal)
   await clickNamed('Select for AI review POST /labels')
   await click('Review selected (3)')
+  const decide = (name: string) => page.locator(`.kr-gap-route > footer button::-p-text(${name})`).click()
   const open = (path: string) => page.locator(`.kr-gap-review-navigator button::-p-text(${path})`).click()
   await open('/carts')
-  await click('Accept')
+  await decide('Accept')
   await open('/orders')
   await page.locator('summary::-p-text(Editable schema proposal)').click()
-  await page
-    .locator('textarea.kr-scan-code')
-    .fill('{"bodySchema":{"type":"array","items":{"type":"integer"}}}')
-  await click('Accept')
+  await page.locator('textarea.kr-scan-code').click()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('a')
+  await page.keyboard.up('Control')
+  await page.keyboard.type('{"bodySchema":{"type":"array","items":{"type":"integer"}}}')
+  await decide('Accept')
   await open('/pets')
-  await click('Reject')
+  await decide('Reject')
   await page.waitForSelector('.kr-gap-review ::-p-text(3 of 3 reviewed)')
+  expect(await findings(page)).toEqual([])
   await click('Finalize and review spec')
 
   // The fourth is completed by hand.
   await row('/labels').click()
   await click('Edit this API contract')
+  expect(await findings(page)).toEqual([])
   await clickNamed('Summary')
   await page.keyboard.type('Print a label')
   await click('Save edits for review')
@@ -94,21 +103,27 @@ test('a folder becomes a document, and later changes of its code reach that with
     .replace('  /pets:\n', '  /pets: # our best\n')
     .replace('summary: Print a label', 'summary: "Print a label"\n      description: By hand')
   await store.call('update', activeId!, own)
-  project(
-    'shop',
-    ...routes.slice(1),
-    takes('put', '/stock'),
-    "app.get('/health', (req, res) => res.json({ ok: true }))",
-  )
-  await scan(root)
-  await page.waitForSelector('.kr-modal ::-p-text(1 new · 1 removed)')
-  await click('Update current specification')
-  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
-  const updated = await text()
+  const health = "app.get('/health', (req, res) => res.json({ ok: true }))"
+  async function update(...now: string[]) {
+    project('shop', ...now, health)
+    await scan(root)
+    await page.waitForSelector('.kr-modal ::-p-text(1 new · 1 removed)')
+    await click('Update current specification')
+    await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+    return text()
+  }
+  const updated = await update(...routes.slice(1), takes('put', '/stock'))
   const added = updated.indexOf('  /stock:\n')
   expect(added).toBeGreaterThan(0)
   const rest = updated.slice(0, added) + updated.slice(updated.indexOf('x-korrindal-scan:\n', added))
-  expect(rest.replace(/\n {10}line: \d+/g, '')).toBe(own.replace(/\n {10}line: \d+/g, ''))
+  const withoutLines = (yaml: string) => yaml.replace(/\n {10}line: \d+/g, '')
+  expect(withoutLines(rest)).toBe(withoutLines(own))
+
+  // JSON stays JSON.
+  await store.call('update', activeId!, JSON.stringify(parseYaml(updated), null, 4))
+  const json = await update(...routes.slice(1), takes('put', '/shelves'))
+  expect(JSON.stringify(JSON.parse(json), null, 4)).toBe(json)
+  expect(Object.keys(JSON.parse(json).paths)).toContain('/shelves')
 })
 
 test('why a model proposed nothing is told, and asking again is left to where it helps', async () => {
@@ -167,6 +182,8 @@ test('a document of somebody else opens no folder by itself, and stays JSON when
 
   await page.evaluate(() => location.assign('#/docs'))
   await clickNamed('View scan findings')
+  await page.waitForSelector('.kr-scan-issue h2')
+  expect(await findings(page)).toEqual([])
   await click('Handler source')
   await page.waitForSelector('[role="alertdialog"] ::-p-text(Read this folder?)')
   await page.keyboard.press('Escape')

@@ -40,7 +40,7 @@ function QualityBrowserPage({ foot }: { foot: ReactNode }) {
   )
 }
 
-const panes = { files: 'qualityReview.files', code: 'qualityReview.overview', review: 'qualityReview.title' }
+const panes = { files: 'qualityReview.files', code: 'qualityReview.codeView', review: 'qualityReview.title' }
 
 function QualityDesktopPage({ foot }: { foot: ReactNode }) {
   const { t } = useTranslation()
@@ -48,7 +48,7 @@ function QualityDesktopPage({ foot }: { foot: ReactNode }) {
   const root = useQualityStore(({ snapshot }) => snapshot?.root)
   const pane = useReviewView((state) => state.pane)
   return (
-    <div className="kr-quality" data-pane={pane}>
+    <div className="kr-quality" data-pane={root ? pane : undefined}>
       <DesktopTitleBar title={root ? `${projectName(root)} · ${t('quality.title')}` : t('quality.title')} />
       {root && (
         <nav className="kr-quality-panes">

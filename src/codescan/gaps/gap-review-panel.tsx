@@ -15,10 +15,12 @@ interface GapReviewPanelProps {
   review: GapReviewRun
   /** Goes back with nothing taken over. */
   onBack: () => void
+  /** What was accepted has been taken over. */
+  onDone?: () => void
 }
 
 /** A model's proposals for what the code alone did not tell, one operation at a time. */
-export function GapReviewPanel({ review, onBack }: GapReviewPanelProps) {
+export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) {
   const { t } = useTranslation()
   const state = useStore(review.store)
   const { reviews } = review
@@ -26,6 +28,10 @@ export function GapReviewPanel({ review, onBack }: GapReviewPanelProps) {
   const active = reviews.find(({ id }) => id === activeId) ?? reviews[0]!
   const isWaiting = isBusy(state) || state.stop === 'stopping'
   const remaining = state.operations.reduce((sum, { gaps }) => sum + gaps.length, 0)
+
+  const finalize = async () => {
+    if (await review.finalize()) onDone?.()
+  }
 
   return (
     <div className="kr-gap-review">
@@ -73,7 +79,7 @@ export function GapReviewPanel({ review, onBack }: GapReviewPanelProps) {
           variant="primary"
           loading={state.isFinalizing}
           disabled={isWaiting}
-          onClick={() => void review.finalize()}
+          onClick={() => void finalize()}
         >
           {t(state.isFinalizing ? 'codeScan.reviewFinalizing' : 'codeScan.reviewFinalize')}
         </Button>

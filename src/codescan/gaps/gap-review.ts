@@ -54,7 +54,8 @@ export interface GapReviewRun extends GapReviewOptions {
   accept: (review: GapReview) => void
   reject: (review: GapReview) => void
   undo: (review: GapReview) => void
-  finalize: () => Promise<void>
+  /** Answers whether it was taken over. */
+  finalize: () => Promise<boolean>
   /** Nobody wants to hear of it any more. */
   end: () => void
 }
@@ -212,10 +213,13 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
         const operations = [...get().operations]
         const answer = await codeScan().finalizeReview({ ...project, operations })
         await onFinalized(validDocument(answer), operations)
+        return true
       } catch (error) {
         set({ error: errorText(error) })
+        return false
+      } finally {
+        set({ isFinalizing: false })
       }
-      set({ isFinalizing: false })
     },
 
     end() {

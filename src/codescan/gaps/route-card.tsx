@@ -26,8 +26,8 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
   const operation = operationOf(state, review)
   const before = operationOf(run.project, review)
   const isAccepted = status === 'accepted'
-  const proposal = resolution?.outcome || status === 'loading' ? undefined : resolution
-  const canDecide = proposal && (status === 'proposed' || status === 'error')
+  const canDecide = !resolution?.outcome && resolution && (status === 'proposed' || status === 'error')
+  const proposal = canDecide || isAccepted ? resolution : undefined
   // Half a word is no mistake yet.
   const [isTyping, setIsTyping] = useState(false)
 

@@ -52,7 +52,7 @@ function IssueDialog({ issue, onClose }: { issue: ScanIssue; onClose: () => void
     >
       {error && <Notice variant="danger">{error}</Notice>}
       {run ? (
-        <GapReviewPanel review={run} onBack={() => leaveIssue(issue)} />
+        <GapReviewPanel review={run} onBack={() => leaveIssue(issue)} onDone={onClose} />
       ) : (
         <div className="kr-scan-issue">
           <IssueFindings issue={issue} isDirty={isDirty} onDone={onClose} />

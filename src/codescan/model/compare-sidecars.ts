@@ -1,4 +1,5 @@
 import type { ScanSidecar, SidecarRoute } from './records'
+import { referenceOf } from './routes'
 
 export interface ScanDifference {
   added: number
@@ -20,6 +21,16 @@ export function compareSidecars(
     changed: known.filter(({ key, fingerprint }) => before.get(key)!.fingerprint !== fingerprint).length,
     removed: previous.routes.filter(({ key }) => !now.has(key)),
   }
+}
+
+/** References of the routes of which the code says the same in both. */
+export function unchangedRoutes(previous: ScanSidecar, current: ScanSidecar): Set<string> {
+  const before = byKey(previous.routes)
+  return new Set(
+    current.routes
+      .filter(({ key, fingerprint }) => before.get(key)?.fingerprint === fingerprint)
+      .map(referenceOf),
+  )
 }
 
 const byKey = (routes: readonly SidecarRoute[]) => new Map(routes.map((route) => [route.key, route]))

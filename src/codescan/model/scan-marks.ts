@@ -2,9 +2,9 @@ import { canonicalJson } from '../../base/canonical-json'
 import { recordOf } from '../../base/record'
 import type { OpenApiDocument, Operation, PathItem } from '../../openapi/document'
 import { ownMember, setMember } from '../../openapi/document'
-import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import { getOperation, withOperation } from '../../openapi/path-item'
-import type { CodePlace, ReportGap, ScanOperation } from './records'
+import type { CodePlace, ScanOperation } from './records'
+import { referenceOf } from './routes'
 
 /** Stands in a document that was made by a scan, and names the folder. */
 export const scanMark = 'x-korrindal-scan'
@@ -29,50 +29,47 @@ export const markOf = (operation: unknown): ScanReviewMark | undefined =>
 
 export const statusFor = (gaps: readonly string[]) => (gaps.length > 0 ? 'needs-review' : 'no-gaps')
 
+export interface EarlierScan {
+  /** The document that is brought up to date. */
+  document: OpenApiDocument
+  /** References of the operations whose code says the same as it did then. */
+  unchanged: ReadonlySet<string>
+}
+
 /**
- * The document with a mark on each operation that the scan knows. What a person has confirmed stays confirmed for as
- * long as the code says the same of it.
- *
- * @param previous the document before it was brought up to date
+ * The document with a mark on each operation that the scan knows. What people and models have found out since an
+ * earlier scan stays for as long as the code says the same.
  */
 export function mergeScanReview(
   document: OpenApiDocument,
   operations: readonly ScanOperation[],
-  reportGaps: readonly ReportGap[] = [],
-  previous?: OpenApiDocument,
+  earlier?: EarlierScan,
 ): OpenApiDocument {
   const paths = { ...document.paths }
-  for (const { method, path, gaps, origin, review } of withReportGaps(operations, reportGaps)) {
+  for (const scanned of operations) {
+    const { method, path, origin, review } = scanned
     const item = ownMember(paths, path) as PathItem | undefined
     const operation = getOperation(item, method)
     if (!operation) continue
-    const before = getOperation(ownMember(previous?.paths, path), method) ?? operation
-    const earlier = markOf(before)
-    const open = [...new Set(gaps)].sort()
+    const before = getOperation(ownMember(earlier?.document.paths, path), method) ?? operation
+    const known = markOf(before)
+    const gaps = [...new Set(scanned.gaps)].sort().filter((gap) => {
+      // The same code leaves the same open, but somebody may have closed it in the document.
+      const isClosed = known?.gaps?.includes(gap) === false
+      return !(isClosed && earlier?.unchanged.has(referenceOf(scanned)))
+    })
     const isSame =
-      canonicalJson(earlier?.gaps) === canonicalJson(open) && contractOf(before) === contractOf(operation)
+      canonicalJson(known?.gaps) === canonicalJson(gaps) && contractOf(before) === contractOf(operation)
     const mark: ScanReviewMark = {
-      ...(isSame && earlier),
-      gaps: open,
+      ...(isSame && known),
+      gaps,
       ...(origin && { source: origin }),
       ...(review && { ai: review }),
-      status: isSame && earlier?.status === 'complete' ? 'complete' : statusFor(open),
+      status: isSame && known?.status === 'complete' ? 'complete' : statusFor(gaps),
     }
     setMember(paths, path, withOperation(item, method, { ...operation, [reviewMark]: mark }))
   }
   return { ...document, paths }
-}
-
-type Found = Pick<ScanOperation, 'method' | 'path' | 'gaps' | 'origin' | 'review'>
-
-/** The report may tell of gaps, and of routes, that the operations do not. */
-function withReportGaps(operations: readonly Found[], reportGaps: readonly ReportGap[]): Iterable<Found> {
-  const found = new Map(operations.map((one) => [formatOperationRef(one.method, one.path), one]))
-  for (const { route, gaps } of reportGaps) {
-    const known = found.get(route) ?? parseOperationRef(route)
-    if (known) found.set(route, { ...known, gaps: [...(found.get(route)?.gaps ?? []), ...gaps] })
-  }
-  return found.values()
 }
 
 const contractOf = ({ parameters, requestBody, responses, security }: Operation) =>

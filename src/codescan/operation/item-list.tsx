@@ -19,7 +19,7 @@ export function ItemList({ label, items, current, onChoose }: ItemListProps) {
     ;(event.currentTarget.children[place!] as HTMLElement).focus()
   }
   return (
-    <div role="listbox" aria-label={label} onKeyDown={onKeyDown}>
+    <div role="listbox" className="kr-scan-item-list" aria-label={label} onKeyDown={onKeyDown}>
       {items.map((item, index) => (
         <button
           key={item}

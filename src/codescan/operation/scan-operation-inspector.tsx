@@ -1,5 +1,5 @@
 import { PencilLine } from 'lucide-react'
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { ownMember } from '../../openapi/document'
@@ -35,10 +35,12 @@ export function ScanOperationInspector(props: ScanOperationInspectorProps) {
     () => documentPart(onlyOperation(document, { path, method }), [path]),
     [document, path, method],
   )
-  const show = (isOn: boolean) => {
-    setIsEditing(isOn)
-    props.onEditingChange?.(isOn)
-  }
+  const report = useEffectEvent((isOn: boolean) => props.onEditingChange?.(isOn))
+  useEffect(() => {
+    if (!isEditing) return
+    report(true)
+    return () => report(false)
+  }, [isEditing])
 
   return (
     <section className="kr-scan-operation">
@@ -46,7 +48,12 @@ export function ScanOperationInspector(props: ScanOperationInspectorProps) {
         <RequestMark protocol="http" method={method} />
         <code title={path}>{path}</code>
         {!isEditing && (
-          <Button size="xs" leadingIcon={<PencilLine />} disabled={disabled} onClick={() => show(true)}>
+          <Button
+            size="xs"
+            leadingIcon={<PencilLine />}
+            disabled={disabled}
+            onClick={() => setIsEditing(true)}
+          >
             {t('scanFlow.manualEdit')}
           </Button>
         )}
@@ -57,7 +64,7 @@ export function ScanOperationInspector(props: ScanOperationInspectorProps) {
           saved={saved}
           onSave={props.onSave}
           onDirtyChange={props.onDirtyChange}
-          onClose={() => show(false)}
+          onClose={() => setIsEditing(false)}
         />
       ) : (
         <div className="kr-scan-operation-preview">

@@ -10,6 +10,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { updateSpecText } from '../../openapi/update-spec'
 import { codeScan } from '../code-scan-service'
+import { unchangedRoutes } from '../model/compare-sidecars'
 import type { ScanResult } from '../model/records'
 import { mergeScanReview, scanMark } from '../model/scan-marks'
 import { scannedDocumentName } from '../model/scanned-document-name'
@@ -19,9 +20,9 @@ const { getState: get, setState: set } = useLiveScan
 
 /** Makes a new document of what was found. */
 export const createSpecification = (): Promise<boolean> =>
-  importInto(undefined, async ({ project, report, document }) => {
+  importInto(undefined, async ({ project, document }) => {
     const { root } = get()
-    const marked = mergeScanReview(document, project.operations, report.gaps)
+    const marked = mergeScanReview(document, project.operations)
     const text = dump({ ...marked, [scanMark]: { root } }, { lineWidth: -1, noRefs: true })
     const added = await useDocumentStore.getState().importText(scannedDocumentName(project.title, root), text)
     if (!added.ok) throw new Error(added.error)
@@ -53,13 +54,17 @@ const documentOf = (id: string) =>
 
 async function merge(
   current: OpenApiDocument,
-  { document, sidecar, project, report }: ScanResult,
+  { document, sidecar, project }: ScanResult,
 ): Promise<OpenApiDocument> {
-  const answer = await codeScan().merge(current, document, get().previousSidecar!, sidecar)
+  const previous = get().previousSidecar!
+  const answer = await codeScan().merge(current, document, previous, sidecar)
   if (!answer.success) {
     throw new Error(i18n.t('codeScan.mergeFailed', { error: answer.error || 'unknown' }))
   }
-  return mergeScanReview(answer.document, project.operations, report.gaps, current)
+  return mergeScanReview(answer.document, project.operations, {
+    document: current,
+    unchanged: unchangedRoutes(previous, sidecar),
+  })
 }
 
 /**

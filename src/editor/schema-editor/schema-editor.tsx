@@ -21,6 +21,7 @@ import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
 import { usePlace } from './use-place'
+import { type TextProblem, useProblems } from './use-problems'
 import { useReferences } from './use-references'
 
 type Instance = editor.IStandaloneCodeEditor | null
@@ -45,6 +46,8 @@ export interface SchemaEditorProps {
   diagnosticsDebounceMs?: number
   diagnosticsMode?: AnalyseRequest['check']
   onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
+  /** Marked besides what the editor finds itself. */
+  problems?: readonly TextProblem[]
   editorRef?: Ref<Instance>
   /** The keys that lead to what the editor has to show; a new list asks anew. */
   place?: string[]
@@ -93,6 +96,7 @@ export function SchemaEditor({
   diagnosticsDebounceMs = 300,
   diagnosticsMode = 'schema',
   onDiagnostics,
+  problems,
   editorRef,
   place,
   options,
@@ -117,6 +121,7 @@ export function SchemaEditor({
   useHovers(session, language, schema)
   useReferences(session, language)
   usePlace(session, language, value, place)
+  useProblems(session, value, problems)
 
   useEffect(() => {
     if (!session || !isCurrent || readOnly) return

@@ -12,16 +12,18 @@ import { htmlType, sendPageFile } from '../send-file'
 interface Shown extends Publication {
   name: string
   text: string
+  /** Whether a browser has shown it: the system does not tell whether it has opened one. */
+  wasShown: boolean
 }
+
+/** The built page; it lies beside the built program. */
+const pageFolder = join(import.meta.dirname, '../page')
 
 /** Documentation that this machine's browser shows. Only its reader can publish it, on the page itself. */
 export class Documentation {
   /** Each by the key of its address: other users of this machine don't know it. */
   readonly #shown = new Map<string, Shown>()
   #address: Promise<string> | undefined
-
-  /** @param pageFolder of the built page; it lies beside the built program */
-  constructor(private readonly pageFolder = join(import.meta.dirname, '../page')) {}
 
   /** Answers the id of the documentation, and where a browser finds it for as long as this program runs. */
   async show(name: string, text: string): Promise<{ id: string; address: string }> {
@@ -35,12 +37,12 @@ export class Documentation {
     )
     const id = randomBytes(16).toString('base64url')
     const address = `${await this.#address}${documentationPath}#${id}`
-    this.#shown.set(id, { name, text, status: 'local' })
+    this.#shown.set(id, { name, text, wasShown: false, status: 'local' })
     return { id, address }
   }
 
   /** Without an id: of the last one. */
-  publicationOf(id = [...this.#shown.keys()].at(-1) ?? ''): Publication & { id: string; name: string } {
+  publicationOf(id = [...this.#shown.keys()].at(-1) ?? ''): Omit<Shown, 'text'> & { id: string } {
     const shown = this.#shown.get(id)
     if (!shown) throw new Error('No such documentation is open. publish_code_docs opens it.')
     const { text: _, ...publication } = shown
@@ -54,13 +56,16 @@ export class Documentation {
     response.setHeader('x-content-type-options', 'nosniff')
     if (pathname === documentationPath) {
       response.setHeader('content-security-policy', policy)
-      const html = await readFile(join(this.pageFolder, 'index.html'), 'utf8')
+      const html = await readFile(join(pageFolder, 'index.html'), 'utf8')
       const cloud = `<meta name="korrindal-cloud" content="${cloudOrigin()}">`
       return response.setHeader('content-type', htmlType).end(html.replace('<head>', `<head>${cloud}`))
     }
-    if (kind === 'assets') return sendPageFile(response, this.pageFolder, pathname)
+    if (kind === 'assets') return sendPageFile(response, pageFolder, pathname)
     if (!shown) return response.writeHead(404).end()
-    if (kind === 'document') return response.end(JSON.stringify({ name: shown.name, text: shown.text }))
+    if (kind === 'document') {
+      shown.wasShown = true
+      return response.end(JSON.stringify({ name: shown.name, text: shown.text }))
+    }
     const { status, link, error } = (await json(request)) as Publication
     Object.assign(shown, { status, link, error })
     return response.end()

@@ -150,6 +150,8 @@ export interface TypeCode {
   inner: TypeCode[]
   /** What an alias stands for. */
   type?: Type
+  /** There are only things of the types that build on it. */
+  abstract?: boolean
   marks: Mark[]
   doc?: string
   exported?: boolean

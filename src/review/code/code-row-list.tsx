@@ -1,6 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
-import { useTranslation } from 'react-i18next'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -43,7 +42,6 @@ const noFindings: ReviewFinding[] = []
 export function CodeRowList(props: CodeRowListProps) {
   const { snapshot, workspace, file, rows, starts, block, query, isSplit, onBlock } = props
   const { path, change, text, language } = file
-  const { t } = useTranslation()
   const area = useRef<HTMLDivElement>(null)
   const before = useColoredLines(change?.before ?? '', language)
   const after = useColoredLines(text, language)
@@ -114,37 +112,29 @@ export function CodeRowList(props: CodeRowListProps) {
       onScroll={followScrolling}
       onKeyDown={onKeyDown}
     >
-      {isSplit && (
-        <div className="kr-code-heads">
-          <span>{t('qualityReview.before')}</span>
-          <span>{t('qualityReview.after')}</span>
-        </div>
-      )}
-      <div style={{ height: virtualizer.getTotalSize() }}>
-        <div style={{ translate: `0 ${items[0]?.start ?? 0}px` }}>
-          {items.map(({ index }) => {
-            const row = rows[index]!
-            return (
-              <div key={index} data-index={index} ref={virtualizer.measureElement}>
-                {change && isBegun.has(index) && (
-                  <BlockHeader
-                    {...{ snapshot, workspace, change }}
-                    block={row.block!}
-                    isCurrent={starts[block] === index}
-                  />
-                )}
-                <CodeRowView
-                  {...{ snapshot, path, row, isSplit, query }}
-                  oldTokens={before[(row.old ?? 1) - 1]}
-                  newTokens={after[(row.current ?? 1) - 1]}
+      <div className="kr-code-space" style={{ height: virtualizer.getTotalSize() }}>
+        {items.map(({ index, start }) => {
+          const row = rows[index]!
+          return (
+            <div key={index} data-index={index} ref={virtualizer.measureElement} style={{ top: start }}>
+              {change && isBegun.has(index) && (
+                <BlockHeader
+                  {...{ snapshot, workspace, change }}
+                  block={row.block!}
+                  isCurrent={starts[block] === index}
                 />
-                {(findings.get(index) ?? noFindings).map((finding) => (
-                  <FindingCard key={finding.id} finding={finding} />
-                ))}
-              </div>
-            )
-          })}
-        </div>
+              )}
+              <CodeRowView
+                {...{ snapshot, path, row, isSplit, query }}
+                oldTokens={before[(row.old ?? 1) - 1]}
+                newTokens={after[(row.current ?? 1) - 1]}
+              />
+              {(findings.get(index) ?? noFindings).map((finding) => (
+                <FindingCard key={finding.id} finding={finding} />
+              ))}
+            </div>
+          )
+        })}
       </div>
       <NextFile workspace={workspace} path={path} />
     </div>

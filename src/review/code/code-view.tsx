@@ -34,7 +34,7 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
     [path, change, text],
   )
   const file = useOnceColored(next)
-  return <FileCode key={file.path} {...{ snapshot, workspace, file }} />
+  return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }
 
 /** Around a ring: after the last comes the first. */
@@ -78,6 +78,7 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
     if (block + 1 < starts.length) showBlock(block + 1)
   }
 
+  const isSplit = diffLayout === 'split' && codeView !== 'source' && change !== undefined
   return (
     <section className="kr-code-view">
       <FileHeader snapshot={snapshot} file={file}>
@@ -93,6 +94,12 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
           onStep={goOn}
         />
       </FileHeader>
+      {isSplit && (
+        <div className="kr-code-heads" dir="ltr">
+          <span>{t('qualityReview.before')}</span>
+          <span>{t('qualityReview.after')}</span>
+        </div>
+      )}
       {rows.length === 0 ? (
         <p className="kr-code-empty">{t('qualityReview.empty')}</p>
       ) : (
@@ -104,7 +111,7 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
             <CodeRowList
               ref={list}
               {...{ snapshot, workspace, file, rows, starts, block, query }}
-              isSplit={diffLayout === 'split' && codeView !== 'source' && change !== undefined}
+              isSplit={isSplit}
               onBlock={setBlock}
               onStep={goOn}
               onRead={readOn}

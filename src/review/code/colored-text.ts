@@ -91,18 +91,21 @@ export function prepareColors(languages: Iterable<string>): void {
 }
 
 /** Longer than this nobody waits for colours. */
-const patienceMs = 120
+const patienceMs = 250
 
 /**
  * Goes on showing the last file until the next one has its first colours: code that appears in black and turns colourful
- * a moment later makes eyes tired.
+ * a moment later makes eyes tired. Undefined before the first one.
  */
-export function useOnceColored<File extends { code: string; language: string }>(next: File): File {
-  const [shown, setShown] = useState(next)
+export function useOnceColored<File extends { code: string; language: string }>(
+  next: File,
+): File | undefined {
+  const text = coloredText(next.code, next.language)
+  const isReady = text.lines.length > 0 || text.isComplete || !next.code
+  const [shown, setShown] = useState(isReady ? next : undefined)
   useEffect(() => {
     const show = () => setShown(next)
-    const text = coloredText(next.code, next.language)
-    if (text.lines.length > 0 || text.isComplete || !next.code) return show()
+    if (isReady) return show()
     const stop = text.follow(show)
     const timer = setTimeout(show, patienceMs)
     return () => {

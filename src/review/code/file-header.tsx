@@ -36,7 +36,7 @@ export function FileHeader({ snapshot, file: { path, change }, children }: FileH
           </span>
         </h2>
         <p>
-          {facts.filter(Boolean).join(' · ')}
+          <span>{facts.filter(Boolean).join(' · ')}</span>
           <ReviewLine path={path} />
         </p>
       </div>

@@ -67,8 +67,9 @@ export function HoverCardArea({ children }: { children: ReactNode }) {
           open
           autoFocus={false}
           restoreFocus={false}
+          // Whoever goes on to the next name opens its card with the same step.
+          closeOnInteractOutside={false}
           onOpenChange={({ open }) => !open && cards.hide()}
-          persistentElements={[() => card.anchor]}
           positioning={{
             ...{ placement: 'bottom-start', gutter: 4, overflowPadding: 16, strategy: 'fixed' },
             getAnchorRect: () => card.anchor.getBoundingClientRect(),

@@ -41,7 +41,7 @@ type ImportEdge = Edge<ModuleEdge & { isNear: boolean }, 'imports'>
 
 const nodeTypes = { module: ModuleBox }
 const edgeTypes = { imports: ImportLine }
-const fitting = { padding: '12%', maxZoom: 1.25 } as const
+const fitting = { padding: '6%', maxZoom: 1.25 } as const
 
 /** Which part of a project needs which. */
 export const ModuleGraph = (props: ModuleGraphProps) => (
@@ -146,33 +146,17 @@ function ModuleBox({ data }: NodeProps<BoxNode>) {
   )
 }
 
-const bend = 12
-const laneAbove = 18
-
 function ImportLine(props: EdgeProps<ImportEdge>) {
-  const { sourceX, sourceY, targetX, targetY, data, markerEnd } = props
-  const { count, isNear } = data!
-  const route = (): [string, number, number] => {
-    if (isNear && targetX > sourceX) {
-      const [path, x, y] = getBezierPath(props)
-      return [path, x, y]
-    }
-    const middle = (sourceX + targetX) / 2
-    const isBeside = Math.abs(sourceY - targetY) < 1 && targetX > sourceX && targetX - sourceX < 50
-    if (isBeside) return [`M${sourceX},${sourceY}H${targetX}`, middle, sourceY]
-    // Around the boxes, in the lane above the upper one.
-    const lane = Math.min(sourceY, targetY) - moduleSize.height / 2 - laneAbove
-    const path = `M${sourceX},${sourceY}h${bend}V${lane}H${targetX - bend}V${targetY}H${targetX}`
-    return [path, middle, lane]
-  }
-  const [path, labelX, labelY] = route()
+  const { count, isNear } = props.data!
+  const [path, labelX, labelY] = getBezierPath(props)
   return (
     <BaseEdge
-      {...{ path, markerEnd, labelX, labelY }}
+      {...{ path, labelX, labelY }}
+      markerEnd={isNear ? props.markerEnd : undefined}
       label={isNear ? count : undefined}
       style={{
         strokeWidth: Math.min(4, 1 + Math.log2(count + 1) / 2),
-        opacity: isNear ? 0.8 : 0.23,
+        opacity: isNear ? 0.6 : 0.1,
       }}
     />
   )

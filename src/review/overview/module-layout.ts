@@ -60,42 +60,43 @@ export function aroundModule({ nodes, edges }: ModuleMap, selected: string): Mod
 
 /** Of the box of a module, in pixels. */
 export const moduleSize = { width: 150, height: 68 }
-const columnGap = 32
-const rowGap = 36
-const focusGap = 96
-const mostColumns = 4
+const gap = 28
+/** Room for the arrows between the selected module and its neighbours. */
+const focusGap = 120
+const mostInColumn = 6
 
-/** Where each module stands: in a grid, or, with one selected, its users before and its own needs behind it. */
-export function placeModules(
-  { nodes, edges }: ModuleMap,
-  selected: string,
-): Map<string, { x: number; y: number }> {
-  const { width, height } = moduleSize
-  if (!nodes.some(({ id }) => id === selected)) {
-    const columns = Math.min(mostColumns, Math.max(1, Math.ceil(Math.sqrt(nodes.length))))
-    return new Map(
-      nodes.map(({ id }, index) => [
-        id,
-        {
-          x: (index % columns) * (width + columnGap),
-          y: Math.floor(index / columns) * (height + rowGap),
-        },
-      ]),
-    )
+type Places = Map<string, { x: number; y: number }>
+
+/** Where each module stands: in a square, or, with one selected, its users before and its own needs behind it. */
+export function placeModules({ nodes, edges }: ModuleMap, selected: string): Places {
+  const places: Places = new Map()
+  /** In columns of equal height, around the height 0. Answers how wide they are. */
+  const place = (modules: readonly ModuleNode[], left: number, rows: number): number => {
+    const [stepX, stepY] = [moduleSize.width + gap, moduleSize.height + gap]
+    const columns = Math.ceil(modules.length / rows)
+    const shown = Math.ceil(modules.length / Math.max(1, columns))
+    for (const [index, { id }] of modules.entries()) {
+      const column = Math.floor(index / shown)
+      const inColumn = Math.min(shown, modules.length - column * shown)
+      places.set(id, { x: left + column * stepX, y: ((index % shown) - (inColumn - 1) / 2) * stepY })
+    }
+    return columns * stepX
+  }
+
+  const center = nodes.filter(({ id }) => id === selected)
+  if (center.length === 0) {
+    place(nodes, 0, Math.ceil(Math.sqrt(nodes.length)))
+    return places
   }
   const users = new Set(edges.flatMap(({ source, target }) => (target === selected ? [source] : [])))
-  const columnOf = (id: string) => (id === selected ? 1 : users.has(id) ? 0 : 2)
-  const columns = [0, 1, 2].map((column) => nodes.filter(({ id }) => columnOf(id) === column))
-  return new Map(
-    columns.flatMap((column, place) =>
-      column.map(({ id }, index): [string, { x: number; y: number }] => [
-        id,
-        {
-          x: place * (width + focusGap),
-          // Each column is centred on the selected module.
-          y: (index - (column.length - 1) / 2) * (height + columnGap),
-        },
-      ]),
-    ),
+  const others = nodes.filter(({ id }) => id !== selected)
+  const before = others.filter(({ id }) => users.has(id))
+  let left = place(before, 0, mostInColumn) + focusGap
+  left += place(center, left, 1) + focusGap
+  place(
+    others.filter(({ id }) => !users.has(id)),
+    left,
+    mostInColumn,
   )
+  return places
 }

@@ -116,7 +116,8 @@ export async function highlightTokens(code: string, language: string): Promise<C
   return lines.length > 0 ? lines : null
 }
 
-const linesPerPiece = 250
+/** The first piece fills a screen: it is waited for. */
+const [firstPiece, otherPieces] = [80, 250]
 /** No hand has written such a line. */
 const longestLine = 5000
 
@@ -127,8 +128,8 @@ export async function* tokenPieces(code: string, language: string): AsyncGenerat
   if (!highlighter) return
   const lines = code.split('\n')
   let grammarState: GrammarState | undefined
-  for (let start = 0; start < lines.length; start += linesPerPiece) {
-    const piece = highlighter.codeToTokens(lines.slice(start, start + linesPerPiece).join('\n'), {
+  for (let start = 0, end = firstPiece; start < lines.length; start = end, end += otherPieces) {
+    const piece = highlighter.codeToTokens(lines.slice(start, end).join('\n'), {
       ...{ lang, ...colors, grammarState, tokenizeMaxLineLength: longestLine },
     })
     grammarState = piece.grammarState

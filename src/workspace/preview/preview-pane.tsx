@@ -22,6 +22,7 @@ import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Switch } from '../../ui-kit/switch'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { useEditorPreferencesStore } from './editor-preferences'
+import { ProblemsNotice } from './problems-notice'
 import { type Proposal, ProposalPreview } from './proposal-preview'
 import './preview-pane.css'
 
@@ -51,7 +52,7 @@ export interface PreviewPaneProps {
   firstOperationId?: string
   yamlValue: string
   /** The editor of the text, and where it has to lead. */
-  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place'>
+  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place' | 'problems'>
   onYamlChange: (text: string) => void
   errorMessage?: string | null
   /** Without it the message is about the document's text. */
@@ -182,6 +183,7 @@ export function PreviewPane(props: PreviewPaneProps) {
           {errorMessage} {t('preview.lastReadable')}
         </Notice>
       )}
+      {isVisual && !diff && !scenario && !proposal && props.hasSelectedPath && <ProblemsNotice />}
       <KeepAlive visible={isVisual}>{visualContent()}</KeepAlive>
       {/* Kept as well: with the editor its undo steps would go. */}
       <KeepAlive visible={!isVisual}>

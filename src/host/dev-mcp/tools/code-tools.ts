@@ -63,7 +63,7 @@ export const codeTools: Tool[] = [
   {
     name: 'publish_code_docs',
     description:
-      'Scan the source code of a project and open its API documentation in the user\'s browser. Only this machine sees it, until the user presses "Host on Cloud" there and agrees to it; get_code_docs_status then tells the link to share.',
+      'Scan the source code of a project and open its API documentation in the user\'s browser, at the address that it answers. Only this machine sees it, until the user presses "Host on Cloud" there and agrees to it; get_code_docs_status then tells the link to share.',
     parameters: { root: rootParameter },
     required: ['root'],
     effect: 'acts',
@@ -72,13 +72,14 @@ export const codeTools: Tool[] = [
       const operations = operationsOf(document).length
       if (operations === 0) throw new Error('The code of this folder serves no API that a scan can find.')
       const { id, address } = await documentation.show(document.info!.title!, JSON.stringify(document))
-      return { id, address, hasOpened: await openExternal(address), operations, publishing: publishing() }
+      await openExternal(address)
+      return { id, address, operations, publishing: publishing() }
     },
   },
   {
     name: 'get_code_docs_status',
     description:
-      'See whether the user has published the documentation that publish_code_docs has opened, and get its link.',
+      'See whether a browser has shown the documentation of publish_code_docs, and whether the user has published it; then get its link.',
     parameters: {
       id: { type: 'string', description: 'That publish_code_docs has told; the last one without it.' },
     },

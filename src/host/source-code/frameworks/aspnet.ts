@@ -20,7 +20,7 @@ import {
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
-import { Marks, methodOf } from './marks'
+import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Reading, type Route, Routers, routerValue } from './routes'
 import { replyToErrors } from './script-handlers'
@@ -184,9 +184,14 @@ const isDatabase = ({ bases, fields, methods }: TypeCode) =>
 const nameInPath = (path: string, name: string): string =>
   new RegExp(`\\{\\**(${name})\\b`, 'i').exec(path)?.[1] ?? name
 
-function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
+function argumentFor(
+  reading: Reading,
+  marks: Marks,
+  parameter: Parameter,
+  { scope: { module }, bound }: Located<'function'>,
+): Value {
   const { contract, tracer, route } = reading
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module }
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
   const { place, name = parameter.name } = placeOf(parameter, marks, reading, schema, module)
   const isOptional = parameter.optional || parameter.type?.is === 'nullable'
@@ -284,9 +289,12 @@ const unwrap = (type: Type | undefined): Type | undefined =>
 export function readHandler(reading: Reading, handler: Located<'function'>, usual = '200'): void {
   const { tracer, contract } = reading
   const { code } = handler
-  const { module } = handler.scope
+  const {
+    scope: { module },
+    bound,
+  } = handler
   const marks = new Marks(tracer, module)
-  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, module))
+  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler))
   const said = notePromises(reading, marks, code)
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
@@ -298,13 +306,13 @@ export function readHandler(reading: Reading, handler: Located<'function'>, usua
   }
   const results = promised(code.returns)
   for (const { status, type } of results) {
-    add(status, type ? { typed: { type, module }, mediaType: 'application/json' } : {})
+    add(status, type ? { typed: { type, module, bound }, mediaType: 'application/json' } : {})
   }
   if (results.length > 0) return
   const inner = unwrap(code.returns)
   const typed =
     inner && !isVague(inner) && !/Result$/.test(inner.is === 'named' ? inner.name : '')
-      ? { type: inner, module }
+      ? { type: inner, module, bound }
       : undefined
   let isAnswered = false
   for (const one of allOf(value)) {
@@ -366,6 +374,7 @@ const verbs: Record<string, string> = {
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
+    if (code.abstract) continue
     const bases = JSON.stringify(code.bases)
     if (!marks.find(code, 'ApiController') && !/Controller/.test(bases) && !/Controller$/.test(code.name))
       continue
@@ -375,7 +384,8 @@ function read(tracer: Tracing, module: Module): void {
       .filter((one) => one.name === 'Route')
       .map((one) => marks.paths(one, 'template')[0] ?? '')
     const router = Routers.of(tracer).make(style, true)
-    for (const method of code.methods) {
+    for (const handler of methodsOfType(tracer, code, module)) {
+      const method = handler.code
       const verb = method.marks.filter((one) => Object.hasOwn(verbs, one.name))
       const routes = method.marks.filter((one) => one.name === 'Route')
       for (const mark of verb) {
@@ -386,7 +396,6 @@ function read(tracer: Tracing, module: Module): void {
           for (const path of own.length > 0 ? own : ['']) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
-            const handler = methodOf(method, code, module)
             router.add({
               is: 'route',
               route: {
@@ -563,7 +572,7 @@ export const aspnet: Framework = {
   id: 'aspnet',
   language: 'csharp',
   style,
-  uses: /\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(/,
+  uses: /\bclass\s+\w+Controller\b|\bWebApplication\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(/,
   read,
   calls: {
     'WebApplication.CreateBuilder().Build': ({ tracer }) =>

@@ -136,7 +136,8 @@ export function replyWith(
   value: Value | undefined,
   mediaType = 'application/json',
 ): void {
-  const said = statusOf(status)
+  // Whoever is told the status by others may answer any.
+  const said = statusOf(status) ?? (status && 'default')
   for (const one of value ? allOf(value) : [undefined]) {
     contract.reply({ ...(said && { status: said }), ...(one && { value: one, mediaType }) })
   }

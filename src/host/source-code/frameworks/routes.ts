@@ -21,6 +21,8 @@ export interface Reading {
   tracer: Tracing
   contract: Contract
   route: Route
+  /** The whole of it, with its variables as `{name}`. */
+  path: string
   /** What runs before it for a whole router. */
   guards: Value[]
 }

@@ -11,7 +11,7 @@ const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|c
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 
 /** What stands before a handler must leave enough for it. */
-const guardSteps = 4000
+const guardSteps = 2000
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)

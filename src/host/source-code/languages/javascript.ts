@@ -51,7 +51,24 @@ export function readJavaScript(root: Syntax): SourceCode {
       exports.push(...exportsOf(node, inner))
     } else body.push(...statements(node, docs.get(node)))
   }
+  renameMarks(body, imports)
   return { space: '', imports, body, exports }
+}
+
+/** `import { Post as PostMethod }`: decorators are known by the names that their package gives them. */
+function renameMarks(body: readonly Statement[], imports: readonly Import[]): void {
+  const renamed = new Map(
+    imports.flatMap(({ local, imported }) =>
+      local === imported || /^(?:\*|default)$/.test(imported) ? [] : [[local, imported] as const],
+    ),
+  )
+  if (renamed.size === 0) return
+  for (const one of body) {
+    if (one.is !== 'type') continue
+    const { code } = one
+    const parts = [code, ...code.fields, ...code.methods.flatMap((method) => [method, ...method.parameters])]
+    for (const mark of parts.flatMap(({ marks }) => marks)) mark.name = renamed.get(mark.name) ?? mark.name
+  }
 }
 
 const isDoc = (text: string) => text.startsWith('/**')

@@ -379,6 +379,10 @@ function expression(node: Syntax | undefined): Expression {
       const name = node.get('name')
       // `$app->{$method}()` is called by a name that only the running program knows.
       const member = name?.type === 'name' ? name.text : ''
+      // `User::from(...)` is the method itself.
+      if (/^\(\s*\.\.\.\s*\)$/.test(node.get('arguments')?.text ?? '')) {
+        return { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member }
+      }
       return {
         is: 'call',
         to: { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member },

@@ -479,8 +479,14 @@ function type(node: Syntax | undefined): Type {
       if (short === 'Optional') return { is: 'nullable', of: type(inner[0]) }
       return named(short, inner.map(type))
     }
-    default:
-      return { is: 'of-value', value: expression(node) }
+    default: {
+      const value = expression(node)
+      // `constr(max_length=80)` is a text with a limit, as `Annotated[str, Field(max_length=80)]` says it.
+      const basic =
+        node.type === 'call' && /^con(str|int|float|decimal)$/.exec(node.get('function')?.text ?? '')
+      const made: Type = { is: 'of-value', value }
+      return basic ? named('Annotated', [named(basic[1] === 'decimal' ? 'Decimal' : basic[1]!), made]) : made
+    }
   }
 }
 

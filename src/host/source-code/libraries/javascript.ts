@@ -46,6 +46,8 @@ export const scriptLibrary: Knowledge = {
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
+    // `new Map<string, User>()`
+    Map: ({ types, tracer }) => ({ ...object([]), ...(types[1] && { each: tracer.instance(types[1]) }) }),
     Date: becomes({ type: 'string', format: 'date-time' }),
     'Object.entries': ({ args }) => entriesOf(args[0]),
     'Object.values': ({ args }) => list([...membersOf(args[0]).values()]),

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import { each } from '../types/basics'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
+  addTo,
   eitherOf,
   hole,
   isKnown,
@@ -96,7 +97,7 @@ const then: Native = ({ self = unknown, args, tracer, module }) => {
 
 const added: Native = ({ self = unknown, args }) => {
   const one = oneOf(self)
-  if (one.is === 'list') one.items.push(...args)
+  if (one.is === 'list') addTo(one, args)
   return self
 }
 
@@ -162,7 +163,7 @@ export const builtins: Knowledge = {
       ...each('orElse orElseGet unwrap_or unwrap_or_default unwrap_or_else or', orElse),
       ...each('orElseThrow ok_or ok_or_else map_err', orThrow),
       ...each(
-        'unwrap expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
+        'unwrap into_inner expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
         itself,
       ),
       bind: itself,
@@ -219,7 +220,9 @@ export const builtins: Knowledge = {
     ...methodsOf(['object'], {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
-        return name === undefined || !self ? unknown : eitherOf([tracer.member(self, name, module), args[1]])
+        const one = oneOf(self)
+        const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
+        return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
       }),
       ...each('set put Add insert', ({ self, args }) => {
         const one = oneOf(self)
@@ -231,7 +234,11 @@ export const builtins: Knowledge = {
         return self
       }),
       ...each('items entrySet', ({ self }) => entriesOf(self)),
-      ...each('values', ({ self }) => list([...membersOf(self).values()])),
+      ...each('values', ({ self }) => {
+        const one = oneOf(self)
+        const each = one.is === 'object' && one.each ? [one.each] : []
+        return list([...membersOf(self).values(), ...each], each.length > 0)
+      }),
       ...each('keys keySet', ({ self }) => list([...membersOf(self).keys()].map(text))),
       update: ({ self, args }) => {
         const one = oneOf(self)

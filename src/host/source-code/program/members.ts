@@ -44,10 +44,8 @@ export class Members {
   /** What texts and lists can do is no member of what was sent, though data may have members of such names. */
   #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
     const self: Value = { is: 'input', input }
-    if (isCalled && input.typed) {
-      const method = this.own(this.tracer.instance(input.typed), name, module)
-      if (method?.is === 'function') return method
-    }
+    const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
+    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
     const isMethod = isCalled || (module.language !== 'javascript' && this.calls.has(`input.${name}`))
     if (isMethod) return outside(`input.${name}`, { self })
     if (name === 'length' && input.isPart) return shaped({ type: 'integer' })

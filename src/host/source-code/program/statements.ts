@@ -1,7 +1,19 @@
 import type { Expression, Pattern, Statement, Way } from '../code'
 import type { Following, Frame } from './following'
 import type { Members } from './members'
-import { constant, isKnown, type Located, oneOf, Scope, textOf, typedIn, unknown, type Value } from './values'
+import {
+  allOf,
+  constant,
+  eitherOf,
+  isKnown,
+  type Located,
+  oneOf,
+  Scope,
+  textOf,
+  typedIn,
+  unknown,
+  type Value,
+} from './values'
 
 /** A loop over more things than this repeats itself. */
 const mostRounds = 200
@@ -128,7 +140,11 @@ export class Statements {
     if (typeof to === 'string') {
       if (to && to !== '_') set(to, value)
     } else if ('items' in to) {
-      const items = this.tracer.itemsOf(value)
+      const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
+      const items =
+        lists.length > 1
+          ? to.items.map((_, index) => eitherOf(lists.map((one) => one[index])))
+          : this.tracer.itemsOf(value)
       const isOpen = oneOf(value).is === 'list' && (oneOf(value) as Located<'list'>).open
       to.items.forEach((part, index) => {
         // Where a result and an error come together, the result is what was asked for.

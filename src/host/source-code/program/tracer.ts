@@ -99,13 +99,15 @@ export class Tracer implements Following {
   }
 
   aside<Result>(module: Module, follow: () => Result): Result {
-    if (this.#matters?.(module) ?? true) return follow()
-    const most = this.#most
-    this.#most = Math.min(most, this.#steps + mostAside)
+    if (this.#matters?.(module)) return follow()
+    const before = this.#most
+    // Who calls must be able to go on after that.
+    const share = this.#matters ? mostAside : Math.max(mostAside, (before - this.#steps) / 2)
+    this.#most = Math.min(before, this.#steps + share)
     try {
       return follow()
     } finally {
-      this.#most = most
+      this.#most = before
     }
   }
 

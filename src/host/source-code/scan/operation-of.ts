@@ -113,6 +113,7 @@ function inputParameters(
     const required = new Set(listOf(said.required))
     if (properties.length === 0) note(gap, true)
     for (const [name, property] of properties) {
+      note(gap, isEmpty(property))
       parameters.push(
         withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
       )

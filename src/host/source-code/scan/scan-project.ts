@@ -102,7 +102,9 @@ class Findings {
     const tracer = new Tracer(this.program, packages, [...users.keys()])
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
-    const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
+    const own = new Set([...users.values()].flat())
+    const inOrder = [...(leading ?? [])].filter((path) => own.has(path))
+    const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     const matters = ({ path }: Module) => leading?.has(path) ?? true
@@ -213,14 +215,14 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
 }
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, guards }))
+    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]
