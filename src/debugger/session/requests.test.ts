@@ -75,7 +75,8 @@ test('a gRPC call shows what both sides said', async () => {
   onTestFinished(server.close)
   const messages = [{ type: 'json', body: '{"petName": "Tom", "chip": 9007199254740993}' }]
   const config = { address: server.address, service: 'shop.v1.Shop', method: 'CountPets', messages }
-  const session = open({ 'x-grpc': config })
+  const session = open({ 'x-grpc': config, 'x-grpc-mode': 'bidi' })
+  expect(session.state().protocolConfig.callKind).toBe('bidi_streaming')
   await session.discover()
   const methods = session.state().discovery?.services?.[0]?.methods.map(({ name }) => name)
   expect(methods).toContain('CountPets')
@@ -88,6 +89,9 @@ test('a gRPC call shows what both sides said', async () => {
   await expect.poll(() => session.messages()).toHaveLength(6)
   expect(session.messages()).toContainEqual(['out', 'message', { petName: 'Tom', chip: '9007199254740993' }])
   expect(session.messages()).toContainEqual(['in', 'message', { total: 1, names: ['Tom'] }])
+  // Somebody else may be offered something else.
+  session.state().setAuth({ type: 'bearer', token: 'another' })
+  expect(session.state().discovery).toBeNull()
 })
 
 test('a WebSocket message gets its reply, and the end of the connection is seen', async () => {
