@@ -70,6 +70,19 @@ test('a request runs its scripts, and keeps every digit on both ways', async () 
   expect(other.state().error).toContain('Variable name is not defined')
 })
 
+test('an event stream that answers a plain request keeps the names of its events', async () => {
+  const url = await serve((_, response) => {
+    response.setHeader('content-type', 'text/event-stream').end('event: price\ndata: 5\n\ndata: [DONE]\n\n')
+  })
+  const { start, state, messages } = open({})
+  state().setUrl(url)
+  await start()
+  await expect.poll(messages).toEqual([
+    ['in', 'price', '5'],
+    ['in', 'done', '[DONE]'],
+  ])
+})
+
 test('a gRPC call shows what both sides said', async () => {
   const server = await startGrpcServer()
   onTestFinished(server.close)
