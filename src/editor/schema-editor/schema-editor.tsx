@@ -13,6 +13,8 @@ import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
 import { addClosingBrackets } from './closing-brackets'
 import { addFormatAction } from './format-action'
+import { addWayBack } from './go-back'
+import { addInlineBrackets } from './inline-brackets'
 import { addPastedLines } from './paste-lines'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
@@ -147,8 +149,10 @@ export function SchemaEditor({
       addFormatAction(session, language),
       addClosingBrackets(instance),
       addSurroundingPairs(instance),
+      addWayBack(instance),
     ]
-    if (language === 'yaml') parts.push(addSmartEnter(instance), addPastedLines(instance))
+    if (language === 'yaml')
+      parts.push(addSmartEnter(instance), addPastedLines(instance), addInlineBrackets(instance))
     return () => {
       for (const part of parts) part.dispose()
     }

@@ -54,7 +54,7 @@ const FileResult = memo(function FileResult({ path, review }: { path: string; re
   return (
     <div className="kr-file-result" data-tone={tone}>
       <button type="button" aria-expanded={isOpen} title={path} onClick={() => toggleOpen(key, !isOpen)}>
-        <ChevronRight className="kr-directional" data-open={isOpen || undefined} />
+        <ChevronRight className="kr-directional" />
         <FileKindIcon path={path} />
         <span>
           <bdi>{path.slice(nameAt)}</bdi>

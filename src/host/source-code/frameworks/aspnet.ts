@@ -270,7 +270,7 @@ function noteFields(
 }
 
 /** `Results<Ok<Todo>, NotFound>` says all there is to answer. */
-function promised(type: Type | undefined): { status: string; type?: Type }[] {
+export function promised(type: Type | undefined): { status: string; type?: Type }[] {
   const inner = unwrap(type)
   if (inner?.is !== 'named') return []
   const all = inner.name === 'Results' ? inner.of : [inner]
@@ -592,7 +592,7 @@ export const aspnet: Framework = {
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
-    ...each('any.AddJwtBearer any.AddBearerToken', remember('bearerAuth')),
+    ...each('any.AddJwtBearer any.AddBearerToken any.AddAuthenticationJwtBearer', remember('bearerAuth')),
     ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', (({ tracer, self }) => {
       tracer.found.set('aspnet errors', true)
       return self
