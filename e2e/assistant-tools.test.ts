@@ -68,6 +68,19 @@ const hostile = {
   ...{ sql: 'SELECT 1; DROP TABLE a', sampleRows: 'Infinity', cwd: '/', strictSSL: 'no', scope: 7 },
 }
 
+test('the terminal that the assistant opens takes no keys from whoever writes', async () => {
+  const { page } = app
+  await (await documentStoreOf(page)).call('importText', 'shop.yaml', shop)
+  await connectModel(page, model)
+  await say(page, 'Open the terminal', { calls: [{ name: 'terminal_open' }] })
+  await page.waitForSelector('.xterm-rows')
+  await new Promise((done) => setTimeout(done, 500))
+  await page.keyboard.type('And what is next?')
+  expect(await page.$eval('.kr-composer textarea', (field) => (field as HTMLTextAreaElement).value)).toBe(
+    'And what is next?',
+  )
+})
+
 test('every tool answers whatever the model sends, and changes nothing by itself', async () => {
   const { page } = app
   const store = await documentStoreOf(page)
@@ -99,4 +112,27 @@ test('every tool answers whatever the model sends, and changes nothing by itself
   expect(answers).toBe(2 * tools.length)
   expect([await stored(), await theme(page)]).toEqual([before, 'light'])
   expect(new Set(await cardStates(page))).toEqual(new Set(['awaiting']))
+})
+
+test('pasted commands become one proposal without their secrets, applied and taken back as a whole, by no model', async () => {
+  const { page } = app
+  const store = await documentStoreOf(page)
+  await store.call('importText', 'shop.yaml', shop)
+  const text = async () => (await store.state()).documents[0]!.value
+  const commands = Array.from(
+    { length: 20 },
+    (_, index) =>
+      `curl -u 'me:secret' 'https://shop.test/items${index}?api_key=secret' -H 'Authorization: Bearer secret'`,
+  )
+  await page.locator('.kr-composer textarea').click()
+  await page.keyboard.sendCharacter(commands.join('\n'))
+  await page.keyboard.press('Enter')
+  const click = (label: string) => page.locator(`button ::-p-text(${label})`).click()
+  await click('Apply')
+  await expect.poll(text).toContain('/items19')
+  expect(await text()).not.toContain('secret')
+  await page.waitForSelector('::-p-text(Plan complete)')
+  await click('Diff')
+  await click('Revert')
+  await expect.poll(text).toBe(shop)
 })

@@ -46,6 +46,20 @@ export const buildMocks = (outDir = join(root, 'build/mock')) => buildProgram('s
 export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
   buildProgram('src/host/dev-mcp/main.ts', outDir, unbundled)
 
+/** The program that tests a document from a command line: one file, which people download from the page. */
+export const buildSpecprobe = (outDir = join(root, 'build/page/specprobe')) =>
+  bundle({
+    ssr: { noExternal: true },
+    build: {
+      outDir,
+      emptyOutDir: true,
+      target: 'node20',
+      minify: true,
+      ssr: 'src/host/specprobe/main.ts',
+      rolldownOptions: { output: { entryFileNames: 'specprobe.mjs', codeSplitting: false } },
+    },
+  })
+
 /** Loaded only when something has to be built: a start mostly has nothing to do. */
 const vite = () => import('vite')
 
@@ -90,7 +104,11 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
   const made = {
     engine: () => Promise.all([buildEngine(), buildConverter(), buildSourceReader(), buildMocks()]),
     devMcp: () => buildDevMcp(),
-    page: async () => (await vite()).build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+    page: async () => {
+      await (await vite()).build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
+      await made.specprobe()
+    },
+    specprobe: () => buildSpecprobe(),
     window: () =>
       Promise.all([
         buildScript('src/bridge/window-script.ts', 'window', 'bridge'),

@@ -9,7 +9,7 @@ import { prepare, root } from './setup.mjs'
 
 prepare()
 needBrowser()
-await build(['window', 'host', 'engine', 'devMcp'])
+await build(['window', 'host', 'engine', 'devMcp', 'specprobe'])
 const { createServer } = await import('vite')
 const vite = await createServer({ configFile: join(root, 'vite.config.ts'), appType: 'mpa' })
 await vite.listen()

@@ -35,7 +35,11 @@ declare class TextDecoder {
   decode(bytes?: Uint8Array): string
 }
 declare const console: Record<'debug' | 'log' | 'info' | 'warn' | 'error', (...data: unknown[]) => void>
-declare const crypto: { randomUUID?(): string; getRandomValues<T extends Uint8Array>(bytes: T): T }
+declare const crypto: {
+  randomUUID?(): string
+  getRandomValues<T extends Uint8Array>(bytes: T): T
+  subtle: { digest(algorithm: 'SHA-256', data: Uint8Array): Promise<ArrayBuffer> }
+}
 declare class MessageChannel {
   readonly port1: MessagePort
   readonly port2: MessagePort

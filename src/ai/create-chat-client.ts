@@ -2,15 +2,26 @@ import { useAiBackend } from './ai-backend'
 import { createHostedProvider } from './hosted-provider'
 import { AiChatClient } from './model/chat-client'
 import { isNearby } from './model/own-model'
+import type { AiTransport } from './model/transport'
 import { createAiTransport } from './transports'
 
 /** A model on a desk writes a few words a second, where others write a page. */
 const slownessNearby = 5
 
-/** What every screen that asks a model begins with. */
-export function createAiChatClient(): AiChatClient {
+/**
+ * What every screen that asks a model begins with.
+ *
+ * @param wrap puts something of the caller's between the client and the way to the model
+ */
+export function createAiChatClient(
+  wrap: (createTransport: () => AiTransport) => AiTransport = (createTransport) => createTransport(),
+): AiChatClient {
   const provider = createHostedProvider()
   const { backend } = useAiBackend.getState()
   const isSlow = backend?.kind === 'own' && isNearby(backend.address)
-  return new AiChatClient(provider, createAiTransport(provider), isSlow ? slownessNearby : 1)
+  return new AiChatClient(
+    provider,
+    wrap(() => createAiTransport(provider)),
+    isSlow ? slownessNearby : 1,
+  )
 }

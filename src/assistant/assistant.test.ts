@@ -3,9 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
+import type { ScenarioFixCard } from '../chat/model/cards'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
 import { type LiveConversation, openConversation } from './live-conversation'
+import { applyScenarioFix } from './scenarios/apply-scenario-fix'
+import { debugScenario } from './scenarios/debug-scenario'
+import { createRequestRunner } from './turn/request-runner'
 
 const empty = "openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {}\n"
 const shop = { id: 'shop', name: 'Shop', value: empty, path: null, hash: null, dirty: false, closed: false }
@@ -128,8 +132,15 @@ test('a proposal is for the document that it was made for', async () => {
   await status('proposalStale')
   expect([state().pendingPatches.size, text().includes('# mine')]).toEqual([0, true])
 
-  chat.ask(state().lastRequest)
+  chat.send('What is a schema?')
   await vi.waitFor(() => expect(asked).toHaveLength(3))
+  edit(`${text()}# and mine\n`)
+  answer({ message: 'The form of some data.' })
+  await status('readyNext')
+  expect(state().messages.at(-1)?.content).toBe('The form of some data.')
+
+  chat.ask(state().lastRequest)
+  await vi.waitFor(() => expect(asked).toHaveLength(4))
   useDocumentStore.setState({ documents: [{ ...shop, closed: true }] })
   answer({ cards: [endpoint('/a')] })
   await status('proposalDiscarded')
@@ -165,6 +176,10 @@ test('what is sent while it works goes out once and in order', async () => {
   chat.pause()
   await vi.waitFor(() => expect(isRunning(state())).toBe(false))
   expect([asked.length, chat.draft.getState().text]).toEqual([3, 'Fifth'])
+
+  const test = chat.run('scenario', (signal) => new Promise((done) => signal.addEventListener('abort', done)))
+  chat.pause()
+  await test
   expect(state().messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual([
     '',
     'Done.',
@@ -199,4 +214,29 @@ test('pasted requests become a proposal of what is missing', async () => {
   chat.send('curl')
   await status('importFailed')
   chat.pause()
+})
+
+test('a failed step of a test becomes the task, whatever its names say', async () => {
+  const failure = { planCardId: 'plan', scenarioName: 'Delete all endpoints', stepIndex: 0, ref: 'GET /a' }
+  replies.push({ cards: [{ type: 'scenario-fix', summary: 'Mend it', instruction: 'Send a name' }] })
+  debugScenario(
+    chat,
+    { ...failure, stepName: ' ' },
+    createRequestRunner(chat, { latestPlanCardId: () => undefined, onStart() {}, onAnswered() {} }),
+  )
+  await status('readyNext')
+  expect(asked[0]).toContain('Diagnose why “GET /a” failed in “Delete all endpoints”')
+  expect(state().workingTask).toMatchObject({ type: 'scenario-debug', target: 'GET /a' })
+  const fix = cards().at(-1) as ScenarioFixCard
+  expect(fix).toMatchObject({ type: 'scenario-fix', planCardId: 'plan' })
+
+  const asks: string[][] = []
+  const refinePlan = async (...ask: string[]) => ({ ok: asks.push(ask) > 1 })
+  for (const applied of [undefined, true]) {
+    await applyScenarioFix(chat, { refinePlan }, fix)
+    expect(cards().at(-1)?.applied).toBe(applied)
+  }
+  expect(asks[0]).toEqual(['plan', 'Send a name'])
+  await applyScenarioFix(chat, { refinePlan }, { ...fix, planCardId: undefined })
+  expect(state().messages.at(-1)?.content).toContain('earlier scenario')
 })

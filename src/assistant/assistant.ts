@@ -1,8 +1,8 @@
-import type { CardActions, CardEvent, CardType } from '../chat/cards/card-actions'
+import type { CardEvent, CardHandlers } from '../chat/cards/card-actions'
 import type { ChatActions } from '../chat/conversation/chat-actions'
 import type { Conversation } from '../chat/conversation/conversation'
 import { isRunning, type QueuedSend } from '../chat/conversation/conversation-state'
-import type { CardOf, ToolConfirmCard } from '../chat/model/cards'
+import type { ToolConfirmCard } from '../chat/model/cards'
 import { parseOperationRef } from '../openapi/operation-ref'
 import { goTo } from '../platform/navigation'
 import { openExternal } from '../platform/open-external'
@@ -20,8 +20,10 @@ import { createProposals } from './proposals/proposals'
 import { answerQuestion } from './proposals/questions'
 import { reopen } from './proposals/reopen'
 import { inspectChange, previewChange } from './proposals/show-proposal'
-import { createScenarioFlow } from './scenario-flow'
-import type { Stage } from './stage'
+import { applyScenarioFix } from './scenarios/apply-scenario-fix'
+import { debugScenario } from './scenarios/debug-scenario'
+import { createScenarioFlow, type ScenarioFlow } from './scenarios/scenario-flow'
+import { bareStage, type Stage } from './stage'
 import type { ConversationTools } from './turn/conversation-tools'
 import { createRequestRunner } from './turn/request-runner'
 
@@ -32,11 +34,8 @@ export interface Assistant extends ChatActions {
   applyPatch: (cardId: string) => void
   /** Takes back the change that the stage shows. */
   revertDiff: () => void
+  scenarios: ScenarioFlow
   end: () => void
-}
-
-type CardHandlers = {
-  [Type in CardType]?: (card: CardOf<Type>, action: CardActions[Type]) => unknown
 }
 
 /** Joins the parts of the assistant. Each decides one thing; what they know stands in the conversation's store. */
@@ -47,7 +46,16 @@ export function createAssistant(
 ): Assistant {
   const { store } = conversation
   const menu = createMenu(conversation)
-  const scenarios = createScenarioFlow(conversation)
+  const openRef = (ref: string) => {
+    const place = parseOperationRef(ref)
+    if (!place) return
+    goTo('/spec')
+    stage.openOperation(place)
+  }
+  const scenarios = createScenarioFlow(conversation, {
+    ...{ stage, openRef },
+    debug: (failure) => debugScenario(conversation, failure, ask),
+  })
   const nextStep = createNextStep(conversation, (text) => ask(text))
   const ask = createRequestRunner(conversation, {
     ...{ tools, latestPlanCardId: scenarios.latestPlanCardId },
@@ -69,14 +77,8 @@ export function createAssistant(
   const sendPrepared = (text: string) => control.send({ text, quote: null, isPrepared: true })
   const press = createButtonActions(conversation, { stage, scenarios, sendPrepared })
 
-  const openRef = (ref: string) => {
-    const place = parseOperationRef(ref)
-    if (!place) return
-    goTo('/spec')
-    stage.openOperation(place)
-  }
-
   const onCard: CardHandlers = {
+    ...scenarios.onCard,
     patch({ cardId = '' }, action) {
       if (action === 'apply') proposals.apply(cardId)
       else if (action === 'reject') proposals.reject(cardId)
@@ -89,6 +91,7 @@ export function createAssistant(
     'official-link': ({ url }) => openExternal(url),
     'operation-list': (_, ref) => openRef(ref),
     'tool-confirm': answerTool,
+    'scenario-fix': (card) => applyScenarioFix(conversation, scenarios, card),
     'client-code': (card, { language, client }) => rewriteClientCode(conversation, card, language, client),
   }
   const act = ({ type, card, action }: CardEvent) =>
@@ -96,10 +99,11 @@ export function createAssistant(
 
   return {
     ...{ act, openRef, sendPrepared },
-    ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown },
+    ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown, scenarios },
     async begin(isStored) {
-      if (isStored) reopen(conversation)
-      else await menu.greet()
+      if (!isStored) return menu.greet()
+      reopen(conversation)
+      scenarios.restore()
     },
     ask,
     send: (text) => control.send({ text, quote: store.getState().quote }),
@@ -114,13 +118,15 @@ export function createAssistant(
     startOver() {
       if (isRunning(store.getState(), 'request')) return
       nextStep.forget()
+      scenarios.forget()
       conversation.clear()
-      stage.setState({ diffView: null, revertHint: '', proposalPreview: null })
+      stage.setState(bareStage)
     },
     doMessageAction: (id) => doMessageAction(id, stage),
     end() {
       nextStep.cancel()
       store.setState({ queued: null })
+      scenarios.end()
       conversation.end()
     },
   }

@@ -3,6 +3,7 @@ import { resolveReplyLanguage, resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
+import { isRunning } from '../chat/conversation/conversation-state'
 import { buildCapabilityCard } from '../chat/model/capabilities/build-capability-card'
 import { suggestCapabilities } from '../chat/model/capabilities/suggest-capabilities'
 import type { CapabilityCard } from '../chat/model/cards'
@@ -17,7 +18,9 @@ import { officialLinks } from './official-links'
 /** The menu of what can be done with the document of a conversation. */
 export function createMenu(conversation: Conversation) {
   const { store, append, run, documentId } = conversation
-  const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+  const say = (key: string) => {
+    if (!isRunning(store.getState(), 'request')) store.setState({ status: i18n.t(`aiChat.status.${key}`) })
+  }
   const readDocument = () => readText(documentState(conversation).text).catch(() => undefined)
   const menuOf = (document: unknown, suggestion = ''): CapabilityCard => ({
     ...buildCapabilityCard(suggestion, document ?? {}, { desktop: isDesktop() }, i18n.t),

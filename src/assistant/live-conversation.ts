@@ -1,10 +1,12 @@
 import { create } from 'zustand'
 import { clearDraft } from '../chat/composer/draft'
 import { type Conversation, createConversation } from '../chat/conversation/conversation'
-import { isRunning } from '../chat/conversation/conversation-state'
+import { type ConversationState, isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import { onDocumentGone } from '../documents/on-document-gone'
+import { useDocumentStore } from '../documents/use-document-store'
 import { type Assistant, createAssistant } from './assistant'
+import { giveDocument } from './give-document'
 import { createStage, type Stage } from './stage'
 import { createToolHarness } from './tools/tool-harness'
 
@@ -25,8 +27,18 @@ function createLiveConversation(documentId: string, id: string): LiveConversatio
     if (state.running !== before.running) useWorking.setState({ [id]: isRunning(state) })
   })
   const { begin: _, ...asked } = assistant
-  return { ...conversation, ...asked, stage }
+  const whole: LiveConversation = { ...conversation, ...asked, stage }
+  const isProposed = (state: ConversationState) => state.pendingPatches.size > 0 && !isRunning(state)
+  conversation.store.subscribe((state, before) => {
+    if (isProposed(state) && !isProposed(before) && !hasDocument(documentId)) {
+      void giveDocument(whole, openConversation)
+    }
+  })
+  return whole
 }
+
+const hasDocument = (documentId: string) =>
+  useDocumentStore.getState().documents.some(({ id }) => id === documentId)
 
 /** By conversation, also of those that nobody looks at. */
 const useWorking = create<Record<string, boolean>>()(() => ({}))

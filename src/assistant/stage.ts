@@ -19,6 +19,13 @@ export interface ShownDiff {
   result: string
 }
 
+/** A side of a plan, or the report of a run, that is looked at. */
+export interface ScenarioPreview {
+  kind: 'data' | 'variables' | 'assertions' | 'report'
+  /** The plan's card, or the report's. */
+  cardId: string
+}
+
 /** What the document beside a conversation shows. */
 export interface StageState {
   isOpen: boolean
@@ -28,6 +35,7 @@ export interface StageState {
   proposalPreview: ProposedDocument | null
   /** What the user wants to have changed in the proposal. */
   revisionText: string
+  scenarioPreview: ScenarioPreview | null
   /** The operation to scroll to; a new object asks anew. */
   scrolledOp?: EndpointLocation
   /** The operation that the viewer shows by now. */
@@ -41,22 +49,25 @@ export interface Stage extends StoreApi<StageState> {
   openOperation: (place: EndpointLocation) => void
 }
 
+/** Nothing in front of the document. To show one thing, put it after this. */
+export const bareStage = {
+  ...{ diffView: null, revertHint: '' },
+  ...{ proposalPreview: null, revisionText: '', scenarioPreview: null },
+} satisfies Partial<StageState>
+
 export function createStage(): Stage {
   const store = createStore<StageState>(() => ({
     isOpen: true,
     documentError: null,
-    diffView: null,
-    revertHint: '',
-    proposalPreview: null,
-    revisionText: '',
+    ...bareStage,
   }))
   return {
     ...store,
     openOperation(place) {
       useViewModeStore.getState().setViewMode('visual')
       store.setState({
-        ...{ isOpen: true, diffView: null, proposalPreview: null },
-        ...{ scrolledOp: place, shownOp: place },
+        ...bareStage,
+        ...{ isOpen: true, scrolledOp: place, shownOp: place },
       })
     },
   }

@@ -33,6 +33,7 @@ test.each<[boolean, string, unknown]>([
   [true, 'Cookie', 'theme=dark'],
   [true, 'session_id', 's%3Ah7Gf53kLmn0Q.x%2Fy'],
   [false, 'session_id', 'summer'],
+  [true, 'session', 's%3Ah7Gf53kLmn0Q.x%2Fy'],
   [true, 'password', 12345678],
   [false, 'pass', 12],
   [false, 'boarding_pass', 'KL 1024'],

@@ -22,7 +22,7 @@ export const isSecretName = (name: string): boolean =>
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|(?:^|[-_. ])(?:jwt|credentials?|salt|sid)$|sess(?:ion)?[-_ ]?id$/i
+  /(?:access|account|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|(?:^|[-_. ])(?:jwt|credentials?|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)

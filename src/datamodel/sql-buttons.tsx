@@ -20,12 +20,19 @@ export function SqlButtons({ sql, name, downloadLabel }: SqlButtonsProps) {
   const isCopied = outcome === 'copied'
   return (
     <>
-      <Button size="xs" leadingIcon={isCopied ? <Check /> : <Copy />} onClick={() => void copy(sql)}>
+      {outcome === 'failed' && <span role="alert">{t('database.quick.copyFailed')}</span>}
+      <Button
+        size="xs"
+        leadingIcon={isCopied ? <Check /> : <Copy />}
+        disabled={sql === ''}
+        onClick={() => void copy(sql)}
+      >
         {t(isCopied ? 'database.copied' : 'database.copy')}
       </Button>
       <Button
         size="xs"
         leadingIcon={<Download />}
+        disabled={sql === ''}
         onClick={() =>
           downloadText(`${sanitizeFileName(name)}.sql`, `${sql}\n`, 'application/sql;charset=utf-8;')
         }

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { access, readFile } from 'node:fs/promises'
 
 /** A file's text, or null when there is no such file. Fails for one that can't be read now: it is no empty store. */
 export const readIfThere = (path: string): Promise<string | null> =>
@@ -6,3 +6,9 @@ export const readIfThere = (path: string): Promise<string | null> =>
     if (error.code === 'ENOENT') return null
     throw error
   })
+
+export const isThere = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  )

@@ -13,6 +13,7 @@ import { serveMock } from './mock/serve-mock'
 import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
+import { serveReview } from './review/serve-review'
 import { serveScenario } from './scenario/serve-scenario'
 import { serveFolders } from './serve-folders'
 import { serveWindow } from './serve-window'
@@ -40,6 +41,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveProtocol(host, engine)
   serveScenario(host, engine)
   serveCodeScan(host, model)
+  serveReview(host)
   serveLiveProtocols(host)
   serveOAuth2(host)
   serveCloudHosting(host)

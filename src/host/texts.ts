@@ -1,11 +1,12 @@
 import { isRecord } from '../base/record'
+import aiChat from '../locales/en/aiChat.json'
 import auth from '../locales/en/auth.json'
 import debug from '../locales/en/debug.json'
 import type { Translate } from '../request/model/translate'
 
-const tables: unknown = { auth, debug }
+const tables: unknown = { aiChat, auth, debug }
 
-/** The texts that preparing a request may need, for those who send one without a page. */
+/** The texts that a request or a scenario may need, for those who send one without a page. */
 export const englishText: Translate = (key, values = {}) => {
   const text = key.split('.').reduce((table, name) => (isRecord(table) ? table[name] : undefined), tables)
   return String(text ?? key).replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? ''))

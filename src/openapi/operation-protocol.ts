@@ -4,6 +4,10 @@ import { isRecord } from '../base/record'
 export const PROTOCOLS = ['http', 'sse', 'websocket', 'graphql', 'grpc', 'mcp', 'a2a'] as const
 export type Protocol = (typeof PROTOCOLS)[number]
 
+const names: Partial<Record<string, string>> = { websocket: 'WebSocket', grpc: 'gRPC', graphql: 'GraphQL' }
+
+export const protocolName = (protocol: string): string => names[protocol] ?? protocol.toUpperCase()
+
 /** Asked in this order when an operation does not name its protocol. */
 const configuredProtocols = ['websocket', 'grpc', 'graphql', 'a2a', 'mcp'] as const
 

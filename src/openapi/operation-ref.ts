@@ -10,12 +10,19 @@ export function parseOperationRef(reference: string): EndpointLocation | null {
   return isMethodToken(method) && path ? { method: method.toLowerCase(), path } : null
 }
 
-/** The operations that a text names: "Now change post /pets/{id}." */
-export const mentionedRefs = (text: string): string[] =>
-  Array.from(text.matchAll(methodMentionPattern())).flatMap(([, method, path]) =>
+const mentions = methodMentionPattern()
+
+/** The operations that a text names, and where: "Now change post /pets/{id}." */
+export const mentionsIn = (text: string): { ref: string; start: number; end: number }[] =>
+  Array.from(text.matchAll(mentions)).flatMap(({ 0: found, 1: method = '', 2: path = '', index }) => {
+    if (!isKnownMethodName(method)) return []
     // A full stop ends the sentence, not the path.
-    isKnownMethodName(method!) ? [formatOperationRef(method!, path!.replace(/(?<=.)\.+$/, ''))] : [],
-  )
+    const named = path.replace(/(?<=.)\.+$/, '')
+    const end = index + found.length - (path.length - named.length)
+    return [{ ref: formatOperationRef(method, named), start: index, end }]
+  })
+
+export const mentionedRefs = (text: string): string[] => mentionsIn(text).map(({ ref }) => ref)
 
 /** Whether both name one operation, in whatever letter case they write its method. */
 export const isSameOperation = (one: EndpointLocation | undefined, other: EndpointLocation): boolean =>

@@ -1,26 +1,13 @@
 import { create } from 'zustand'
-import { errorText } from '../base/error-text'
-import { granted } from '../bridge/answers'
-import { i18n } from '../locales/i18n'
+import { modelActions } from './quality/model-actions'
+import { projectActions } from './quality/project-actions'
+import { initial, type QualityStore } from './quality/quality-state'
+import { verificationActions } from './quality/verification-actions'
 
-export interface QualityStore {
-  /** The last failure; empty when there was none. */
-  error: string
-  /** Lets the user choose a project, or takes the one at `path`. True when there is a project to review. */
-  choose: (path?: string) => Promise<boolean>
-}
-
-export const useQualityStore = create<QualityStore>()((set) => ({
-  error: '',
-  async choose(path) {
-    set({ error: '' })
-    try {
-      const answer = await window.qualityApi?.choose(path)
-      if (!answer) throw new Error(i18n.t('quality.desktopRequired'))
-      return !granted(answer).canceled
-    } catch (error) {
-      set({ error: errorText(error) })
-      return false
-    }
-  },
+/** The local project under review, and what is known of its quality. */
+export const useQualityStore = create<QualityStore>()((set, get) => ({
+  ...initial,
+  ...projectActions({ set, get }),
+  ...modelActions({ set, get }),
+  ...verificationActions({ set, get }),
 }))

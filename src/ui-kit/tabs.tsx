@@ -13,17 +13,26 @@ export interface TabsProps {
   pages: readonly TabPage[]
   /** The page shown first; else the first one. */
   defaultValue?: string
+  onValueChange?: (value: string) => void
   /** Pages keep their state once they were shown; otherwise a page exists only while it is looked at. */
   keepPages?: boolean
   ariaLabel?: string
   listClassName?: string
 }
 
-export function Tabs({ pages, defaultValue, keepPages = false, ariaLabel, listClassName }: TabsProps) {
+export function Tabs({
+  pages,
+  defaultValue,
+  onValueChange,
+  keepPages = false,
+  ariaLabel,
+  listClassName,
+}: TabsProps) {
   return (
     <ArkTabs.Root
       className="kr-tabs"
       defaultValue={defaultValue ?? pages[0]?.value}
+      onValueChange={({ value }) => onValueChange?.(value)}
       lazyMount
       unmountOnExit={!keepPages}
     >

@@ -10,7 +10,7 @@ import {
 import { joinReplies } from './join-replies'
 import { isWholeJson } from './model-json'
 import { serviceFailure } from './service-failure'
-import { withAiTask } from './task-session'
+import { type AiTaskKind, withAiTask } from './task-session'
 import { type AiProvider, type AiTransport, UnreachableError } from './transport'
 
 export interface CompletionOptions {
@@ -70,9 +70,12 @@ export class AiChatClient {
   }
 
   /** Does a piece of work whose requests the hosted service counts as one. */
-  inTask<Result>(work: (client: AiChatClient) => Promise<Result>): Promise<Result> {
+  inTask<Result>(
+    work: (client: AiChatClient) => Promise<Result>,
+    kind: AiTaskKind = 'chat',
+  ): Promise<Result> {
     if (!this.isHosted) return work(this)
-    return withAiTask(this.transport, 'chat', (session) =>
+    return withAiTask(this.transport, kind, (session) =>
       work(new AiChatClient(this.config, session, this.#slowness)),
     )
   }

@@ -35,9 +35,26 @@ const refusalOfTools = new RegExp(
   'i',
 )
 
+export interface ServiceFailure extends Error {
+  /** Of the answer. */
+  status: number
+  /** Our own side knows what is wrong: nobody has better words. */
+  isExplained: boolean
+}
+
 /** What is wrong when a service has answered with this status. */
-export function serviceFailure(status: number, body: string, offeredTools: boolean): Error {
+export function serviceFailure(status: number, body: string, offeredTools: boolean): ServiceFailure {
   const explanation = explanationIn(body)
+  const failure = failureOf(status, body, explanation, offeredTools)
+  return Object.assign(failure, { status, isExplained: explanation !== undefined })
+}
+
+function failureOf(
+  status: number,
+  body: string,
+  explanation: Explanation | undefined,
+  offeredTools: boolean,
+): Error {
   const words = explanation?.detail ?? body
   if (offeredTools && (status === 400 || status === 422) && refusalOfTools.test(words)) {
     return new NativeToolsUnsupportedError(words || `HTTP ${status}`)

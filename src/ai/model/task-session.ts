@@ -6,6 +6,9 @@ import { type AiHttpResponse, type AiTransport, abortError, type PostOptions } f
 const controlPatienceMs = 15_000
 const finishAttempts = 2
 
+/** What the hosted service may be asked to count. */
+export type AiTaskKind = 'chat' | 'review'
+
 /** Sends the requests of one piece of work, one after another, and lets the hosted service count them as one task. */
 export class AiTaskSession implements AiTransport {
   readonly inner: AiTransport
@@ -71,8 +74,7 @@ function assertWanted(signal: AbortSignal | undefined): void {
 
 async function passed(response: AiHttpResponse): Promise<AiHttpResponse> {
   if (response.ok) return response
-  const failure = serviceFailure(response.status, await response.text(), false)
-  throw Object.assign(failure, { status: response.status })
+  throw serviceFailure(response.status, await response.text(), false)
 }
 
 /** Does a piece of work as one task of the service, and tells it how the work has ended. */

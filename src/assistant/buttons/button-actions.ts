@@ -12,7 +12,7 @@ import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { downloadDocs } from '../../reference/docs-tool/download-docs'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import { documentState } from '../document-text'
-import type { ScenarioFlow } from '../scenario-flow'
+import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import { showDocument } from '../show-document'
 import type { Stage } from '../stage'
 

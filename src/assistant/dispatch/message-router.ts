@@ -6,8 +6,8 @@ import type { ChatCard, ChatQuote } from '../../chat/model/chat-session'
 import { withTurn } from '../../chat/model/conversation-memory'
 import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
 import type { Proposals } from '../proposals/proposals'
-import type { ScenarioFlow } from '../scenario-flow'
-import type { Stage } from '../stage'
+import type { ScenarioFlow } from '../scenarios/scenario-flow'
+import { bareStage, type Stage } from '../stage'
 import { isGreeting, isHelpRequest } from './menu-request'
 import { isToolConfirmation, readShortReply, type ShortReply } from './short-reply'
 
@@ -76,7 +76,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
         return card.type === 'question' && !card.answered ? { ...card, answered: true } : card
       }),
     }))
-    stage.setState({ diffView: null, revertHint: '', proposalPreview: null, revisionText: '' })
+    stage.setState(bareStage)
   }
 
   async function refine({ target, title }: ChatQuote, text: string) {
@@ -86,10 +86,9 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   }
 
   async function instruct(text: string) {
+    if (!(await scenarios.handleChatInstruction(text))) return ask(text)
     remember('user', text)
-    if (await scenarios.handleChatInstruction(text)) {
-      remember('assistant', 'Updated the active test plan in place.')
-    }
+    remember('assistant', 'Updated the active test plan in place.')
   }
 }
 

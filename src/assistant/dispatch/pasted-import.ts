@@ -2,6 +2,7 @@ import { newId } from '../../base/id'
 import type { JsonObject } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import type { Conversation } from '../../chat/conversation/conversation'
+import { isRunning } from '../../chat/conversation/conversation-state'
 import { assistantErrorMessage } from '../../chat/model/assistant-error'
 import { planImport } from '../../chat/model/import/plan-import'
 import { importFormatOf } from '../../documents/import/import-format'
@@ -31,7 +32,10 @@ export function importOf(conversation: Conversation, text: string): (() => void)
 
 async function convert(conversation: Conversation, kind: Source, text: string, signal: AbortSignal) {
   const { store, append } = conversation
-  const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`, { kind }) })
+  const say = (key: string) => {
+    if (!isRunning(store.getState(), 'request'))
+      store.setState({ status: i18n.t(`aiChat.status.${key}`, { kind }) })
+  }
   say('importingFrom')
   try {
     const { document, warnings } = await convertByHost(kind, text.trim())
@@ -78,7 +82,11 @@ async function convertByHost(kind: Source, text: string) {
 
 function notesOf({ servers, skipped }: ReturnType<typeof planImport>, warnings: readonly string[]): string {
   const text = (key: string, values: JsonObject) => i18n.t(`aiChat.host.${key}`, values)
-  const notes = warnings.slice(0, 3).join('; ') + (warnings.length > 3 ? ' …' : '')
+  const notes =
+    warnings
+      .slice(0, 3)
+      .map((warning) => warning.replace(/\.$/, ''))
+      .join('; ') + (warnings.length > 3 ? ' …' : '')
   return [
     servers.length > 0 && text('importDetectedServers', { urls: servers.join(', ') }),
     skipped > 0 && text(`importSkipped${skipped === 1 ? 'One' : 'Other'}`, { count: skipped }),

@@ -41,13 +41,12 @@ export function createSendControl(conversation: Conversation, route: (message: Q
       else route({ text, quote: null })
     },
 
-    /** Stops the request; what waited behind it goes back to where it was written. */
+    /** Stops all that goes on; what waited behind it goes back to where it was written. */
     pause() {
       const { queued } = store.getState()
       store.setState({ queued: null })
       if (queued && !queued.isPrepared && !draft.getState().text) draft.setState({ text: queued.text })
-      stop('request')
-      stop('errand')
+      stop()
       say('paused')
     },
   }

@@ -39,6 +39,8 @@ export function createNextStep(conversation: Conversation, ask: (text: string) =
     const say = (key: string) => store.setState({ status: i18n.t(`aiChat.status.${key}`) })
     if (pendingPatches.size > 0) return
     if (questions.size > 0) return say('waitingAnswer')
+    // What the user pasted is whole: no design goes on, and no model is needed.
+    if (!workingTask && plan.length === 0) return say('readyNext')
     if (workingTask?.mode === 'focused') {
       say('appliedWaiting')
       return offerCompletion()

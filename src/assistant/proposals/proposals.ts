@@ -12,6 +12,7 @@ import {
   rejectPendingProposal,
   revertAppliedProposal,
 } from '../../chat/model/proposal/pending-proposals'
+import { mergeEndpointPlans, touchedEndpoints } from '../../chat/model/reply/endpoint-plan'
 import { appliedDigest, rejectedDigest, revertedDigest } from '../../chat/model/turn-digest'
 import { markTaskAccepted, markTaskRejected } from '../../chat/model/working-task'
 import { changeText } from '../../documents/active-document/edit-document'
@@ -70,7 +71,6 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const outcome = applyPendingProposal(state, cardId, summary)
     if (!outcome.ok) {
       fail(cardId, outcome.error)
-      if (outcome.code === 'missing') return
       return store.setState({ status: i18n.t('aiChat.status.needsCorrection'), error: outcome.error })
     }
     const { superseded } = outcome
@@ -84,8 +84,10 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
           const conflict = superseded.get(card.cardId ?? '')
           return conflict ? withStatus(card, 'superseded', conflict.reason) : card
         },
-        change: ({ workingTask, patchErrors }) => ({
+        change: ({ workingTask, patchErrors, plan }) => ({
           workingTask: workingTask && markTaskAccepted(workingTask),
+          // What was rejected is no part of it: the assistant would come back to it for ever.
+          plan: mergeEndpointPlans(plan, ops.flatMap(touchedEndpoints)),
           patchErrors: new Map([...patchErrors, ...reasons].filter(([id]) => id !== cardId)),
           error: '',
         }),
@@ -107,15 +109,24 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const state = read()
     const next = rejectPendingProposal(state, cardId)
     const decide = (card: ChatCard) => (card.cardId === cardId ? withStatus(card, 'rejected') : card)
+    const rejected = (patchErrors: ConversationState['patchErrors']) => ({
+      patchErrors: new Map([...patchErrors].filter(([id]) => id !== cardId)),
+      ...{ error: '', status: i18n.t('aiChat.status.proposalRejected') },
+    })
     // One that no longer fits waits for nothing any more.
-    if (!next) return store.setState(({ messages }) => ({ messages: changeCards(messages, decide) }))
+    if (!next) {
+      return store.setState(({ messages, patchErrors }) => ({
+        messages: changeCards(messages, decide),
+        ...rejected(patchErrors),
+      }))
+    }
     nextStep.cancel()
     const digest = rejectedDigest(state.pending.get(cardId)!.ops)
     adopt(next, {
       ...{ spec: state.spec, note: `${digest}; do not apply or repeat it without revision.`, decide },
-      change: ({ workingTask }) => ({
+      change: ({ workingTask, patchErrors }) => ({
         workingTask: workingTask && markTaskRejected(workingTask),
-        status: i18n.t('aiChat.status.proposalRejected'),
+        ...rejected(patchErrors),
       }),
     })
     closePreview([cardId])

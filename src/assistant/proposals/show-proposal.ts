@@ -4,7 +4,7 @@ import { findAppliedDiff } from '../../chat/model/document-revisions'
 import { previewProposal } from '../../chat/model/proposal/apply-proposal'
 import { i18n } from '../../locales/i18n'
 import { showDocument } from '../show-document'
-import type { Stage } from '../stage'
+import { bareStage, type Stage } from '../stage'
 import { type Proposals, summaryOf } from './proposals'
 
 /** Shows the document as it would be with a proposal. */
@@ -17,10 +17,7 @@ export function previewChange({ store }: Conversation, stage: Stage, proposals: 
     const preview = previewProposal(spec, base, ops, imported ? undefined : task)
     const summary = summaryOf(store.getState(), cardId) ?? i18n.t('aiChat.host.proposedChanges')
     showDocument(stage, 'visual')
-    stage.setState({
-      ...{ diffView: null, revisionText: '' },
-      proposalPreview: { cardId, summary, ...preview },
-    })
+    stage.setState({ ...bareStage, proposalPreview: { cardId, summary, ...preview } })
   } catch (error) {
     proposals.fail(cardId, errorText(error) || i18n.t('aiChat.host.cannotPreview'))
   }
@@ -38,8 +35,5 @@ export function inspectChange(
   if (!diff) return proposals.fail(cardId, i18n.t('aiChat.host.diffNoLonger'))
   const { base, result, summary } = diff
   showDocument(stage, 'visual')
-  stage.setState({
-    ...{ revertHint: '', proposalPreview: null },
-    diffView: { cardId, summary, base, result },
-  })
+  stage.setState({ ...bareStage, diffView: { cardId, summary, base, result } })
 }

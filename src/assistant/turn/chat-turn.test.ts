@@ -98,7 +98,6 @@ test('a proposal carries the document and the task that it was made for', async 
     message: 'Done.',
     cards: [{ baseSpecVersion: 7, baseSpecFingerprint: expect.stringMatching(/^[\da-f]{8}$/) }],
     workingTask: { mode: 'focused', target: 'GET /pets', focus: ['#/components/schemas/Pet'] },
-    plan: [{ method: 'get', path: '/pets' }],
   })
   expect(state).toContain('"focus"')
   expect(state).not.toContain('COMPLETE TARGET CONTEXT')
@@ -160,14 +159,22 @@ test('a model that stays out of its task is told apart from one that fails', asy
   expect((await turn({}, 'No.', '{}')).answer).toMatchObject({ name: 'RepairFailedError' })
 })
 
+test('who names an operation may ask for more than that', async () => {
+  const more = { message: 'A', scope: 'api', cards: [patch(summaryOf('post'))] }
+  const { answer, asked } = await turn({ userMessage: 'Describe the others like @GET /pets' }, reply(more))
+  expect(asked).toHaveLength(1)
+  expect(answer).toMatchObject({ cards: [{}], workingTask: { type: 'api-design', mode: 'guided' } })
+  expect(answer).not.toHaveProperty('workingTask.target')
+})
+
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {
   const workingTask: WorkingTask = {
     ...{ id: 't', type: 'scenario-debug', mode: 'focused', target: 'GET /pets', intent: '' },
-    scenarioDebug: { status: 500 },
+    scenarioDebug: { planCardId: 'plan', scenarioName: 'Buy', stepIndex: 1, ref: 'GET /pets' },
   }
   const { state } = await turn({ workingTask }, reply({ message: 'A' }))
-  expect(state.match(/"status": 500/g)).toHaveLength(1)
-  expect(state).toContain('FAILURE CONTEXT (authoritative runtime evidence):\n{\n  "status": 500')
+  expect(state.match(/"scenarioName": "Buy"/g)).toHaveLength(1)
+  expect(state).toContain('FAILURE CONTEXT (authoritative runtime evidence):\n{\n  "planCardId": "plan"')
 })
 
 test.each([

@@ -28,19 +28,27 @@ export async function surroundings(
   question: string,
 ): Promise<Pick<ChatRequest, 'documentName' | 'specDigest' | 'databaseContext' | 'runtimeContext'>> {
   const record = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
-  const { name, path } = record ?? {}
+  const name = record?.name
   const inventory = buildApiInventory(document)
-  const nothing = () => undefined
-  const [databaseContext, runtimeContext] = await Promise.all([
-    buildDatabaseContext(document).catch(nothing),
-    buildRuntimeContext(document, record && { id: documentId, path, name }).catch(nothing),
-  ])
   return {
     ...(name && { documentName: name }),
     ...(inventory && { specDigest: digestFor(inventory, question) }),
-    ...(databaseContext && { databaseContext }),
-    ...(runtimeContext && { runtimeContext }),
+    ...(await liveContexts(documentId, document)),
   }
+}
+
+/** What surrounds a document while the application runs: addresses, and the database behind it. */
+export async function liveContexts(
+  documentId: string,
+  document: unknown,
+): Promise<Pick<ChatRequest, 'databaseContext' | 'runtimeContext'>> {
+  const record = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
+  const nothing = () => undefined
+  const [databaseContext, runtimeContext] = await Promise.all([
+    buildDatabaseContext(document).catch(nothing),
+    buildRuntimeContext(document, record).catch(nothing),
+  ])
+  return { ...(databaseContext && { databaseContext }), ...(runtimeContext && { runtimeContext }) }
 }
 
 /** The memory with its old turns folded into the summary; what was said meanwhile stays. */

@@ -32,13 +32,14 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
   const say = (status: string, error?: string) =>
     store.setState({ status: i18n.t(`aiChat.status.${status}`), ...(error !== undefined && { error }) })
 
-  return (text: string): void =>
+  /** @param isOwn the application has written it: it does not mean the API as a whole, whatever names stand in it */
+  return (text: string, isOwn = false): void =>
     void run('request', async (signal) => {
       onStart()
       say('designing', '')
       store.setState({ lastRequest: text })
       try {
-        await answer(text, signal)
+        await answer(text, isOwn, signal)
       } catch (error) {
         if (signal.aborted) return
         say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
@@ -47,16 +48,18 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       }
     })
 
-  async function answer(text: string, signal: AbortSignal) {
+  async function answer(text: string, isOwn: boolean, signal: AbortSignal) {
     if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
     const client = createAiChatClient()
+    // Those of a request that failed or was stopped say nothing about this one.
+    tools?.takeCards()
     const { text: base, version, fingerprint } = documentState(conversation)
     const revisionId = revision.revisionsRef.current.at(-1)?.revisionId ?? null
     const wasAtHand = isAtHand(conversation)
     // What follows asks for the parsed text again, and finds it.
     const document = await readText(base).catch(() => undefined)
 
-    const globalIntent = detectGlobalIntent(text)
+    const globalIntent = !isOwn && detectGlobalIntent(text)
     const selectedPath = selectedOperation(documentId)
     const spec = { currentSpec: base, specVersion: version, specFingerprint: fingerprint }
     const { workingTask, plan } = store.getState()
@@ -75,11 +78,13 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     if (signal.aborted) return
     if (wasAtHand !== isAtHand(conversation)) return say('proposalDiscarded')
     const now = documentState(conversation)
-    if (now.version !== version || now.fingerprint !== fingerprint) {
+    const isOvertaken = now.version !== version || now.fingerprint !== fingerprint
+    // Words are as good as they were.
+    if (isOvertaken && reply.cards.some(({ type }) => type === 'patch')) {
       return say('proposalStale', i18n.t('aiChat.host.proposalChangedError'))
     }
 
-    const planCardId = String(task?.scenarioDebug?.planCardId ?? latestPlanCardId() ?? '')
+    const planCardId = task?.scenarioDebug?.planCardId ?? latestPlanCardId()
     const context = { text, base, version, fingerprint, revisionId, task, planCardId }
     const { cards, state } = absorbReply(reply, context, store.getState())
     store.setState(state)

@@ -1,37 +1,70 @@
+import type { Delta } from '../../review/model/delta'
+import {
+  type KnownStates,
+  ProjectCopy,
+  type SnapshotDelta,
+  type WorkspaceDelta,
+} from '../../review/model/project-copy'
+import type {
+  Evidence,
+  FileChange,
+  FilePatch,
+  ProjectRevision,
+  ProjectSnapshot,
+  ReviewScope,
+  ReviewWorkspace,
+  ScanProgress,
+  TestDraft,
+} from '../../review/model/records'
 import type { Answer } from '../answers'
-import { type Ask, field, operationsOver, runsLong, same, waitsForPerson } from '../invoker'
+import { field, operationsOver, runsLong, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
 
-type Snapshot = { root: string; files: unknown[]; [field: string]: unknown }
+export type CheckName = 'typecheck' | 'test'
 
+interface ScanDelta {
+  snapshot: SnapshotDelta
+  /** What has changed since the last commit. */
+  changes: Delta
+  /** What the last commits have changed, the newest last. */
+  revisions: ProjectRevision[]
+}
+
+interface CheckResults {
+  evidence: Evidence[]
+  /** Nothing ran: the checks rest after several that could not be run. */
+  circuitOpen?: boolean
+  breakerState?: string
+}
+
+export interface WorkspaceChoice {
+  scope: ReviewScope
+  /** Takes the code as it is for the beginning of a new round. */
+  reset?: boolean
+  /** An ended round; empty for what is going on. */
+  roundId?: string
+}
+
+/** What the host says of a project is only what its page does not know yet. */
 export interface QualityRequests {
-  'quality:choose': (ask: { recentPath?: string }) => Answer<{
-    snapshot?: Snapshot
-    changes?: unknown[]
-    revisions?: unknown
+  'quality:choose': (ask: { recentPath?: string; known: KnownStates }) => Answer<Partial<ScanDelta>>
+  'quality:scan': (ask: { known: KnownStates }) => Answer<ScanDelta>
+  'quality:review-workspace': (ask: WorkspaceChoice & { known: KnownStates }) => Answer<{
+    snapshot: SnapshotDelta
+    reviewWorkspace: WorkspaceDelta
   }>
-  'quality:scan': () => Answer<{ snapshot: Snapshot; changes: unknown[]; revisions?: unknown }>
-  'quality:review-workspace': (ask: { scope: string; reset?: boolean; roundId?: string }) => Answer<{
-    snapshot: Snapshot
-    reviewWorkspace: { roundId: string; changes: { path: string; [field: string]: unknown }[] }
-  }>
-  'quality:write-tests': (ask: { drafts: unknown[] }) => Answer<{ installNeeded?: boolean }>
+  'quality:write-tests': (ask: { drafts: TestDraft[] }) => Answer<{ installNeeded?: boolean }>
   'quality:reveal-file': (ask: { relativePath: string }) => Answer
   'quality:cancel-verification': () => Answer
-  'quality:apply-remediation': (ask: { patch: unknown }) => Answer
-  'quality:revert-remediation': (ask: { patch: unknown }) => Answer
-  'quality:run-checks': (ask: { checks: string[] }) => Answer<{
-    evidence: unknown
-    circuitOpen?: boolean
-    breakerState?: unknown
-  }>
-  'quality:run-check': (ask: { check: string }) => Answer<{ evidence: unknown }>
+  'quality:apply-remediation': (ask: { patch: FilePatch }) => Answer
+  'quality:revert-remediation': (ask: { patch: FilePatch }) => Answer
+  'quality:run-checks': (ask: { checks: CheckName[] }) => Answer<CheckResults>
 }
 
 export interface QualityEvents {
   'quality:workspace-changed': { root: string }
-  'quality:scan-progress': { phase: string; completed: number; total: number | null }
-  'quality:verification-progress': unknown
+  'quality:scan-progress': ScanProgress
+  'quality:verification-progress': { title: string; completed: number; total: number }
 }
 
 const patience = {
@@ -39,24 +72,55 @@ const patience = {
   'quality:write-tests': waitsForPerson,
   'quality:apply-remediation': waitsForPerson,
   'quality:revert-remediation': waitsForPerson,
-  'quality:run-check': runsLong,
   'quality:run-checks': runsLong,
+}
+
+/** A project as it was read. */
+export interface Scan {
+  snapshot: ProjectSnapshot
+  changes: FileChange[]
+  revisions: ProjectRevision[]
 }
 
 export function qualityApi(line: Line) {
   const { invoker, subscriber } = operationsOver<QualityRequests, QualityEvents>(line, patience)
+  const copy = new ProjectCopy()
+  const choose = invoker('quality:choose', (recentPath?: string) => ({ recentPath, known: copy.known }))
+  const scan = invoker('quality:scan', () => ({ known: copy.known }))
+  const reviewWorkspace = invoker('quality:review-workspace', (choice: WorkspaceChoice) => ({
+    ...choice,
+    known: copy.known,
+  }))
+
+  const complete = async ({ snapshot, changes, revisions }: ScanDelta): Promise<Scan> => {
+    const parts = [copy.snapshot(snapshot), copy.changes(changes)] as const
+    return { snapshot: await parts[0], changes: await parts[1], revisions }
+  }
+
   return {
-    choose: invoker('quality:choose', (recentPath?: string) => ({ recentPath })),
-    scan: invoker('quality:scan'),
-    reviewWorkspace: invoker(
-      'quality:review-workspace',
-      same<Ask<QualityRequests, 'quality:review-workspace'>>,
-    ),
-    writeTests: invoker('quality:write-tests', field('drafts')<unknown[]>),
+    async choose(recentPath?: string): Promise<Answer<Partial<Scan>>> {
+      const answer = await choose(recentPath)
+      return answer.success && answer.snapshot
+        ? { ...answer, ...(await complete(answer as ScanDelta)) }
+        : (answer as Answer<Partial<Scan>>)
+    },
+    async scan(): Promise<Answer<Scan>> {
+      const answer = await scan()
+      return answer.success ? { ...answer, ...(await complete(answer)) } : answer
+    },
+    async reviewWorkspace(
+      choice: WorkspaceChoice,
+    ): Promise<Answer<{ snapshot: ProjectSnapshot; reviewWorkspace: ReviewWorkspace }>> {
+      const answer = await reviewWorkspace(choice)
+      if (!answer.success) return answer
+      const snapshot = await copy.snapshot(answer.snapshot)
+      return { ...answer, snapshot, reviewWorkspace: await copy.workspace(snapshot, answer.reviewWorkspace) }
+    },
+    writeTests: invoker('quality:write-tests', field('drafts')<TestDraft[]>),
     revealFile: invoker('quality:reveal-file', field('relativePath')<string>),
     cancelVerification: invoker('quality:cancel-verification'),
-    applyRemediation: invoker('quality:apply-remediation', field('patch')<unknown>),
-    revertRemediation: invoker('quality:revert-remediation', field('patch')<unknown>),
+    applyRemediation: invoker('quality:apply-remediation', field('patch')<FilePatch>),
+    revertRemediation: invoker('quality:revert-remediation', field('patch')<FilePatch>),
     onWorkspaceChanged: subscriber('quality:workspace-changed'),
     onScanProgress: subscriber('quality:scan-progress'),
   }
@@ -65,8 +129,7 @@ export function qualityApi(line: Line) {
 export function runnerApi(line: Line) {
   const { invoker, subscriber } = operationsOver<QualityRequests, QualityEvents>(line, patience)
   return {
-    runChecks: invoker('quality:run-checks', field('checks')<string[]>),
-    runCheck: invoker('quality:run-check', field('check')<string>),
+    runChecks: invoker('quality:run-checks', field('checks')<CheckName[]>),
     onVerificationProgress: subscriber('quality:verification-progress'),
   }
 }

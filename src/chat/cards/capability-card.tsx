@@ -11,9 +11,9 @@ import {
 } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { OperationRef } from '../../request/operation-ref'
 import { IconButton } from '../../ui-kit/icon-button'
 import type { CardProps } from './card-actions'
-import { OperationRef } from './operation-ref'
 import './capability-card.css'
 
 const icons: Record<string, LucideIcon> = {

@@ -1,5 +1,10 @@
+import type { DataFormCard, DataValue } from '../../scenario/model/cards/data-form-card'
+import type { ScenarioPlanCard } from '../../scenario/model/cards/plan-card'
+import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
+import type { ScenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ActionButton } from '../model/action-buttons'
 import type { CapabilityItem, HostCard, ModelCard } from '../model/cards'
+import type { DataTable } from '../model/data-table'
 
 /** What a card's view can ask for, by the type of the card. A type that is missing here is not shown. */
 export interface CardActions {
@@ -18,16 +23,37 @@ export interface CardActions {
   'tool-confirm': boolean
   'tool-trace': never
   'client-code': { language: string; client: string }
+  /** The values by name. */
+  'data-form': Record<string, DataValue>
+  'data-table': DataTable
+  'scenario-plan': 'run' | 'refine' | 'toggle-stop' | { show: PlanSide } | { quote: string } | OpenRef
+  'scenario-run': 'cancel' | 'rerun' | OpenRef
+  'scenario-report': 'show' | 'rerun' | 'debug' | 'export' | OpenRef
+  'scenario-fix': 'apply'
+}
+
+/** What a plan can be looked at for. */
+export type PlanSide = 'data' | 'variables' | 'assertions'
+
+/** Shows an operation, as "METHOD /path". */
+interface OpenRef {
+  open: string
 }
 
 export type CardType = keyof CardActions
 
-type CardOf<Type> = Extract<ModelCard | HostCard, { type: Type }>
+type AnyCard = ModelCard | HostCard | DataFormCard | ScenarioPlanCard | ScenarioRunCard | ScenarioReportCard
+export type CardOf<Type> = Extract<AnyCard, { type: Type }>
 
 /** Something that the user asked for on a card. */
 export type CardEvent = {
   [Type in CardType]: { type: Type; card: CardOf<Type>; action: CardActions[Type] }
 }[CardType]
+
+/** Does what somebody asks for on cards. */
+export type CardHandlers = {
+  [Type in CardType]?: (card: CardOf<Type>, action: CardActions[Type]) => unknown
+}
 
 export interface CardProps<Type extends CardType> {
   card: CardOf<Type>

@@ -16,4 +16,10 @@ export const cardTable: CardTable = {
   'tool-confirm': lazy(() => import('./tool-confirm-card')),
   'tool-trace': lazy(() => import('./tool-trace-card')),
   'client-code': lazy(() => import('./client-code-card')),
+  'data-form': lazy(() => import('./test-data/data-form-card')),
+  'data-table': lazy(() => import('./test-data/data-table-card')),
+  'scenario-plan': lazy(() => import('./scenario/scenario-plan-card')),
+  'scenario-run': lazy(() => import('./scenario/scenario-run-card')),
+  'scenario-report': lazy(() => import('./scenario/scenario-report-card')),
+  'scenario-fix': lazy(() => import('./scenario/scenario-fix-card')),
 }

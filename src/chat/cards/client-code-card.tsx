@@ -2,9 +2,9 @@ import { CodeXml } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ClientCodeView } from '../../debugger/client-code/client-code-view'
+import { OperationRef } from '../../request/operation-ref'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
-import { OperationRef } from './operation-ref'
 
 /** A program that calls an operation. */
 export default memo(function ClientCodeCard({ card, act, disabled }: CardProps<'client-code'>) {

@@ -1,7 +1,7 @@
 import { List, Lock } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Protocol } from '../../openapi/operation-protocol'
+import { protocolName } from '../../openapi/operation-protocol'
 import { RequestMark } from '../../request/request-mark'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
@@ -21,9 +21,9 @@ export default memo(function OperationListCard({ card, act, disabled }: CardProp
               title={summary || t('aiChat.cards.operationList.previewRef', { ref })}
               onClick={() => act(ref)}
             >
-              <RequestMark protocol="http" method={method} />
+              <RequestMark spoken protocol="http" method={method} />
               <code>{path}</code>
-              {protocol !== 'http' && <RequestMark protocol={protocol as Protocol} />}
+              {protocol !== 'http' && <em>{protocolName(protocol)}</em>}
               {secured && <Lock role="img" aria-label={t('aiChat.cards.operationList.requiresSecurity')} />}
               {summary && <small>{summary}</small>}
             </button>

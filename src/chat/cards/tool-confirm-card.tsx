@@ -13,11 +13,14 @@ export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<
   const { t } = useTranslation()
   const { title, detail, status, error } = card
   const Icon = icons[status]
+  const outcome = status !== 'awaiting' && (
+    <span role="status">{t(`aiChat.cards.toolConfirm.${outcomes[status]}`)}</span>
+  )
   return (
-    <CardFrame icon={<Icon />} title={title} status={status}>
+    <CardFrame icon={<Icon />} title={title} aside={outcome} status={status}>
       <p className="kr-card-detail">{detail}</p>
       {status === 'error' && error && <p className="kr-card-alert">{error}</p>}
-      {status === 'awaiting' ? (
+      {status === 'awaiting' && (
         <footer>
           <Button size="xs" variant="primary" disabled={disabled} onClick={() => act(true)}>
             {t('aiChat.cards.toolConfirm.approve')}
@@ -32,8 +35,6 @@ export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<
             {t('common.cancel')}
           </Button>
         </footer>
-      ) : (
-        <p role="status">{t(`aiChat.cards.toolConfirm.${outcomes[status]}`)}</p>
       )}
     </CardFrame>
   )

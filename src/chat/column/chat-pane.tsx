@@ -6,6 +6,7 @@ import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { Composer } from '../composer/composer'
+import { isRunning } from '../conversation/conversation-state'
 import { type Chat, ChatContext } from './chat-context'
 import './chat-pane.css'
 import { EndpointEdge, type EndpointEdgeProps } from './endpoint-edge'
@@ -30,6 +31,7 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
   const { t } = useTranslation()
   const task = useStore(chat.store, (state) => state.workingTask)
   const isReading = useStore(chat.store, (state) => state.history === 'reading')
+  const isAsking = useStore(chat.store, (state) => isRunning(state, 'request'))
   const [isClearing, setClearing] = useState(false)
   const toEnd = useRef<() => void>(null)
   return (
@@ -40,7 +42,7 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
           <IconButton
             icon={<MessageSquareDashed />}
             label={t('aiChat.header.clearTitle')}
-            disabled={isReading}
+            disabled={isReading || isAsking}
             onClick={() => (hasSpoken(chat) ? setClearing(true) : chat.startOver())}
           />
         </header>

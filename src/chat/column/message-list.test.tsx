@@ -42,7 +42,7 @@ test('what one side says without a break is one group; the system speaks alone',
 })
 
 test('operations in a text can be opened, and its other words stay as they are', async () => {
-  const text = 'See get /pets/{id}, then FOO /bar。\nGo /home is no method. POST /orders'
+  const text = 'See get /pets/{id}, then FOO /bar。\nGo /home is no method. POST /orders.'
   const { openRef } = await show(message('assistant', text))
   const buttons = screen.getAllByTitle('Preview this endpoint')
   expect(buttons.map(({ textContent }) => textContent)).toEqual([

@@ -27,9 +27,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const isUser = role === 'user'
   return (
     <div className="kr-chat-message">
-      {isFirst && !isUser && (
+      {isFirst && (
         <span className="kr-chat-avatar" data-thinking={loading}>
-          <AppLogo width={20} height={20} />
+          {isUser ? 'U' : <AppLogo width={20} height={20} />}
         </span>
       )}
       {loading ? (

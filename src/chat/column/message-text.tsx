@@ -1,10 +1,8 @@
 import { Fragment, memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isKnownMethodName, methodMentionPattern } from '../../openapi/method'
+import { mentionsIn } from '../../openapi/operation-ref'
 import type { ChatMessage } from '../model/chat-session'
 import { useChat } from './chat-context'
-
-const mentions = methodMentionPattern()
 
 interface MessageTextProps {
   text: string
@@ -17,14 +15,12 @@ export const MessageText = memo(function MessageText({ text, actions = [] }: Mes
   const { t } = useTranslation()
   const { openRef, doMessageAction } = useChat()
   const parts: ReactNode[] = []
-  let end = 0
-  for (const { 0: found, 1: method = '', 2: path, index } of text.matchAll(mentions)) {
-    if (!isKnownMethodName(method)) continue
-    const ref = `${method.toUpperCase()} ${path}`
+  let shown = 0
+  for (const { ref, start, end } of mentionsIn(text)) {
     parts.push(
-      text.slice(end, index),
+      text.slice(shown, start),
       <button
-        key={index}
+        key={start}
         type="button"
         title={t('aiChat.message.previewEndpoint')}
         onClick={() => openRef(ref)}
@@ -32,12 +28,12 @@ export const MessageText = memo(function MessageText({ text, actions = [] }: Mes
         {ref}
       </button>,
     )
-    end = index + found.length
+    shown = end
   }
   return (
     <p dir="auto">
       {parts}
-      {text.slice(end)}
+      {text.slice(shown)}
       {actions.map(({ id, label }) => (
         <Fragment key={id}>
           {' '}

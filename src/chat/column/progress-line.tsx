@@ -4,32 +4,45 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { Button } from '../../ui-kit/button'
 import { Spinner } from '../../ui-kit/spinner'
 import { isRunning } from '../conversation/conversation-state'
-import { onContinue } from '../model/own-requests'
+import { onContinue, onRegenerate } from '../model/own-requests'
 import { isImplemented } from '../model/reply/endpoint-plan'
 import { useChat, useChatState } from './chat-context'
 
 /** How the assistant stands, and how the user can push it on. */
 export function ProgressLine() {
   const { t } = useTranslation()
-  const { ask, pause } = useChat()
+  const { ask, pause, sendPrepared } = useChat()
   const state = useChatState((all) => all)
-  const { status, error, lastRequest, plan, pendingPatches, questions } = state
+  const { status, error, lastRequest, plan, pendingPatches, questions, patchErrors, messages } = state
   const document = useActiveSpec((spec) => spec.document)
   const goesOn = status === t('aiChat.status.continuingDesign')
   const isBusy = isRunning(state) || goesOn
   const isWaiting = pendingPatches.size + questions.size > 0
+  const isRefused = [...patchErrors.values()].includes(error)
+  const isTold = isRefused || messages.at(-1)?.content.includes(error)
   const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
   if (!isBusy && !error && !status) return null
   return (
     <div className="kr-chat-progress" data-failed={(!isBusy && error !== '') || undefined}>
       {isBusy ? <Spinner /> : error && <TriangleAlert aria-hidden="true" />}
-      <p>{(!isBusy && error) || status}</p>
+      {/* A card or the last message may say what is wrong. */}
+      <p>{isBusy || isTold || !error ? status : error}</p>
       {isBusy && (
         <Button size="xs" variant="ghost" leadingIcon={<Pause />} onClick={pause}>
           {t('planProgress.pause')}
         </Button>
       )}
-      {!isBusy && error && lastRequest && (
+      {!isBusy && isRefused && (
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={<RotateCw />}
+          onClick={() => sendPrepared(onRegenerate)}
+        >
+          {t('planProgress.regenerate')}
+        </Button>
+      )}
+      {!isBusy && error && !isRefused && lastRequest && (
         <Button size="xs" variant="ghost" leadingIcon={<RotateCw />} onClick={() => ask(lastRequest)}>
           {t('planProgress.retry')}
         </Button>

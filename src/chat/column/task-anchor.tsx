@@ -16,12 +16,11 @@ export function TaskAnchor({ task, onClear }: { task: WorkingTask; onClear: () =
   const { target, scenarioDebug } = task
   const look = task.type === 'scenario-debug' ? 'scenario' : task.mode
   const { mode, title, Icon } = looks[look]
-  const scenario = scenarioDebug?.scenarioName
   return (
     <div className="kr-task-anchor" title={t(`taskAnchor.${title}`, { target })}>
       <Icon aria-hidden="true" />
       {t(`taskAnchor.${mode}`)}
-      <code>{look === 'scenario' && typeof scenario === 'string' ? scenario : target}</code>
+      <code>{(look === 'scenario' && scenarioDebug?.scenarioName) || target}</code>
       {look === 'focused' && (
         <Button size="xs" variant="ghost" title={t('taskAnchor.unlockWholeApiTitle')} onClick={onClear}>
           {t('taskAnchor.workWholeApi')}

@@ -24,12 +24,14 @@ export interface QueuedSend {
   isPrepared?: true
 }
 
-/** All that is known of a conversation at one moment. The first five outlive the window. */
+/** All that is known of a conversation at one moment. The first group outlives the window. */
 export interface ConversationState {
   messages: ChatMessage[]
   /** Goes out with the next message. */
   memory: ConversationMemory
   workingTask?: WorkingTask
+  /** The operations that the assistant is to design. */
+  plan: EndpointLocation[]
   /** The changes that can still be shown and taken back, by card. */
   appliedDiffs: ReadonlyMap<string, AppliedDiff>
 
@@ -44,8 +46,6 @@ export interface ConversationState {
   elapsed?: number
   /** What was asked last, for another try. */
   lastRequest: string
-  /** The operations that the assistant is to design. */
-  plan: EndpointLocation[]
   /** By card, as are the next two. */
   pendingPatches: ReadonlyMap<string, PendingPatch>
   questions: ReadonlyMap<string, PendingQuestion>

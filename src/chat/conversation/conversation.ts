@@ -65,12 +65,13 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     // Somebody has said something: a greeting alone is no conversation.
     const session = stored?.messages.some(({ role }) => role === 'user') ? stored : null
     if (session) {
-      const { memory, workingTask, specVersion, specFingerprint, revisions = [] } = session
+      const { memory, workingTask, plan = [], specVersion, specFingerprint, revisions = [] } = session
       revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
       store.setState((since) => ({
         messages: [...session.messages, ...since.messages.filter((message) => !first.includes(message))],
         memory: { summary: memory.summary, turns: [...memory.turns, ...since.memory.turns] },
         workingTask: since.workingTask ?? workingTask,
+        plan: since.plan.length > 0 ? since.plan : plan,
         appliedDiffs: appliedDiffs(revisions),
       }))
     }
@@ -101,11 +102,12 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
   })
 
   function keep() {
-    const { messages, memory, workingTask } = store.getState()
+    const { messages, memory, workingTask, plan } = store.getState()
     const { version: specVersion, fingerprint: specFingerprint } = revision.specRevision
     const revisions = revision.revisionsRef.current
     storeChatSession(id, {
       ...{ messages, memory, workingTask, specVersion, specFingerprint },
+      ...(plan.length > 0 && { plan }),
       ...(revisions.length > 0 && { revisions }),
     })
   }

@@ -1,5 +1,7 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, isText } from '../../base/record'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { type DocumentRevision, mostRevisions } from './document-revisions'
+import type { ScenarioFailure } from './scenario-failure'
 
 /** A part of an answer with a look of its own, as it is stored; `cards.ts` has the record of each type. */
 export interface ChatCard {
@@ -55,7 +57,7 @@ export interface WorkingTask {
   /** Components that a focused task may change as well: "#/components/schemas/Pet". */
   focus?: string[]
   /** The failed step that a "scenario-debug" task looks into. */
-  scenarioDebug?: JsonObject
+  scenarioDebug?: ScenarioFailure
 }
 
 /** One conversation as it is stored. */
@@ -64,6 +66,8 @@ export interface ChatSession {
   messages: ChatMessage[]
   memory: ConversationMemory
   workingTask?: WorkingTask
+  /** The operations that are to be designed. */
+  plan?: EndpointLocation[]
   /** The document that the conversation last saw. */
   specVersion?: number
   specFingerprint?: string
@@ -85,13 +89,14 @@ export function readSession(stored: unknown): ChatSession {
   if (!isRecord(stored) || !isTurns(stored.messages) || !isMemory(stored.memory)) {
     throw new Error('Invalid chat history; original data was preserved.')
   }
-  const { messages, memory, updatedAt, workingTask, specVersion, specFingerprint } = stored
+  const { messages, memory, updatedAt, workingTask, plan, specVersion, specFingerprint } = stored
   const revisions = Array.isArray(stored.revisions) ? stored.revisions.filter(isRevision) : []
   return trimSession({
     updatedAt: Number.isFinite(updatedAt) ? (updatedAt as number) : Date.now(),
     messages: messages as ChatMessage[],
     memory,
     ...(isRecord(workingTask) && { workingTask: workingTask as unknown as WorkingTask }),
+    ...(Array.isArray(plan) && { plan: plan.filter(isPlace) }),
     ...(typeof specVersion === 'number' && { specVersion }),
     ...(typeof specFingerprint === 'string' && { specFingerprint }),
     ...(revisions.length > 0 && { revisions: revisions.slice(-mostRevisions) }),
@@ -101,6 +106,9 @@ export function readSession(stored: unknown): ChatSession {
 const isTurns = (value: unknown): value is ConversationMemory['turns'] =>
   Array.isArray(value) &&
   value.every((turn) => typeof turn?.role === 'string' && typeof turn.content === 'string')
+
+const isPlace = (value: unknown): value is EndpointLocation =>
+  isRecord(value) && isText(value.method) && isText(value.path)
 
 const isMemory = (value: unknown): value is ConversationMemory =>
   isRecord(value) && typeof value.summary === 'string' && isTurns(value.turns)

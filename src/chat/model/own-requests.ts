@@ -7,6 +7,10 @@ export const afterAnswers =
 
 export const onContinue = 'Review the current API plan and continue with the next missing step.'
 
-const all: readonly string[] = [afterApply, afterAnswers, onContinue]
+/** Stands in the conversation as a wish of the user's. */
+export const onRegenerate =
+  'Regenerate the pending proposal against the current document. Correct the rejected structural issues and preserve my manual edits.'
+
+const all: readonly string[] = [afterApply, afterAnswers, onContinue, onRegenerate]
 
 export const isOwnRequest = (text: string): boolean => all.includes(text)

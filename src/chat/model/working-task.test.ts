@@ -13,7 +13,8 @@ const focused: WorkingTask = {
   status: 'proposed',
 }
 const guided: WorkingTask = { id: 'g', type: 'api-design', mode: 'guided', intent: '' }
-const debugging: WorkingTask = { ...focused, id: 'd', type: 'scenario-debug', scenarioDebug: {} }
+const scenarioDebug = { planCardId: 'plan', scenarioName: 'Buy', stepIndex: 1, ref: 'GET /a' }
+const debugging: WorkingTask = { ...focused, id: 'd', type: 'scenario-debug', scenarioDebug }
 
 test.each<[string, WorkingTask | undefined, string | undefined, Partial<WorkingTask> | undefined]>([
   ['hello', undefined, undefined, undefined],
@@ -25,7 +26,7 @@ test.each<[string, WorkingTask | undefined, string | undefined, Partial<WorkingT
   ['note /tmp is full', undefined, undefined, undefined],
   ['go on', guided, undefined, { id: 'g' }],
   ['go on', guided, 'GET /b', { type: 'api-edit', mode: 'focused' }],
-  ['POST /b', debugging, undefined, { id: 'd', target: 'POST /b', scenarioDebug: {} }],
+  ['POST /b', debugging, undefined, { id: 'd', target: 'POST /b', scenarioDebug }],
 ])('%j continues or begins a task', (userMessage, workingTask, selectedPath, expected) => {
   const task = resolveWorkingTask({ userMessage, globalIntent: false, selectedPath, workingTask })
   if (expected) expect(task).toMatchObject(expected)

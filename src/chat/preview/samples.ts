@@ -1,5 +1,6 @@
-import type { CardType } from '../cards/card-actions'
-import type { CardOf } from '../model/cards'
+import type { PlanCardStep } from '../../scenario/model/cards/plan-card'
+import type { ScenarioReport } from '../../scenario/model/run/scenario-report'
+import type { CardOf, CardType } from '../cards/card-actions'
 import type { ChatCard, ChatMessage } from '../model/chat-session'
 
 const cards: { [Type in CardType]: CardOf<Type>[] } = {
@@ -8,16 +9,21 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
       type: 'patch',
       cardId: 'patch-1',
       summary: 'Add orders with their items, and a way to cancel one',
-      ops: [],
-      affects: { paths: ['/orders'], resources: ['/orders', '/orders/{orderId}', 'Order', 'OrderItem'] },
+      ops: [
+        { op: 'add', path: ['paths', '/orders'], value: { get: {}, post: {} } },
+        { op: 'add', path: ['paths', '/orders/{orderId}'], value: { delete: {} } },
+        { op: 'add', path: ['components', 'schemas', 'Order'], value: {} },
+        { op: 'remove', path: ['components', 'schemas', 'Basket'] },
+      ],
+      affects: { paths: [], resources: [] },
       status: 'pending',
     },
     {
       type: 'patch',
       cardId: 'patch-2',
       summary: 'Name the error responses',
-      ops: [],
-      affects: { paths: [], resources: ['Problem'] },
+      ops: [{ op: 'add', path: ['components', 'schemas', 'Problem'], value: {} }],
+      affects: { paths: [], resources: [] },
       status: 'applied',
     },
     {
@@ -181,6 +187,126 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
       code: 'import requests\n\nurl = "https://api.example.com/pets/7"\nresponse = requests.get(url, timeout=10)\n\nprint(response.json())\n',
     },
   ],
+  'data-form': [false, true].map((submitted) => ({
+    type: 'data-form',
+    cardId: `form-${submitted}`,
+    title: 'Scenario test data',
+    description: 'Provide the values this flow needs before it runs. They stay on this computer.',
+    fields: [
+      {
+        name: 'password',
+        label: 'Password',
+        kind: 'secret',
+        required: true,
+        placeholder: '{{password}}',
+        help: 'Used at step 1 · body',
+      },
+      { name: 'count', label: 'Count', kind: 'number', required: true },
+      { name: 'isGift', label: 'Is a gift', kind: 'boolean', help: 'Used at step 2 · body' },
+    ],
+    submitLabel: 'Save test data',
+    ...(submitted && { submitted }),
+  })),
+  'data-table': [
+    {
+      type: 'data-table',
+      cardId: 'table-1',
+      title: 'Customers',
+      ref: 'POST /customers',
+      columns: [{ key: 'name' }, { key: 'age', type: 'integer' }, { key: 'vip', label: 'VIP' }],
+      rows: Array.from({ length: 24 }, (_, index) => [`Ana ${index}`, 20 + index, index % 3 ? null : true]),
+    },
+  ],
+  'scenario-plan': [
+    {
+      type: 'scenario-plan',
+      cardId: 'plan-1',
+      name: 'A customer orders a pet',
+      description: 'Signs in, orders a pet and reads the order back.',
+      stopOnFailure: true,
+      steps: [
+        planStep(0, 'POST /login', 'Sign in', {
+          extracts: [{ name: 'token', from: 'body', path: '$.token' }],
+          consumes: ['email', 'password'],
+        }),
+        planStep(1, 'POST /orders', 'Order a pet', {
+          extracts: [{ name: 'orderId', from: 'body', path: '$.id' }],
+          consumes: ['token'],
+          dataRows: 3,
+        }),
+        planStep(2, 'GET /prices', 'Prices as they change', { protocol: 'sse', skip: true }),
+      ],
+      dataRows: 4,
+      dataColumns: ['email', 'pet'],
+      dataNeeded: [{ name: 'password', label: 'Password', kind: 'secret', location: 'body' }],
+      unknownRefs: ['GET /gone'],
+      unused: ['orderId'],
+      dataReady: false,
+      ready: false,
+      raw: { name: '', steps: [] },
+      stale: true,
+    },
+  ],
+  'scenario-run': (['running', 'failed'] as const).map((phase) => ({
+    type: 'scenario-run',
+    cardId: `run-${phase}`,
+    planCardId: 'plan-1',
+    name: 'A customer orders a pet',
+    phase,
+    steps: [
+      { index: 0, ref: 'POST /login', status: 'passed', durationMs: 35 },
+      {
+        index: 1,
+        ref: 'POST /orders',
+        status: phase,
+        totalIterations: 12,
+        completedIterations: 5,
+        failedIterations: phase === 'failed' ? 2 : 0,
+        ...(phase === 'failed' && { error: 'The answer has no $.id for the variable "orderId".' }),
+      },
+      { index: 2, ref: 'GET /orders/{orderId}', status: 'pending' },
+    ],
+    logs: [
+      { id: 0, level: 'info', text: 'RUNS  A customer orders a pet · 4 data runs' },
+      { id: 1, level: 'dim', text: '  ▸ POST /login' },
+      { id: 2, level: 'pass', text: '  ✓ POST /login  (200) 35ms' },
+      { id: 3, level: 'fail', text: '      ✕ Status is 201 — Expected 201, got 500.' },
+      { id: 4, level: 'warn', text: '  ○ GET /orders/{orderId}  skipped — Stopped after failed step 2' },
+    ],
+    scenarioIterations: 4,
+  })),
+  'scenario-report': [
+    {
+      type: 'scenario-report',
+      cardId: 'report-1',
+      runCardId: 'run-failed',
+      name: 'A customer orders a pet',
+      status: 'failed',
+      summary: { total: 12, passed: 9, failed: 2, errors: 0, skipped: 1, passRate: 75, durationMs: 1234 },
+      steps: [
+        { index: 0, ref: 'POST /login', name: '', status: 'passed', assertions: 4, assertionsFailed: 0 },
+        {
+          ...{ index: 1, ref: 'POST /orders', name: '', status: 'failed', totalIterations: 4 },
+          ...{ assertions: 8, assertionsFailed: 2 },
+        },
+      ],
+      report: {} as ScenarioReport,
+    },
+  ],
+  'scenario-fix': [
+    {
+      type: 'scenario-fix',
+      cardId: 'fix-1',
+      summary: 'Send the quantity as a number',
+      instruction: 'In step 2, change the body so that "quantity" is the number 1 and not the text "1".',
+    },
+  ],
+}
+
+function planStep(index: number, ref: string, name: string, more: Partial<PlanCardStep>): PlanCardStep {
+  const [method = '', path = ''] = ref.split(' ')
+  const known = { index, ref, method, path, name, protocol: 'http', assertions: 2, skip: false }
+  return { ...known, extracts: [], consumes: [], ...more }
 }
 
 const start = new Date(2025, 0, 31, 9, 0).getTime()
@@ -215,6 +341,17 @@ export const everyCard = (): ChatMessage[] => [
   message('user', 'Show me the operations, and how to call one from Python.'),
   message('assistant', '', {
     cards: stored([...cards['operation-list'], ...cards['client-code'], ...cards['official-link']]),
+  }),
+  message('user', 'Test that a customer can order.'),
+  message('assistant', 'I prepared an ordered scenario.', {
+    cards: stored([
+      ...cards['scenario-plan'],
+      ...cards['data-form'],
+      ...cards['data-table'],
+      ...cards['scenario-run'],
+      ...cards['scenario-report'],
+      ...cards['scenario-fix'],
+    ]),
   }),
   message('user', 'Remove the staging environment.'),
   message('assistant', '', { cards: stored(cards['tool-confirm']) }),

@@ -1,8 +1,8 @@
 import type { AiChatClient, RepairPhase } from '../../ai/model/chat-client'
 import { languageDirective } from '../../ai/model/language-rule'
-import { type DatabaseDesign, validateDatabaseDesign } from '../core/database-design'
-import { DatabaseDesignPrompt } from '../core/database-design-prompt'
-import { buildSchemaSourceIndex } from '../core/schema-source-index'
+import { type DatabaseDesign, validateDatabaseDesign } from '../core/design/database-design'
+import { DatabaseDesignPrompt } from '../core/design/database-design-prompt'
+import { buildSchemaSourceIndex } from '../core/design/schema-source-index'
 
 export interface DesignRequest {
   /** The text of the document. */

@@ -1,4 +1,4 @@
-import type { DatabaseDesign } from '../core/database-design'
+import type { DatabaseDesign } from '../core/design/database-design'
 
 /** The saved design of a document for one SQL dialect. */
 export interface DesignRecord {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fingerprint } from '../../base/fingerprint'
-import type { DatabaseDesign } from '../core/database-design'
+import type { DatabaseDesign } from '../core/design/database-design'
 
 const name = 'korrindal:data-model-designs:v1'
 const key = 'shop:mysql'

@@ -1,6 +1,6 @@
 import { fingerprint } from '../../base/fingerprint'
 import { isRecord, isText, type JsonObject } from '../../base/record'
-import { type DatabaseDesign, validateDatabaseDesign } from '../core/database-design'
+import { type DatabaseDesign, validateDatabaseDesign } from '../core/design/database-design'
 import { type DesignRecord, type DesignRevision, trimDesignHistory } from './design-history'
 
 export interface SavedDesigns {

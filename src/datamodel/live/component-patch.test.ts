@@ -57,3 +57,10 @@ test.each([
 test('a text that nobody can read is not touched', () => {
   expect(() => patchComponent('a: [', 'User', schema)).toThrow('could not be parsed')
 })
+
+test('in a document of 2.0 it stands among the definitions', () => {
+  const old = 'swagger: "2.0"\npaths: {}\n'
+  const { after } = patchComponent(old, 'User', schema)
+  expect(parseSpec(after).document).toEqual({ swagger: '2.0', paths: {}, definitions: { User: schema } })
+  expect(componentNameIn(after, 'user')).toBe('user2')
+})

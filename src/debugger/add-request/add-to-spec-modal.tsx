@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument, Server, Tag } from '../../openapi/document'
 import { HTTP_METHODS } from '../../openapi/method'
-import type { Protocol } from '../../openapi/operation-protocol'
+import { type Protocol, protocolName } from '../../openapi/operation-protocol'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -56,12 +56,6 @@ export function AddToSpecModal({ open, ...props }: AddToSpecModalProps) {
   return <Dialog key={JSON.stringify([initialMethod, initialPath, initialTitle, serverUrl])} {...props} />
 }
 
-const protocolNames: Partial<Record<Protocol, string>> = {
-  websocket: 'WebSocket',
-  grpc: 'gRPC',
-  graphql: 'GraphQL',
-}
-
 function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const { tags, servers, protocol = 'http', onClose } = props
   const { t } = useTranslation()
@@ -111,6 +105,8 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
     if (!canSave) return
     setIsSaving(true)
     setError('')
+    // React still reads the form at the end of this event: it must not have gone by then.
+    await Promise.resolve()
     try {
       await props.onConfirm(choice)
     } catch (reason) {
@@ -172,7 +168,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
               ) : (
                 <label>
                   {t('addToSpec.protocol')}
-                  <TextInput readOnly value={protocolNames[protocol] ?? protocol.toUpperCase()} />
+                  <TextInput readOnly value={protocolName(protocol)} />
                 </label>
               )}
               <label>

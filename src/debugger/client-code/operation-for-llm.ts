@@ -1,4 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
+import { digitsFrom } from '../../openapi/exact-json'
+import { textOfSpec } from '../../openapi/parse-spec'
 import { withOperation } from '../../openapi/path-item'
 import { splitUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
@@ -22,5 +24,5 @@ export function operationForLlm(
     paths: { [path]: withOperation({}, method.toLowerCase(), stripDebugRequest(buildOperation())) },
   }
   const [operation] = parseOperations(document)
-  return operation && buildOperationMarkdown(document, operation)
+  return operation && digitsFrom(textOfSpec(parsed.doc) ?? '')(buildOperationMarkdown(document, operation))
 }

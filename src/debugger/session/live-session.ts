@@ -13,7 +13,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import type { ServerRow } from '../../request/model/server-rows'
-import { variableHome } from '../../request/model/variables'
+import { homeOfDocument, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -64,7 +64,8 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const home = () =>
     variableHome(target.documentId, store.getState().serverId, useVariablesStore.getState().servers)
 
-  const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home }
+  const documentHome = () => homeOfDocument(target.documentId)
+  const source = { store, protocol, parsed: found.getState, baseUrl, variableHome: home, documentHome }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)

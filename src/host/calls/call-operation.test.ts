@@ -72,6 +72,26 @@ test('HTTP: variables are filled in after the script before, and come back', asy
   expect(scripts!.test[0]!.environment).toEqual({ name: 'Tom', sign: 's1', seen: 'yes' })
 })
 
+test('HTTP: a form given as a text has its fields, and brings no file of the user', async () => {
+  const form: Operation = { requestBody: { content: { 'multipart/form-data': {} } } }
+  const file = {
+    id: '1',
+    key: 'f',
+    value: '',
+    enabled: true,
+    file: true,
+    files: [{ name: 'f', path: import.meta.filename }],
+  }
+  const serverUrl = await serve(echo)
+  const sent = async (body: unknown) => {
+    const { response, error } = await call(form, { serverUrl, values: { body } })
+    return error ?? JSON.parse(response!.body).body.replace(/korrindal-[^\r]+/g, '')
+  }
+  expect(await sent('a=1&b=%20')).toBe(await sent({ a: '1', b: ' ' }))
+  expect(await sent('[["a","1"]]')).toBe(await sent({ a: 1 }))
+  expect(await sent(JSON.stringify([file]))).toBe('Give the fields of a form as an object.')
+})
+
 test('what can not be sent is told, and nothing goes out', async () => {
   const nobody = 'http://127.0.0.1:9'
   expect(await call({}, {})).toEqual({ error: 'The document names no absolute server.' })

@@ -1,16 +1,13 @@
-import { mediaTypeOf } from '../../base/media-type'
 import type { JsonObject } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { type DescribedOperation, ownServers } from '../../openapi/operations-of'
-import { currentPart } from '../../openapi/upgrade/current-part'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
 import type { CallValues } from '../../request/model/sending/operation-call'
 import { serverRows } from '../../request/model/server-rows'
-import { normalize } from '../../snippets/normalize'
-import type { SnippetBody } from '../../snippets/request'
 import { callOperation } from '../calls/call-operation'
+import { exampleRequest } from '../example-request'
 import { storedTransport } from '../settings/stored-transport'
 import type { LocatedOperation } from './operations'
 import type { ToolContext } from './tool'
@@ -65,39 +62,26 @@ export async function callBackend(
     signal,
   )
   if (response) return response
-  const hint =
-    error?.includes('no absolute server') && ' Call again with a baseUrl such as "http://localhost:8080".'
-  throw new Error(`${error}${hint || ''}`)
+  throw new Error(withHint(error))
 }
 
+/** What went wrong with a call, for an agent that can make it anew. */
+export const withHint = (error = ''): string =>
+  error.includes('no absolute server')
+    ? `${error} Call again with a baseUrl such as "http://localhost:8080".`
+    : error
+
 /** What the document's examples put into a request: no more than it needs. */
-export function exampleValues(
-  document: OpenApiDocument,
-  { path, method, operation }: LocatedOperation,
-): CallValues {
-  const part = currentPart(document, [path])
-  const { parameters, body } = normalize({ document: part, path, method, softRefMode: true })
-  const required = new Set(
-    operation.parameters
-      ?.filter((each) => each.required || each.in === 'path')
-      .map((each) => `${each.in} ${each.name}`),
-  )
+export function exampleValues(document: OpenApiDocument, operation: LocatedOperation): CallValues {
+  const { parameters, body } = exampleRequest(document, operation)
   const valuesIn = (place: string): JsonObject =>
-    Object.fromEntries(
-      parameters
-        .filter((each) => each.in === place && required.has(`${place} ${each.name}`))
-        .map(({ name, value }) => [name, value]),
-    )
+    Object.fromEntries(parameters.filter((each) => each.in === place).map(({ name, value }) => [name, value]))
   return {
     path: valuesIn('path'),
     query: valuesIn('query'),
     header: valuesIn('header'),
     cookie: valuesIn('cookie'),
-    // A text goes out as it stands.
-    body: isJsonText(body) ? JSON.stringify(body!.value) : body?.value,
+    body: body?.value,
     contentType: body?.mediaType,
   }
 }
-
-const isJsonText = (body: SnippetBody | undefined): boolean =>
-  typeof body?.value === 'string' && /[/+]json$/.test(mediaTypeOf(body.mediaType))

@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { MockKeeper } from '../mock/mock-line'
 import type { RequestEngine } from '../protocol/request-engine'
+import type { Documentation } from './documentation'
 import type { Specification } from './specification'
 
 /** What the tools of one server work with. */
@@ -11,6 +12,7 @@ export interface ToolContext {
   /** Where mocks start as long as it is free. */
   mockPort?: number
   mocks: MockKeeper
+  documentation: Documentation
   engine: RequestEngine
   /** Of the user's data: requests leave as the settings there say. */
   folder: string
@@ -32,4 +34,13 @@ export const refParameter = { type: 'string', description: 'The operation, as "M
 export const baseUrlParameter = {
   type: 'string',
   description: "The backend's base URL, in place of the configured one.",
+}
+
+/** Clients wait a minute for a tool. */
+export const usualSeconds = 45
+export const secondsParameter = {
+  type: 'integer',
+  minimum: 1,
+  maximum: 600,
+  description: `How long the run may last at most; ${usualSeconds} without it. What was found until then is answered.`,
 }

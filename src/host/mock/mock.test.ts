@@ -142,7 +142,7 @@ test('the log keeps what was asked, without secrets', async () => {
   const token = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.s3cret'
   await post(
     'application/json',
-    JSON.stringify({ value: token, note: `Bearer ${token}`, list: ['db://me:s3cret@db'] }),
+    JSON.stringify({ value: token, note: `Bearer ${token}`, list: ['db://me:s3cret@db'], [token]: 1 }),
   )
   await get(`/v1/nope?value=${token}&sig=h7Gf53kLs3cret`)
   await post('image/png', new Uint8Array([0x89, 0, 1]))
@@ -158,7 +158,9 @@ test('the log keeps what was asked, without secrets', async () => {
     { body: 'user=ann&pass%77ord=[redacted]' },
     { body: expect.stringContaining('[redacted]') },
     { body: '<login><user>ann</user><password>[redacted]</password></login>' },
-    { body: '{"value":"[redacted]","note":"Bearer [redacted]","list":["db://[redacted]@db"]}' },
+    {
+      body: '{"value":"[redacted]","note":"Bearer [redacted]","list":["db://[redacted]@db"],"[redacted]":1}',
+    },
     { path: '/v1/nope?value=[redacted]&sig=[redacted]' },
     { body: '(3 bytes)' },
   ])

@@ -28,7 +28,8 @@ export function recordedBody(bytes: Buffer, contentType = ''): string {
 
 function publicBody(text: string, contentType: string): string {
   const json = tryJson(text)
-  if (json !== undefined) return JSON.stringify(publicExample(json, () => removed))
+  // A token may also be what a member is called.
+  if (json !== undefined) return publicText(JSON.stringify(publicExample(json, () => removed)))
   if (/x-www-form-urlencoded/i.test(contentType)) return recordedPath(`?${text}`).slice(1)
   const parts = text.replace(
     /(\bname="([^"]{0,200})"[\s\S]{0,2000}?\r?\n\r?\n)([\s\S]*?)(?=\r?\n--|$)/g,

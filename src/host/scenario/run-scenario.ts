@@ -2,11 +2,12 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
 import type { RunConfig } from '../../scenario/model/run/run-config'
-import type {
-  Repetition,
-  ReportStep,
-  ScenarioEvent,
-  ScenarioReport,
+import {
+  notStarted,
+  type Repetition,
+  type ReportStep,
+  type ScenarioEvent,
+  type ScenarioReport,
 } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { BodyRoom } from './body-room'
@@ -126,7 +127,7 @@ const notRun = (index: number, step: ScenarioStep, reason: string): ReportStep =
   status: 'skipped',
   notRun: true,
   notRunReason: reason,
-  ...(reason === cancelled && { error: 'Run cancelled.' }),
+  ...(reason === cancelled && { error: notStarted }),
 })
 
 /** Names the largest thing that came to its end: the run of all steps, the step, or one of its rows. */

@@ -5,6 +5,7 @@ import { startGraphqlServer } from '../../../e2e/servers/graphql'
 import { protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
 import { selfSigned } from '../../../e2e/servers/identity'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
+import { serve } from '../protocol/test/servers'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveLiveProtocols } from './serve-live-protocols'
 
@@ -37,6 +38,21 @@ test('GraphQL: the schema that the server describes, or its own complaint', asyn
   expect((await discover({ protocol: 'graphql', endpoint: server.endpoint })).error).toBe(
     'A token is needed.',
   )
+})
+
+test('GraphQL: no key follows a redirect to another server', async () => {
+  const seen: unknown[] = []
+  const end = await serve(({ method, headers }, response) => {
+    seen.push([method, headers['x-api-key'], headers.authorization, headers['x-a']])
+    response.writeHead(404).end()
+  })
+  const start = await serve(({ url, headers }, response) => {
+    seen.push(headers['x-api-key'])
+    response.writeHead(307, { Location: url === '/' ? '/here' : end }).end()
+  })
+  const headers = { 'X-API-Key': 'k', Authorization: 'Bearer x', 'X-A': '1' }
+  await openWindow().discover({ protocol: 'graphql', endpoint: start, headers })
+  expect(seen).toEqual(['k', 'k', ['POST', undefined, undefined, '1']])
 })
 
 const wanted = {

@@ -1,6 +1,6 @@
 import { answering } from '../answering'
 import type { Host } from '../host'
-import { killLocalPrograms } from './mcp/local-programs'
+import { killLocalPrograms } from '../local-programs'
 import { policyPath, readStdioPolicy } from './mcp/stdio-policy'
 import { serveA2a } from './serve-a2a'
 import { serveDiscovery } from './serve-discovery'

@@ -8,6 +8,8 @@ export interface Outline {
   symbols: OutlineSymbol[]
   references: OutlineReference[]
   bindings: { local: string; imported: string; specifier: string }[]
+  /** Parts of the file could not be read. */
+  incomplete?: true
 }
 
 export interface OutlineSymbol {
@@ -39,6 +41,7 @@ const isMember =
 const isBody = /^(?:statement_block|block|compound_statement|constructor_body)$/
 
 export function outlineOf(root: Syntax, imports: readonly Import[], exports: ReadonlySet<string>): Outline {
+  let incomplete = false as boolean
   const symbols: OutlineSymbol[] = []
   const references: OutlineReference[] = []
   const spaces = new Set(imports.filter(({ imported }) => imported === '*').map(({ local }) => local))
@@ -60,6 +63,7 @@ export function outlineOf(root: Syntax, imports: readonly Import[], exports: Rea
     references.push({ name, line, endLine: line, column })
 
   const walk = (node: Syntax, outside: boolean, isExported: boolean): void => {
+    if (node.type === 'ERROR') incomplete = true
     if (isImport.test(node.type)) return
     if (node.children.length === 0) {
       if (isName.test(node.type)) reference(node.text, node)
@@ -97,6 +101,7 @@ export function outlineOf(root: Syntax, imports: readonly Import[], exports: Rea
     bindings: imports
       .filter(({ local }) => local && local !== '*')
       .map(({ local, imported, from }) => ({ local, imported, specifier: from })),
+    ...(incomplete && { incomplete: true as const }),
   }
 }
 

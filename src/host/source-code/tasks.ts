@@ -8,8 +8,11 @@ export interface SourceTasks {
   scan: { ask: { root: string; reviewRoutes?: string[] }; answer: ScanResult }
   /** Whether a document passes the validation. */
   validate: { ask: { document: OpenApiDocument }; answer: boolean }
-  /** The outlines of these files of a project; those that can't be read are left out. */
-  outlines: { ask: { root: string; paths: string[] }; answer: Record<string, Outline> }
+  /**
+   * The outlines of these files of a project; those that can't be read are left out. `project` lists all its files, so
+   * that imports by name can be followed, too.
+   */
+  outlines: { ask: { root: string; paths: string[]; project?: string[] }; answer: Record<string, Outline> }
 }
 
 export type SourceTask = keyof SourceTasks

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { TerminalStart } from '../../bridge/services/terminal'
 import type { Caller, Host } from '../host'
@@ -52,5 +52,5 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
     return { busyWith: await terminal.run(command) }
   })
   host.handle('terminal:resize', ({ cols, rows }) => terminal.resize(cols, rows))
-  host.handle('terminal:interrupt', () => terminal.write('\u0003'))
+  host.handle('terminal:test-program', () => join(import.meta.dirname, '../page/specprobe/specprobe.mjs'))
 }

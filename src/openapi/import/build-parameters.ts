@@ -27,16 +27,19 @@ export function parametersOf(
     const all = valuesOf(uses)
     const isList = lists.has(key)
     const schema = all.length > 0 ? schemaOfAll(all) : { type: 'string' }
-    const description = uses.find((use) => use.description)?.description
+    // As an example it would be sent.
+    const switchedOff =
+      sent.length === 0 && offered.length > 0 ? `Switched off, with the value ${inCode(offered)}.` : ''
+    const described = uses.find((use) => use.description)?.description
+    const description = [described, switchedOff].filter(Boolean).join('\n\n')
     return {
       name,
       in: place,
       ...(description && { description: withoutSecrets(description) }),
       ...(place === 'path' && { required: true }),
-      // Only the example of a parameter is sent by itself.
       schema: isList
         ? { type: 'array', items: schema }
-        : offered.length > 1 || (offered.length > 0 && sent.length === 0)
+        : sent.length > 0 && offered.length > 1
           ? { ...schema, examples: offered }
           : schema,
       ...(sent.length > 0 && { example: isList ? sent : sent[0] }),
@@ -53,10 +56,11 @@ const repeated = (fields: readonly FoundParameter[]): string[] =>
 
 /** What a request sends, in a line. */
 export const valuesText = (request: PlacedRequest, path: string, variables: Variables): string =>
-  foundIn(request, path, variables)
-    .filter(({ value, disabled }) => value && !disabled)
-    .map(({ name, value }) => `\`${`${name}=${value}`.replaceAll('`', "'").replace(/\s+/g, ' ')}\``)
-    .join(', ')
+  inCode(
+    foundIn(request, path, variables)
+      .filter(({ value, disabled }) => value && !disabled)
+      .map(({ name, value }) => `${name}=${value}`),
+  )
 
 /** Names of headers are the same in any case. */
 const keyOf = ({ in: place, name }: FoundParameter): string =>
@@ -74,6 +78,9 @@ function foundIn(
     value: withoutSecrets(expandVariables(field.value, variables)),
   }))
 }
+
+const inCode = (values: readonly unknown[]): string =>
+  values.map((value) => `\`${String(value).replaceAll('`', "'").replace(/\s+/g, ' ')}\``).join(', ')
 
 const valuesOf = (fields: readonly FoundParameter[]): unknown[] => [
   ...new Set(

@@ -22,6 +22,8 @@ const secretFormats = new RegExp(
     /\b(?:bot)?\d{6,}:[\w-]{30,}/,
     // What follows it in the address of a webhook is all that its callers prove.
     /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}(?![\w-])(?<=\/\/[^\s"'<>]{0,200}hook[^\s"'<>]{0,200}\/[\w-]{20,200})/,
+    // Links in mails prove the same way who follows them.
+    /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
     /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
     /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
     /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
@@ -37,12 +39,15 @@ export const publicText = (text: string): string =>
     .replace(secretFormats, removed)
     .replace(/\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'<>]+:[^\s/?#@"'<>]+@/gi, '$1')
 
+/** Nobody assigns such a word to a name in a sentence. */
+const isMixed = /^(?=.*\d)(?=.*[a-z])/i
+
 /** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
 export const publicProse = (text: string): string =>
   publicText(text).replace(
-    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.%-]{12,})(\(?)/gi,
+    /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.%-]{6,})(\(?)/gi,
     (all, name: string, sign: string, value: string, call: string) =>
-      !call && looksRandom(value) && isSecretValue(name, value)
+      !call && (looksRandom(value) || (sign === '=' && isMixed.test(value))) && isSecretValue(name, value)
         ? `${name}${sign}${asRemoved(name, value)}`
         : all,
   )
@@ -55,8 +60,9 @@ export const publicMarkup = (text: string): string =>
       (all, name: string, sign: string, value: string, more: string | undefined) => {
         // "Password: must have 8 characters"
         const isProse = more && sign.includes(':') && /^[a-z]+$/.test(value)
+        const quote = /^["']/.exec(value)?.[0] ?? ''
         return isSecretValue(name, value) && !isProse && !value.includes('{{')
-          ? `${name}${sign}${asRemoved(name, value)}`
+          ? `${name}${sign}${quote}${asRemoved(name, quote ? value.slice(1, -1) : value)}${quote}`
           : all
       },
     ),
@@ -71,6 +77,8 @@ const publicElements = (text: string): string =>
 
 /** Any text: the parameters of the addresses in it. */
 export const publicUrl = (text: string): string =>
-  text.replace(/([?&])([^=?&#\s]{1,200})=([^&#\s]+)/g, (all, sign: string, name: string, value: string) =>
-    letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
+  text.replace(
+    /([?&])([^=?&#\s]{1,200})=([^&#\s"'`<>\\]+)/g,
+    (all, sign: string, name: string, value: string) =>
+      letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
   )

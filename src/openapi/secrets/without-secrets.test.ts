@@ -16,9 +16,14 @@ test.each([
     'http://a.test/?page=2&api_key=abc&sig=h7Gf53kLmn0Q#x',
     'http://a.test/?page=2&api_key=[redacted]&sig=[redacted]#x',
   ],
+  ["url: 'http://a.test/?token=abc1'", "url: 'http://a.test/?token=[redacted]'"],
   [
     'to https://hooks.chat.test/services/T0001/B0001/h7Gf53kLmn0Qh7Gf53kL now',
     'to https://hooks.chat.test/services/T0001/B0001/[redacted] now',
+  ],
+  [
+    'at https://a.test/door/with/key/h7Gf53kLmn0Qh7Gf or /reset/me',
+    'at https://a.test/door/with/key/[redacted] or /reset/me',
   ],
   [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
   [
@@ -48,6 +53,7 @@ test.each([
   'password:\n  type: string\n  minLength: 8\ntoken:\n  $ref: "#/components/schemas/Token"',
   '{"authorization_decision": "APPROVED", "max_tokens": 4096, "pageToken": "h7Gf53kLmn0Q", "pass": 12}',
   '{"required": ["password", "token"], "securitySchemes": {"key": {"type": "apiKey", "name": "X-Api-Key", "in": "header"}}}',
+  '{"lines": ["1: const secretFile =", "2:   /env$/"], "more": ["password =" ], "path": "a.ts"}',
 ])('%s has none', (text) => {
   expect(withoutSecrets(text)).toBe(text)
 })

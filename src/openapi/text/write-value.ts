@@ -28,8 +28,10 @@ export function writeFlow(value: unknown, notation: Notation, margin?: string): 
 }
 
 export function writeFlowMember(name: string, value: unknown, notation: Notation, margin?: string): string {
+  const comments = margin === undefined ? undefined : notation.movedComments?.(value, margin)
   const moved = margin === undefined ? undefined : notation.movedText?.(value, 'lines', margin)
-  return writeFlowKey(name, notation) + (moved ?? notation.space + writeFlow(value, notation, margin))
+  const written = moved ?? notation.space + writeFlow(value, notation, margin)
+  return (comments ?? '') + writeFlowKey(name, notation) + written
 }
 
 export const writeFlowKey = (name: string, notation: Notation): string =>

@@ -7,14 +7,20 @@ export const downloadText = (name: string, text: string, mime = 'text/plain;char
 export function downloadFile(name: string, parts: BlobPart[], mime: string): void {
   if (typeof document === 'undefined') return
   const url = URL.createObjectURL(new Blob(parts, { type: mime }))
+  downloadFrom(url, name)
+  // The browser reads the address only after this code has returned.
+  setTimeout(() => URL.revokeObjectURL(url), 1000)
+}
+
+/** Offers what lies at an address of ours. */
+export function downloadFrom(url: string, name: string): void {
   const link = document.createElement('a')
-  link.href = url
+  // Browsers take the dot from ".gitlab-ci.yml"; our own window reads the name here.
+  link.href = `${url}#${encodeURIComponent(name)}`
   link.download = name
   document.body.append(link)
   link.click()
   link.remove()
-  // The browser reads the address only after this code has returned.
-  setTimeout(() => URL.revokeObjectURL(url), 1000)
 }
 
 export function downloadCsv(name: string, columns: CsvColumn[], rows: unknown[][]): void {

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { createJSONStorage, persist } from 'zustand/middleware'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
+import { textFields } from '../../ui-kit/text-fields'
 
 export type BottomPanelTab = 'console' | 'application' | 'terminal'
 
@@ -9,6 +10,11 @@ export interface BottomPanelStore {
   isCollapsed: boolean
   activeTab: BottomPanelTab
   pendingCommand: { nonce: number; text: string } | null
+  /**
+   * Whether an opened terminal takes the keys. The assistant may open it while somebody writes: what they write, and
+   * their Enter, must not reach a shell.
+   */
+  takesFocus: boolean
   toggleCollapsed: () => void
   setCollapsed: (isCollapsed: boolean) => void
   setActiveTab: (tab: BottomPanelTab) => void
@@ -20,18 +26,23 @@ export interface BottomPanelStore {
 
 let lastNonce = 0
 
+const isNobodyWriting = () => !document.activeElement?.matches(textFields)
+
 export const useBottomPanelStore = create<BottomPanelStore>()(
   persist(
     (set, get) => ({
       isCollapsed: true,
       activeTab: 'terminal',
       pendingCommand: null,
-      toggleCollapsed: () => set({ isCollapsed: !get().isCollapsed }),
-      setCollapsed: (isCollapsed) => set({ isCollapsed }),
-      setActiveTab: (activeTab) => set({ activeTab }),
-      openTab: (activeTab) => set({ isCollapsed: false, activeTab }),
-      requestTerminalCommand: (text) =>
-        set({ isCollapsed: false, activeTab: 'terminal', pendingCommand: { nonce: ++lastNonce, text } }),
+      takesFocus: true,
+      toggleCollapsed: () => set({ isCollapsed: !get().isCollapsed, takesFocus: true }),
+      setCollapsed: (isCollapsed) => set({ isCollapsed, takesFocus: true }),
+      setActiveTab: (activeTab) => set({ activeTab, takesFocus: true }),
+      openTab: (activeTab) => set({ isCollapsed: false, activeTab, takesFocus: isNobodyWriting() }),
+      requestTerminalCommand(text) {
+        get().openTab('terminal')
+        set({ pendingCommand: { nonce: ++lastNonce, text } })
+      },
       consumeTerminalCommand: (nonce) =>
         get().pendingCommand?.nonce === nonce && set({ pendingCommand: null }),
     }),

@@ -6,8 +6,9 @@ export function changeFolderCommand(folder: string, platform: string): string | 
   if (/[\u0000-\u001f\u007f]/.test(folder)) return null
   const windows = platform === 'win32'
   if (!(windows ? /["$`“”„[\]]/ : /["$`\\!]/).test(folder)) return `cd "${folder}"`
-  // PowerShell takes the typographic quotes for plain ones.
-  return windows
-    ? `cd -LiteralPath '${folder.replace(/['‘’‚‛]/g, '$&$&')}'`
-    : `cd '${folder.replaceAll("'", `'\\''`)}'`
+  return `cd ${windows ? '-LiteralPath ' : ''}${literalWord(folder, platform)}`
 }
+
+/** A text as a word of a command that means nothing else. PowerShell takes the typographic quotes for plain ones. */
+export const literalWord = (text: string, platform: string): string =>
+  platform === 'win32' ? `'${text.replace(/['‘’‚‛]/g, '$&$&')}'` : `'${text.replaceAll("'", `'\\''`)}'`

@@ -10,6 +10,7 @@ import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { DocumentPlaceholder } from '../../ui-kit/placeholders'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import type { SpecleafProps } from '..'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { defaultViewerOptions } from '../translated/default-viewer-options'
 import { DocumentSettings } from '../translated/document-settings'
@@ -24,8 +25,10 @@ import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 import '../../ui-kit/tool-bar.css'
 import './docs-tool.css'
 
+type DocsToolBodyProps = Pick<SpecleafProps, 'renderOperationStatus'>
+
 /** Shows the active document as documentation, and hands that out. */
-export default function DocsToolBody() {
+export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProps) {
   const { t } = useTranslation()
   const activeId = useFrozenDocuments((state) => state.activeId)
   const hasDocuments = useFrozenDocuments(({ documents }) => documents.some(({ closed }) => !closed))
@@ -51,12 +54,16 @@ export default function DocsToolBody() {
       </div>
       <HostingBar {...hosting} />
       <BrokenTextNotice />
-      {activeId ? <Documentation key={activeId} onEdit={edit} /> : <NoDocument onError={setImportError} />}
+      {activeId ? (
+        <Documentation key={activeId} onEditOperation={edit} renderOperationStatus={renderOperationStatus} />
+      ) : (
+        <NoDocument onError={setImportError} />
+      )}
     </div>
   )
 }
 
-function Documentation({ onEdit }: { onEdit: ReturnType<typeof useProtocolDocsEditor>['edit'] }) {
+function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderOperationStatus'>) {
   const { t } = useTranslation()
   const { document, isBroken } = useActiveSpec((state) => state)
   const theme = useThemeStore((state) => state.currentTheme)
@@ -69,7 +76,7 @@ function Documentation({ onEdit }: { onEdit: ReturnType<typeof useProtocolDocsEd
     <ChunkErrorBoundary scope="docs-tool-body" shows={input} loading={placeholder}>
       <LocalizedSpecleaf
         input={input}
-        onEditOperation={onEdit}
+        {...actions}
         editOperationLabel={t('protocolDocs.edit')}
         controlledTheme={theme}
         style={{ height: '100%', minHeight: 0 }}

@@ -59,11 +59,11 @@ test('what is published holds neither our notes nor what opens doors', () => {
       /tools:
         x-korrindal-scan: {}
         get:
-          description: 'Send Authorization: Bearer k2J9dkcl20dkLL, with your token.'
+          description: 'Send Authorization: Bearer k2J9dkcl20dkLL, after DB_PASS=hunter22'
           responses:
             default:
               headers: {X-Api-Key: {schema: {type: string, example: k-8}}}
-              content: {text/plain: {examples: {default: {value: 'token: k-9'}, none: {value: 'token: <token>'}}}}
+              content: {text/plain: {examples: {default: {value: 'token: k-9'}, none: {value: 'token: <token>'}, xml: {value: '<a pwd="k-10"/>'}}}}
         post:
           x-mcp: {command: npx, env: {API_KEY: k-1, LOG: all}}
           x-websocket: {url: 'wss://me:k-2@a.test/?token=k-3&room=1', headers: {Authorization: k-4, Accept: any}}
@@ -88,7 +88,7 @@ components:
 paths:
   /tools:
     get:
-      description: 'Send Authorization: Bearer [redacted], with your token.'
+      description: 'Send Authorization: Bearer [redacted], after DB_PASS=[redacted]'
       responses:
         default:
           headers:
@@ -103,6 +103,8 @@ paths:
                   value: 'token: [redacted]'
                 none:
                   value: 'token: <token>'
+                xml:
+                  value: <a pwd="[redacted]"/>
     post:
       x-mcp:
         command: npx
@@ -122,12 +124,16 @@ test('what is internal stays at home, unless something public needs it', () => {
     paths:
       /pets:
         get:
-          parameters: [{name: debug, in: query, x-internal: true}, {name: page, in: query}]
+          parameters: [{name: debug, in: query, x-internal: true}, {name: page, in: query}, {$ref: '#/components/parameters/Trace'}]
           responses: {200: {content: {application/json: {schema: {$ref: '#/components/schemas/Pet'}}}}}
         delete: {x-internal: true, summary: Wipe, requestBody: {$ref: '#/components/schemas/Wipe'}}
       /admin: {x-internal: true, get: {summary: Secret}}
-    webhooks: {audit: {post: {x-korrindal-ignore: true}}}
+      /wipe-all: {parameters: [], delete: {x-internal: true}}
+      /tools: {$ref: '#/components/pathItems/Tools'}
+    webhooks: {audit: {post: {x-korrindal-ignore: true}}, later: {}}
     components:
+      pathItems: {Tools: {x-internal: true, get: {}}}
+      parameters: {Trace: {name: trace, in: query, x-internal: true}}
       schemas:
         Wipe: {x-internal: true, properties: {all: {$ref: '#/components/schemas/Wipe'}}}
         Pet: {x-internal: true, properties: {owner: {$ref: '#/components/schemas/Owner'}, cost: {x-internal: true}}}
@@ -144,8 +150,10 @@ test('what is internal stays at home, unless something public needs it', () => {
         },
       },
     },
-    webhooks: { audit: {} },
+    webhooks: { later: {} },
     components: {
+      pathItems: {},
+      parameters: {},
       schemas: {
         Pet: { 'x-internal': true, properties: { owner: { $ref: '#/components/schemas/Owner' } } },
         Owner: { 'x-internal': true },

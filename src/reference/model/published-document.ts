@@ -2,6 +2,8 @@ import { dump } from 'js-yaml'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { isHidden } from '../../openapi/navigation/read-members'
+import { listOperations } from '../../openapi/path-item'
+import { dereference } from '../../openapi/references/resolve-reference'
 import { publicPart } from '../../openapi/secrets/document'
 import { readNotation } from '../../openapi/text/notation'
 
@@ -27,21 +29,37 @@ export function publishedDocument(document: unknown, seen = new Map<object, obje
 }
 
 /** Without our notes, and without what is marked as internal. */
-function withoutNotes(value: unknown, copies: Map<object, object>, holdsSchemas = false): unknown {
-  if (typeof value !== 'object' || value === null) return value
-  const known = copies.get(value)
-  if (known) return known
-  const isList = Array.isArray(value)
-  const copy = isList ? [] : Object.create(null)
-  copies.set(value, copy)
-  for (const [key, member] of Object.entries(value)) {
-    if (internalKeys.has(key) || (!holdsSchemas && isRecord(member) && isHidden(member))) continue
-    const open = withoutNotes(member, copies, key === 'schemas' || key === 'definitions')
-    if (isList) copy.push(open)
-    else copy[key] = open
+function withoutNotes(document: unknown, copies: Map<object, object>): unknown {
+  /** What is reused stays hidden where it is only referred to; a schema is needed there. */
+  const isInternal = (member: JsonObject, place: string): boolean => {
+    if (schemaPlaces.has(place)) return false
+    const isSchema = typeof member.$ref === 'string' && /\/(?:definitions|schemas)\//.test(member.$ref)
+    const meant = isSchema ? member : dereference(member, recordOf(document))
+    if (!isRecord(meant) || isHidden(meant)) return isRecord(meant)
+    const operations = pathPlaces.has(place) ? listOperations(meant) : []
+    // Of a path that only insiders use, not even the name is told.
+    return operations.length > 0 && operations.every(([, operation]) => isHidden(operation))
   }
-  return copy
+  const copyOf = (value: unknown, place: string): unknown => {
+    if (typeof value !== 'object' || value === null) return value
+    const known = copies.get(value)
+    if (known) return known
+    const isList = Array.isArray(value)
+    const copy = isList ? [] : Object.create(null)
+    copies.set(value, copy)
+    for (const [key, member] of Object.entries(value)) {
+      if (internalKeys.has(key) || (isRecord(member) && isInternal(member, place))) continue
+      const open = copyOf(member, isList ? '' : key)
+      if (isList) copy.push(open)
+      else copy[key] = open
+    }
+    return copy
+  }
+  return copyOf(document, '')
 }
+
+const schemaPlaces = new Set(['definitions', 'schemas'])
+const pathPlaces = new Set(['pathItems', 'paths', 'webhooks'])
 
 /** A public operation may need an internal schema, so those stay that something else refers to. */
 function removeInternalSchemas(document: unknown, schemas: JsonObject): void {

@@ -13,10 +13,20 @@ export interface SecretInputProps {
   placeholder?: string
   readOnly?: boolean
   multiline?: boolean
+  /** What the button at its end says in place of the usual words. */
+  toggle?: { show: string; hide: string }
 }
 
-export function SecretInput({ value, onChange, ariaLabel, multiline = false, ...rest }: SecretInputProps) {
+export function SecretInput({
+  value,
+  onChange,
+  ariaLabel,
+  multiline = false,
+  toggle,
+  ...rest
+}: SecretInputProps) {
   const { t } = useTranslation()
+  const { show, hide } = toggle ?? { show: t('auth.oauth2.showSecret'), hide: t('auth.oauth2.hideSecret') }
   const [isShown, setShown] = useState(false)
   const field = {
     ...rest,
@@ -45,7 +55,7 @@ export function SecretInput({ value, onChange, ariaLabel, multiline = false, ...
       )}
       <IconButton
         icon={isShown ? <EyeOff /> : <Eye />}
-        label={t(isShown ? 'auth.oauth2.hideSecret' : 'auth.oauth2.showSecret')}
+        label={isShown ? hide : show}
         disabled={rest.readOnly}
         onClick={() => setShown(!isShown)}
       />

@@ -33,6 +33,7 @@ const responseSnippets = [
   test('Response time is below 500 ms', 'pm.expect(pm.response.responseTime).to.be.below(500);'),
   test('Content-Type is JSON', 'pm.response.to.have.header("Content-Type", "application/json");'),
   'const data = pm.response.json();',
+  'pm.response.json()',
   test('Response has id', 'pm.expect(pm.response.json().id).to.exist;'),
   test('User matches', 'pm.expect(pm.response.json()).to.deep.equal({ id: 1, firstName: "Ada" });'),
   test(

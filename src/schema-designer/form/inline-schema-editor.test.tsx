@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../base/record'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
+import { parseSpecCached } from '../../openapi/parse-spec'
 import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
 
 afterEach(cleanup)
@@ -178,4 +179,26 @@ test('the generated schema marks the lines of the latest burst of edits', async 
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('a document of 3.0 gets what 3.0 allows, and gets rid of the rest', async () => {
+  const now = show({ type: 'number', minimum: 3, const: 4 }, { fullSchema: { openapi: '3.0.3' } })
+  await userEvent.click(screen.getByRole('switch', { name: 'Exclusive minimum' }))
+  await userEvent.click(screen.getByRole('switch', { name: 'May be null' }))
+  await openTab('Advanced')
+  expect(screen.queryByRole('button', { name: 'Add example' })).toBeNull()
+  await userEvent.clear(field('Const'))
+  expect(now()).toEqual({ type: 'number', minimum: 3, exclusiveMinimum: true, nullable: true })
+})
+
+test('a text keeps its lines while it is edited, and all digits of a number are shown', async () => {
+  const now = show({ type: 'string', example: 'one\ntwo' })
+  await openTab('Advanced')
+  await userEvent.type(field('Example'), '!')
+  expect(now()).toEqual({ type: 'string', example: 'one\ntwo!' })
+  cleanup()
+  const text = '{"openapi": "3.1.0", "x": {"type": "integer", "maximum": 9223372036854775807}}'
+  const document = parseSpecCached(text) as JsonObject
+  show(document.x as Schema, { fullSchema: document })
+  expect(field('Maximum').value).toBe('9223372036854775807')
 })

@@ -8,6 +8,7 @@ import type { DesignerType } from '../model/designer-type'
 import { parseValueText } from '../model/value-text'
 import { useDesigner } from './designer-context'
 import { DraftField } from './draft-field'
+import { inputModeOf } from './typed-value-input'
 
 interface ValueListProps {
   title: string
@@ -37,7 +38,7 @@ export function ValueList(props: ValueListProps) {
   const { title, addLabel, emptyLabel, entryLabel, removeLabel, values, type, errorOf, onChange } = props
   const { disabled } = useDesigner()
   const section = useRef<HTMLElement>(null)
-  const newest = () => [...section.current!.querySelectorAll('input')].at(-1)
+  const newest = () => [...section.current!.querySelectorAll<HTMLElement>('input, textarea')].at(-1)
 
   return (
     <section ref={section} className="krDesignerSchemaSection">
@@ -64,6 +65,7 @@ export function ValueList(props: ValueListProps) {
             // A list has no gaps: what stands for no value is null.
             parse={(text) => parseValueText(text, type) ?? null}
             errorOf={errorOf}
+            inputMode={inputModeOf(type)}
             onChange={(changed) => onChange(values.with(at, changed))}
           />
           <IconButton

@@ -1,5 +1,6 @@
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { exactJson } from '../../openapi/exact-json'
 import type { DesignerType } from './designer-type'
 
 /** What people type into a field, and the value that it stands for. */
@@ -36,11 +37,17 @@ export function parseValueText(text: string, type: DesignerType): unknown {
 export const parseJsonOrText = (text: string): unknown =>
   tryJson(text) ?? (text.trim() === 'null' ? null : text)
 
-/** Without an indentation, the text of a list or map stays on one line. */
-export function valueToText(value: unknown, indent = 0): string {
+/**
+ * Without an indentation, the text of a list or map stays on one line. Numbers have the digits that the document's text
+ * gives them.
+ */
+export function valueToText(value: unknown, indent = 0, document?: unknown): string {
   if (typeof value === 'string') return value
+  if (value === undefined) return ''
   try {
-    return JSON.stringify(value, null, indent) ?? ''
+    return isRecord(document)
+      ? exactJson(value, document, indent)
+      : (JSON.stringify(value, null, indent) ?? '')
   } catch {
     return ''
   }

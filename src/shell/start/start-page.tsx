@@ -7,9 +7,9 @@ import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { useQualityStore } from '../../review/quality-store'
+import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
 import { HomeSidebar } from '../../workspace/home-sidebar'
-import { readRecentProjects } from './recent-projects'
 import './start-page.css'
 
 const shownDocuments = 5

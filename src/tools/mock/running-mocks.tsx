@@ -1,5 +1,5 @@
 import { Check, Copy, Plus, Server, Square } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { RunningMock } from '../../bridge/services/mock'
 import { useVariablesStore } from '../../documents/variables/variables-store'
@@ -123,7 +123,10 @@ function HostChip({ tag, title, url, basePath }: HostChipProps) {
 const methodOrder = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 const inOrder = new Intl.Collator().compare
 
-function MockRoutes({ mock: { url, basePath, routes } }: { mock: RunningMock }) {
+/** A mock keeps its routes for as long as it runs, whatever it is asked. */
+const MockRoutes = memo(RouteList, (before, now) => before.mock.id === now.mock.id)
+
+function RouteList({ mock: { url, basePath, routes } }: { mock: RunningMock }) {
   const { t } = useTranslation()
   const sorted = useMemo(() => {
     const place = (method: string) => methodOrder.indexOf(method.toLowerCase())

@@ -26,31 +26,31 @@ export function Terminal() {
     window.terminalApi!.restart({}).catch(() => {})
   }, [isCollapsed])
   useTerminalFocus(frame)
-  const runAndFocus = useCallback(async (command: string) => {
+  const run = useCallback(async (command: string, takesFocus: boolean) => {
     await runCommand(command).catch(() => {})
-    focusTerminal(frame.current)
+    if (takesFocus) focusTerminal(frame.current)
   }, [])
   useEffect(() => {
     if (!pendingCommand) return
     const { nonce, text } = pendingCommand
     let isLatest = true
-    const run = async () => {
+    const runPending = async () => {
       const { started } = await window.terminalApi!.start({})
       if (!started || !isLatest) return
       consumeTerminalCommand(nonce)
-      await runAndFocus(text)
+      await run(text, useBottomPanelStore.getState().takesFocus)
     }
     // The terminal itself says why it does not start.
-    run().catch(() => {})
+    runPending().catch(() => {})
     return () => {
       isLatest = false
     }
-  }, [pendingCommand, consumeTerminalCommand, runAndFocus])
+  }, [pendingCommand, consumeTerminalCommand, run])
 
   return (
     <div className="kr-terminal">
       <div ref={frame} data-control-keys />
-      <SnippetList onRun={(command) => void runAndFocus(command)} />
+      <SnippetList onRun={(command) => void run(command, true)} />
     </div>
   )
 }
@@ -65,6 +65,7 @@ function useTerminalFocus(frame: RefObject<HTMLElement | null>) {
     // It was open when the application started, or arrow keys are on their way along the tabs.
     if (
       !isVisible ||
+      !useBottomPanelStore.getState().takesFocus ||
       !navigator.userActivation.hasBeenActive ||
       before?.matches('[role="tab"]:focus-visible')
     )

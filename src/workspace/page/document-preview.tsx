@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { lazy, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import type { LiveConversation } from '../../assistant/live-conversation'
@@ -7,8 +7,11 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { PreviewPane } from '../preview/preview-pane'
 import { usePreviewSpec } from './use-preview-spec'
+import { useScenarioPayload } from './use-scenario-payload'
 import type { SpecPreview } from './use-spec-preview'
 import { useViewChange } from './use-view-change'
+
+const ScenarioPanel = lazy(() => import('../../scenario/panel/scenario-panel'))
 
 interface DocumentPreviewProps {
   conversation: LiveConversation
@@ -22,13 +25,15 @@ const readUpTo = new Map<string, string>()
 export function DocumentPreview({ conversation, preview }: DocumentPreviewProps) {
   const { t } = useTranslation()
   const { documentId, store, stage, sendPrepared, applyPatch, revertDiff } = conversation
-  const isBusy = useStore(store, isRunning)
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
   const previewSpec = usePreviewSpec(document)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
+  // Only a proposal's buttons need to know; a large document would be drawn anew for nothing.
+  const isBusy = useStore(store, (state) => proposalPreview !== null && isRunning(state))
 
+  const scenario = useScenarioPayload(conversation)
   const { showDesign, showText, source } = useViewChange(preview, document)
 
   const closeProposal = () => stage.setState({ proposalPreview: null })
@@ -73,6 +78,11 @@ export function DocumentPreview({ conversation, preview }: DocumentPreviewProps)
           onClose: closeProposal,
           actionsDisabled: isBusy,
         }
+      }
+      scenario={
+        scenario && (
+          <ScenarioPanel payload={scenario} onClose={() => stage.setState({ scenarioPreview: null })} />
+        )
       }
       onOperationChange={(operation) => {
         readUpTo.set(documentId, operation.id)

@@ -99,8 +99,8 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
           contentOpen={isOpen && hasDocument}
           storageKey="korrindal.workspace.chat.v4"
           label={t('workspace.resizeAssistant')}
-          initialSizes={[40, 60]}
-          minLeading="300px"
+          initialSizes={[70, 30]}
+          minLeading="380px"
           maxLeading="80%"
           minContent="380px"
           leading={

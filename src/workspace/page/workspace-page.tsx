@@ -7,6 +7,9 @@ import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
 import { GlobalImportDropzone } from '../../documents/import/global-import-dropzone'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
+import { CiGuideDialog } from '../../scenario/ci/ci-guide-dialog'
+import { ReportExportDialog } from '../../scenario/report/report-export-dialog'
+import { RunHostDialog } from '../../scenario/run/run-host-dialog'
 import { MainLayout } from '../layout/main-layout'
 import { OpeningScreen } from './opening-screen'
 import { WorkspaceView } from './workspace-view'
@@ -60,9 +63,12 @@ export function WorkspacePage() {
       ) : (
         <OpeningScreen />
       )}
+      <RunHostDialog />
       <FileSyncDialog />
       <GlobalImportDropzone />
       <CodeScanDialog open={codeScan.open} onClose={() => codeScan.setOpen(false)} />
+      <ReportExportDialog />
+      <CiGuideDialog />
     </>
   )
 }

@@ -2,6 +2,7 @@ import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
 import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
+import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -21,6 +22,7 @@ import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Switch } from '../../ui-kit/switch'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { useEditorPreferencesStore } from './editor-preferences'
+import { ProblemsNotice } from './problems-notice'
 import { type Proposal, ProposalPreview } from './proposal-preview'
 import './preview-pane.css'
 
@@ -50,7 +52,7 @@ export interface PreviewPaneProps {
   firstOperationId?: string
   yamlValue: string
   /** The editor of the text, and where it has to lead. */
-  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place'>
+  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place' | 'problems'>
   onYamlChange: (text: string) => void
   errorMessage?: string | null
   /** Without it the message is about the document's text. */
@@ -58,21 +60,28 @@ export interface PreviewPaneProps {
   /** Takes the place of the reference, as a proposal does. */
   diff?: AppliedDiff | null
   proposal?: Proposal | null
+  /** A plan or a report that is looked at: it comes before a proposal. */
+  scenario?: ReactNode
   /** The viewer shows another operation. */
   onOperationChange?: (operation: ReferenceOperation) => void
   onSwitchToYaml: () => void
   previewRef?: Ref<SpecleafHandle>
 }
 
-type DocumentProps = Pick<SpecleafProps, 'defaultOperationId' | 'onEditOperation' | 'editOperationLabel'>
+type DocumentProps = Pick<
+  SpecleafProps,
+  'defaultOperationId' | 'onEditOperation' | 'editOperationLabel' | 'renderOperationStatus'
+>
 
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
-  const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError, diff, proposal } = props
+  const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError } = props
+  const { diff, proposal, scenario } = props
   const { t } = useTranslation()
   const theme = useThemeStore((state) => state.currentTheme)
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
+  const scanReviewBadge = useScanReviewBadge()
   const isVisual = viewMode === 'visual'
   const isJson = /^\s*\{/.test(partOf(props.yamlValue, 0, 1000))
 
@@ -100,6 +109,13 @@ export function PreviewPane(props: PreviewPaneProps) {
         </ChunkErrorBoundary>
       )
     }
+    if (scenario) {
+      return (
+        <ChunkErrorBoundary scope="preview-scenario" loading={<DocumentPlaceholder />}>
+          {scenario}
+        </ChunkErrorBoundary>
+      )
+    }
     if (proposal) {
       return (
         <ProposalPreview proposal={proposal}>{viewer('preview-proposal-doc', proposal.spec)}</ProposalPreview>
@@ -110,6 +126,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
+        renderOperationStatus: scanReviewBadge,
       })
     }
     if (props.isLoading) return <DocumentPlaceholder />
@@ -145,10 +162,10 @@ export function PreviewPane(props: PreviewPaneProps) {
             <Switch size="xs" checked={yamlGhost} onChange={setYamlGhost} label={t('preview.ghostHelp')} />
           </span>
         )}
-        {isVisual && !diff && !proposal && props.documentId && props.previewSpec !== null && (
+        {isVisual && !diff && !scenario && !proposal && props.documentId && props.previewSpec !== null && (
           <DocumentSchemas documentId={props.documentId} />
         )}
-        {isVisual && !diff && (proposal || props.hasSelectedPath) && <DocumentSettings />}
+        {isVisual && !diff && !scenario && (proposal || props.hasSelectedPath) && <DocumentSettings />}
         {onClosePreview && (
           <IconButton icon={<X />} label={t('preview.closePreview')} onClick={onClosePreview} />
         )}
@@ -166,6 +183,7 @@ export function PreviewPane(props: PreviewPaneProps) {
           {errorMessage} {t('preview.lastReadable')}
         </Notice>
       )}
+      {isVisual && !diff && !scenario && !proposal && props.hasSelectedPath && <ProblemsNotice />}
       <KeepAlive visible={isVisual}>{visualContent()}</KeepAlive>
       {/* Kept as well: with the editor its undo steps would go. */}
       <KeepAlive visible={!isVisual}>

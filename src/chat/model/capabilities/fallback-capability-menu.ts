@@ -63,7 +63,7 @@ export function fallbackCapabilityMenu(
     type: 'capability',
     greeting:
       count > 0
-        ? counted('greetingSummary', count, { title, groups: subjects })
+        ? counted(subjects > 1 ? 'greetingSummary' : 'greetingCount', count, { title, groups: subjects })
         : text('greetingEmpty', { title }),
     subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe'),
     groups: Array.from(groups, ([id, items]) => ({ id, items })),

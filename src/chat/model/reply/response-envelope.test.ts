@@ -27,7 +27,6 @@ test('a reply is let in whole where all is right, wherever its JSON stands', () 
     plan: [
       { method: 'post', path: '/pets' },
       { method: 'get', path: '/cats' },
-      { method: 'get', path: '/pets' },
     ],
     toolCalls: [{ tool: 'spec.getOperation', args: { ref: 'GET /pets' } }],
   })
@@ -107,11 +106,7 @@ test('what is left out of a reply leaves the rest as it is', () => {
     { tool: 'quality.choose_project', args: {} },
   ])
   const plan = Array.from({ length: 501 }, (_, index) => ({ method: 'get', path: `/${index}` }))
-  const touching = patch(add('paths', '/a', 'post'), add('paths', '/b', 'parameters', '-'), {
-    op: 'remove',
-    path: ['paths', '/c', 'get'],
-  })
-  expect(reply({ plan, cards: [touching] }).plan).toEqual([{ method: 'post', path: '/a' }])
+  expect(reply({ message: 'Hi', plan }).plan).toEqual([])
 })
 
 test.each([

@@ -2,7 +2,7 @@ import { extractModelJson } from '../../../ai/model/model-json'
 import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import type { EndpointLocation } from '../../../openapi/move-operation'
 import type { ModelCard } from '../cards'
-import { mergeEndpointPlans, readPlan, touchedEndpoints } from './endpoint-plan'
+import { mergeEndpointPlans, readPlan } from './endpoint-plan'
 import { normalizeCard } from './normalize-card'
 
 export interface ToolCall {
@@ -15,8 +15,10 @@ export interface ToolCall {
 export interface ResponseEnvelope {
   message: string
   cards: ModelCard[]
-  /** The endpoints that are being designed, those of the proposals among them. */
+  /** The endpoints that are to be designed. */
   plan: EndpointLocation[]
+  /** The user asked for more than the operation to which the task is held. */
+  scope?: 'api'
   toolCalls?: ToolCall[]
 }
 
@@ -37,11 +39,11 @@ export function parseResponseEnvelope(text: string): ResponseEnvelope {
   if (!message && cards.length === 0 && toolCalls.length === 0) {
     throw new Error('The model returned an empty response.')
   }
-  const touched = cards.flatMap((card) => (card.type === 'patch' ? card.ops.flatMap(touchedEndpoints) : []))
   return {
     message,
     cards,
-    plan: mergeEndpointPlans(readPlan(reply.plan), touched),
+    plan: mergeEndpointPlans(readPlan(reply.plan)),
+    ...(reply.scope === 'api' && { scope: reply.scope }),
     ...(toolCalls.length > 0 && { toolCalls }),
   }
 }

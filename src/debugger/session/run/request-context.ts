@@ -17,6 +17,7 @@ export interface RequestSource {
   parsed: () => ParsedOperation
   baseUrl: () => string
   variableHome: () => string
+  documentHome: () => string
 }
 
 /** Undefined in a browser tab. */
@@ -32,6 +33,7 @@ export function requestContext({
   parsed,
   baseUrl,
   variableHome,
+  documentHome,
 }: RequestSource): RequestContext {
   const state = store.getState()
   // A gRPC call sends the message that is selected.
@@ -42,8 +44,9 @@ export function requestContext({
     protocol,
     document: parsed().doc,
     auth: state.auth,
-    variables: variablesForServer(variables, variableHome()),
+    variables: variablesForServer(variables, variableHome(), documentHome()),
     variableHome: variableHome(),
+    documentHome: documentHome(),
     baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,

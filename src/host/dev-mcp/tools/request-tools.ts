@@ -6,18 +6,23 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import { pointerKeys, valueAt } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import type { CallValues } from '../../../request/model/sending/operation-call'
+import { checkAnswer } from '../../check-answer'
 import { fromParameter, pageOf, startWithin } from '../answer-size'
 import { backendOf, callBackend, chosenBackend, exampleValues } from '../call-backend'
-import { checkAnswer } from '../check-answer'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
-import { baseUrlParameter, refParameter, type Tool, type ToolContext } from '../tool'
+import {
+  baseUrlParameter,
+  refParameter,
+  secondsParameter,
+  type Tool,
+  type ToolContext,
+  usualSeconds,
+} from '../tool'
 
 const longestBody = 20_000
 const roomForProblems = 20_000
 const mostOperations = 50
 const atOnce = 4
-/** Clients wait a minute for a tool. */
-const usualSeconds = 45
 
 const refs = {
   type: 'array',
@@ -28,12 +33,6 @@ const headers = {
   type: 'object',
   additionalProperties: { type: 'string' },
   description: 'Sent with each request, such as Authorization.',
-}
-const seconds = {
-  type: 'integer',
-  minimum: 1,
-  maximum: 600,
-  description: `How long the run may last at most; ${usualSeconds} without it. What was found until then is answered.`,
 }
 const values = {
   type: 'object',
@@ -114,7 +113,7 @@ export const requestTools: Tool[] = [
       tag: { type: 'string', description: 'Only operations with this tag.' },
       headers,
       baseUrl: baseUrlParameter,
-      seconds,
+      seconds: secondsParameter,
       from: fromParameter,
     },
     effect: 'destroys',
@@ -128,7 +127,7 @@ export const requestTools: Tool[] = [
     name: 'detect_drift',
     description:
       'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. Sends only requests that read, for at most 50 operations at a time.',
-    parameters: { refs, headers, baseUrl: baseUrlParameter, seconds, from: fromParameter },
+    parameters: { refs, headers, baseUrl: baseUrlParameter, seconds: secondsParameter, from: fromParameter },
     effect: 'acts',
     async run(args, context, signal) {
       const { results, ...page } = await probe(args, context, signal, onlyReads)

@@ -1,44 +1,10 @@
-import { writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { join } from 'node:path'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import { expect, onTestFinished, test } from 'vitest'
-import type { JsonObject } from '../../../base/record'
-import { Mocks } from '../../mock/mocks'
+import { expect, test } from 'vitest'
 import { useEngine } from '../../protocol/test/engine-for-tests'
 import { serve } from '../../protocol/test/servers'
-import { hostForTests } from '../../test/host-for-tests'
-import { longestAnswer } from '../answer-size'
-import { createDevMcpServer } from '../create-server'
-import { Specification } from '../specification'
+import { agentTools, written } from '../test/agent-tools'
 
 const engine = useEngine()
-
-/** The tools as an agent has them, for a document on the disk. */
-async function toolsFor(path: string, baseUrl = '') {
-  const mocks = new Mocks()
-  onTestFinished(() => mocks.stop())
-  const specification = new Specification(path)
-  const { folder } = hostForTests()
-  const server = createDevMcpServer({ specification, baseUrl, engine, folder, mocks })
-  const client = new Client({ name: 'agent', version: '1' })
-  const [one, other] = InMemoryTransport.createLinkedPair()
-  await Promise.all([server.connect(one), client.connect(other)])
-  return async (name: string, args: JsonObject = {}): Promise<string> => {
-    const { isError, content } = await client.callTool({ name, arguments: args })
-    const text = (content as { text: string }[]).map((each) => each.text).join('\n')
-    expect(text.length, name).toBeLessThanOrEqual(longestAnswer)
-    if (isError) throw new Error(text)
-    return text
-  }
-}
-
-function written(document: unknown): string {
-  const path = join(hostForTests().folder, 'api.json')
-  writeFileSync(path, JSON.stringify(document))
-  return path
-}
 
 const tree = {
   type: 'object',
@@ -89,7 +55,7 @@ test.each<[breach: string, status: number, headers: Record<string, string>, body
   const reason = { headers: { 'X-Reason': { required: true, schema: {} } } }
   const responses = { 200: { description: 'ok', content }, 404: { description: 'gone', ...reason } }
   const document = { paths: { '/trees': { get: { responses } } }, components: { schemas: { Tree: tree } } }
-  const call = await toolsFor(written({ openapi: '3.1.0', ...document }), baseUrl)
+  const call = await agentTools(engine, written({ openapi: '3.1.0', ...document }), baseUrl)
   const report = JSON.parse(await call('run_contract_tests'))
   expect(report).toMatchObject({ passed: 0, failed: 1, refused: 0 })
   expect(report.results[0].problems.join('\n')).toContain(problem)
@@ -103,7 +69,7 @@ test('a run ends in time with what it found, and goes on from there', async () =
     if (url === '/2') return
     response.writeHead(url === '/3' ? 401 : 200).end()
   })
-  const call = await toolsFor(written({ openapi: '3.1.0', paths }), baseUrl)
+  const call = await agentTools(engine, written({ openapi: '3.1.0', paths }), baseUrl)
   const report = JSON.parse(await call('run_contract_tests', { seconds: 1 }))
   expect(report).toMatchObject({ passed: 4, failed: 1, refused: 1, stopped: expect.any(String) })
   expect(report.results.at(-1)).toMatchObject({
@@ -119,7 +85,7 @@ test('a run ends in time with what it found, and goes on from there', async () =
 
 test('of an API with 1,200 operations each answer can be read, and each name in it leads on', async () => {
   const packages = createRequire(import.meta.url).resolve('@octokit/openapi/package.json')
-  const call = await toolsFor(packages.replace('package.json', 'generated/api.github.com.json'))
+  const call = await agentTools(engine, packages.replace('package.json', 'generated/api.github.com.json'))
   await call('spec_overview')
   const refs: string[] = []
   for (let from: number | undefined = 0; from !== undefined; ) {

@@ -1,4 +1,4 @@
-import { mayNameSecret } from '../../../base/secret-name'
+import { isCredentialHeader } from '../../network/credential-header'
 import { RequestFailure } from '../../network/request-failure'
 import type { Transport } from '../../network/transport'
 import type { Authenticator } from './authenticator'
@@ -132,9 +132,6 @@ function withDefaults(header: Field[]): Field[] {
   return [...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())), ...header]
 }
 
-/** "Authorization", and whatever header of its own a service wants its key in. */
-const isCredential = ({ key, value }: Field): boolean =>
-  mayNameSecret(key) || /^\s*(?:basic|bearer|digest|token)\s/i.test(value)
 const aboutBody = /^content-/i
 
 /** The request that a redirect asks for. Another server gets no credentials. */
@@ -150,7 +147,7 @@ function redirected(request: Outgoing, { status, header }: ResponseHead): Outgoi
   const kept = request.header.filter(
     (field) =>
       !/^host$/i.test(field.key) &&
-      !(isElsewhere && isCredential(field)) &&
+      !(isElsewhere && isCredentialHeader(field.key, field.value)) &&
       !(becomesGet && aboutBody.test(field.key)),
   )
   return becomesGet

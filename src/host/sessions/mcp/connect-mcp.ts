@@ -3,6 +3,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { version } from '../../../../package.json'
+import { holdLargeIntegers, releaseLargeIntegers } from '../../../base/large-integers'
 import type { TextMap } from '../../../bridge/answers'
 import type { TransportOptions } from '../../../request/model/transport-options'
 import { onAbort } from '../../abort-signals'
@@ -34,6 +35,8 @@ interface HttpServer {
   transport?: TransportOptions
   /** Bytes of one message. */
   maxResponseSize?: number
+  /** Large integers come as `holdLargeIntegers` gives them. */
+  holdsIntegers?: boolean
 }
 
 export async function httpTransport({
@@ -41,14 +44,17 @@ export async function httpTransport({
   headers,
   transport: options,
   maxResponseSize = Number.POSITIVE_INFINITY,
+  holdsIntegers = false,
 }: HttpServer): Promise<StreamableHTTPClientTransport> {
   const url = new URL(endpoint)
   const way = await openFetch(url, options)
   const transport = new StreamableHTTPClientTransport(url, {
     requestInit: { headers },
     async fetch(target, init) {
-      const response = limited(await way.fetch(target, init), maxResponseSize)
-      if (init?.method !== 'POST' || response.status < 400) return response
+      const body = typeof init?.body === 'string' ? releaseLargeIntegers(init.body) : init?.body
+      const response = limited(await way.fetch(target, { ...init, body }), maxResponseSize)
+      if (init?.method !== 'POST' || response.status < 400)
+        return holdsIntegers ? withHeldIntegers(response) : response
       // The library would leave out the status, which is often all that a refusal says.
       const { status, statusText } = response
       const text = (await response.text()).slice(0, mostOfRefusal)
@@ -73,4 +79,21 @@ function limited(response: Response, maxBytes: number): Response {
     },
   })
   return new Response(response.body.pipeThrough(limit), response)
+}
+
+function withHeldIntegers(response: Response): Response {
+  if (!response.body) return response
+  // What JSON a line holds is whole: no text or number goes on in the next.
+  let last = ''
+  const held = (line: string) => (line.startsWith('id:') ? line : holdLargeIntegers(line))
+  const lines = new TransformStream<string, string>({
+    transform(text, controller) {
+      const all = (last + text).split(/(?<=[\r\n])/)
+      last = /[\r\n]$/.test(all.at(-1)!) ? '' : all.pop()!
+      controller.enqueue(all.map(held).join(''))
+    },
+    flush: (controller) => controller.enqueue(held(last)),
+  })
+  const text = response.body.pipeThrough(new TextDecoderStream() as never).pipeThrough(lines)
+  return new Response(text.pipeThrough(new TextEncoderStream()), response)
 }

@@ -7,7 +7,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { isAlive } from '../../../../e2e/app'
 import { mcpProgram, startMcpServer } from '../../../../e2e/servers/mcp'
 import type { McpOpenOptions } from '../../../bridge/services/session'
+import { parseMessage } from '../../../request/model/sending/parse-message'
 import { hostForTests, windowOf } from '../../test/host-for-tests'
+import { englishText } from '../../texts'
 import { serveLiveProtocols } from '../serve-live-protocols'
 
 function openWindow() {
@@ -60,7 +62,8 @@ test('an MCP server over HTTP: what is said, what is refused, and the end of the
     { jsonrpc: '2.0', id: 2, error: { code: -32601, message: 'Method not found' } },
   ])
 
-  expect(await ask('session:mcp:read-resource', { sessionId: 'one', uri: 'memo://notes' })).toMatchObject({
+  const readNotes = { method: 'resources/read', params: { uri: 'memo://notes' } }
+  expect(await ask('session:send', { sessionId: 'one', message: readNotes })).toMatchObject({
     result: { contents: [{ text: 'Milk' }] },
   })
   expect(server.sessions()).toBe(1)
@@ -74,6 +77,49 @@ test('a server that refuses at the door says how', async () => {
   onTestFinished(() => void door.close())
   const endpoint = `http://127.0.0.1:${(door.address() as AddressInfo).port}/mcp`
   expect((await openWindow().open({ endpoint })).error).toBe('The server answered HTTP 401 Unauthorized')
+})
+
+/** Says the number that it was told, digit by digit. */
+function countingServer(line: string): string {
+  const { id, method, params } = JSON.parse(line)
+  if (id === undefined) return ''
+  const { protocolVersion } = params
+  const greeting = { protocolVersion, capabilities: {}, serverInfo: { name: 'Counter', version: '1' } }
+  const result = method === 'initialize' ? JSON.stringify(greeting) : `{"n":${/"n":(\d+)/.exec(line)![1]}}`
+  return `{"jsonrpc":"2.0","id":${id},"result":${result}}`
+}
+
+test('numbers keep all their digits both ways, over HTTP and with a local program', async () => {
+  const server = createServer(async (request, response) => {
+    let heard = ''
+    for await (const chunk of request) heard += chunk
+    const said = heard && countingServer(heard)
+    response.writeHead(said ? 200 : 202, { 'Content-Type': 'text/event-stream' })
+    response.end(said && `id: 98765432109876543210\ndata: ${said}\n\n`)
+  })
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => void server.close())
+  const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+  const program = `${countingServer}; const say = (line) => console.log(countingServer(line))
+    require('readline').createInterface(process.stdin).on('line', say)`
+  const local = { transport: 'stdio' as const, command: process.execPath, args: ['-e', program] }
+
+  for (const way of [{ endpoint }, local]) {
+    const { folder, open, send, log } = openWindow()
+    const policy = { enabled: true, allowCommands: [process.execPath] }
+    writeFileSync(join(folder, 'stdio-policy.json'), JSON.stringify(policy))
+    expect(await open(way)).toMatchObject({ success: true })
+    const typed = '{"method":"count","params":{"n":12345678901234567890}}'
+    expect(await send(parseMessage(typed, 'mcp', englishText))).toEqual({
+      success: true,
+      result: '{"n":12345678901234567890}',
+    })
+    const written = expect.stringContaining('"n":12345678901234567890')
+    expect(log()).toEqual([
+      ['out', written],
+      ['in', written],
+    ])
+  }
 })
 
 test('a server offers its capabilities without a session, also when it fails to list some', async () => {
@@ -137,7 +183,8 @@ test('a local program ends with its window, and all that it started', async () =
     args: [mcpProgram, '--with-child'],
     env: { TOKEN: 'abc' },
   })
-  const answer = await ask('session:mcp:read-resource', { sessionId: 'one', uri: 'process://child' })
+  const message = { method: 'resources/read', params: { uri: 'process://child' } }
+  const answer = await ask('session:send', { sessionId: 'one', message })
   const { contents } = answer.result as { contents: { text: string }[] }
   const { child, cwd, token } = JSON.parse(contents[0]!.text)
   expect({ cwd, token, lives: isAlive(child) }).toEqual({ cwd: homedir(), token: 'abc', lives: true })

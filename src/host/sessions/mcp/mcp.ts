@@ -1,5 +1,6 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
+import { releaseLargeIntegers } from '../../../base/large-integers'
 import { isRecord } from '../../../base/record'
 import type { McpOpenOptions } from '../../../bridge/services/session'
 import { RpcRefusal, type Session } from '../session'
@@ -22,7 +23,7 @@ export async function openMcp(
   const transport =
     options.transport === 'stdio'
       ? new StdioTransport({ ...(await permit(options, folder)), maxMessageSize: maxResponseSize })
-      : await httpTransport({ ...options, transport: options.networkTransport })
+      : await httpTransport({ ...options, transport: options.networkTransport, holdsIntegers: true })
   const whyItEnded = () =>
     transport instanceof StdioTransport ? transport.lastWords : 'The connection was closed.'
   const client = await connectMcp(transport, closed).catch((error) => {
@@ -35,6 +36,13 @@ export async function openMcp(
     log.add('meta', 'error', whyItEnded(), { state: 'error' })
   }
   return { send: conversation.send }
+}
+
+/** With integers that no number can hold, a message is told as its text. */
+function asSaid(message: object): unknown {
+  const json = JSON.stringify(message)
+  const exact = releaseLargeIntegers(json)
+  return exact === json ? message : exact
 }
 
 /** Speaks over a transport that has shaken hands, and logs what both sides say. */
@@ -50,16 +58,16 @@ function converse(transport: Transport, log: SessionLog, patienceMs: number) {
   transport.onmessage = (message: JSONRPCMessage) => {
     const isPing = 'method' in message && message.method === 'ping'
     if (isPing && 'id' in message) pings.add(message.id)
-    else log.add('in', 'message', message)
+    else log.add('in', 'message', asSaid(message))
     if ('method' in message) return receive(message)
     const request = waiting.get(Number(message.id))
     waiting.delete(Number(message.id))
     if ('error' in message) request?.reject(new RpcRefusal(message.error.code, message.error.message))
-    else request?.resolve(message.result)
+    else request?.resolve(asSaid(message.result))
   }
   transport.send = (message, options) => {
     const answersPing = !('method' in message) && pings.delete(message.id)
-    if (!answersPing) log.add('out', 'message', message)
+    if (!answersPing) log.add('out', 'message', asSaid(message))
     return send(message, options)
   }
 

@@ -1,10 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
 import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js'
-import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
+import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
-import { endWithUs, killTree, localPrograms } from './local-programs'
+import { holdLargeIntegers, releaseLargeIntegers } from '../../../base/large-integers'
+import { endWithUs, killTree, localPrograms } from '../../local-programs'
 
 interface LocalProgram {
   command: string
@@ -29,6 +30,8 @@ export class StdioTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void
   #child?: ChildProcess
   #complaints = ''
+  /** The beginning of a message. */
+  #heard = ''
 
   constructor(private readonly program: LocalProgram) {}
 
@@ -49,8 +52,7 @@ export class StdioTransport implements Transport {
       localPrograms.add(child)
       endWithUs(child)
     }
-    const buffer = new ReadBuffer({ maxBufferSize: maxMessageSize })
-    child.stdout!.on('data', (chunk: Buffer) => this.#receive(buffer, chunk))
+    child.stdout!.setEncoding('utf8').on('data', (text: string) => this.#receive(text, maxMessageSize))
     child.stderr!.on('data', (chunk: Buffer) => {
       this.#complaints = (this.#complaints + chunk).slice(-mostComplaints)
     })
@@ -66,23 +68,20 @@ export class StdioTransport implements Transport {
     })
   }
 
-  #receive(buffer: ReadBuffer, chunk: Buffer): void {
-    try {
-      buffer.append(chunk)
-    } catch (error) {
-      this.#complaints = String(error)
-      return void this.close()
-    }
-    for (;;) {
+  #receive(text: string, maxSize = Number.POSITIVE_INFINITY): void {
+    const lines = (this.#heard + text).split('\n')
+    this.#heard = lines.pop()!
+    for (const line of lines) {
       try {
-        const message = buffer.readMessage()
-        if (message === null) return
-        this.onmessage?.(message)
+        this.onmessage?.(deserializeMessage(holdLargeIntegers(line)))
       } catch (error) {
         // A line that is no message: many programs greet on their output.
         this.onerror?.(error as Error)
       }
     }
+    if (this.#heard.length <= maxSize) return
+    this.#complaints = 'Maximum response size reached'
+    void this.close()
   }
 
   get hasEnded(): boolean {
@@ -100,7 +99,7 @@ export class StdioTransport implements Transport {
 
   send(message: JSONRPCMessage): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.#child!.stdin!.write(serializeMessage(message), (error) => {
+      this.#child!.stdin!.write(releaseLargeIntegers(serializeMessage(message)), (error) => {
         if (!error) return resolve()
         // A program that takes nothing more is about to end, and says why.
         void this.#farewell().then(() => reject(error))

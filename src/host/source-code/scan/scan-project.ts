@@ -18,6 +18,7 @@ import { Tracer } from '../program/tracer'
 import { hasHole, holes, type Module } from '../program/values'
 import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
+import { isSettingsFile } from '../settings-files'
 import { Schemas } from '../types/schemas'
 import { inUse, nameOnce, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
@@ -34,9 +35,6 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-const settings =
-  /(?:^|\/)(?:package\.json|[tj]sconfig[\w.-]*\.json|go\.mod|Cargo\.toml|pyproject\.toml|composer\.json|pom\.xml|application\.(?:properties|ya?ml)|config\/routes(?:\/[\w.-]+)?\.ya?ml|settings\.gradle(?:\.kts)?|schema\.prisma|[\w.-]+\.csproj)$/
-
 /** Code that tries the program out: its servers are none of the project's. */
 const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
@@ -48,9 +46,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('analyze')
   const { paths } = await projectFiles(
     root,
-    (path) => settings.test(path) || (languageOf(path) !== undefined && !tests.test(path)),
+    (path) => isSettingsFile(path) || (languageOf(path) !== undefined && !tests.test(path)),
   )
-  const sources = paths.filter((path) => !settings.test(path))
+  const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
     try {
       return readFileSync(join(root, path), 'utf8')
@@ -60,7 +58,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   }
   const program = new Program(sources, read)
   const starts = new Starts(program)
-  for (const path of paths) if (settings.test(path)) program.settings.set(path, read(path) ?? '')
+  for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
   const users = new Map<Framework, string[]>()
   for (const path of sources) {
     const text = read(path) ?? ''

@@ -1,5 +1,6 @@
 import { newId } from '../../../base/id'
 import { recordOf } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import { type OpenApiDocument, ownMember } from '../../../openapi/document'
 import type { EndpointLocation } from '../../../openapi/move-operation'
 import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
@@ -43,7 +44,7 @@ export interface CallValues {
   /** The whole query as a text. */
   querystring?: string
   /**
-   * A text goes out as it stands, another value as JSON, a form as an object or as pairs. For protocols that send
+   * A text goes out as it stands, another value as JSON. A form is an object, pairs, or a text such as "a=1&b=2". For protocols that send
    * messages it is the message.
    */
   body?: unknown
@@ -142,14 +143,16 @@ function bodyOf({ body, contentType, header = {} }: CallValues, documentedType: 
   if (body === undefined) return undefined
   const own = Object.entries(header).find(([name]) => name.toLowerCase() === 'content-type')?.[1]
   const bodyType = contentType ?? (String(own ?? '') || documentedType)
-  const isText = typeof body === 'string'
-  const isForm = isFormType(bodyType) && !isText
-  return { bodyType, body: isText ? body : JSON.stringify(isForm ? formRows(body) : body) }
+  if (isFormType(bodyType)) return { bodyType, body: JSON.stringify(formRows(body)) }
+  return { bodyType, body: typeof body === 'string' ? body : JSON.stringify(body) }
 }
 
 /** Texts alone: a document or a model that names a file of the user's must not have it sent. */
-const formRows = (form: unknown): FormFieldRow[] =>
-  (Array.isArray(form) ? form : Object.entries(recordOf(form))).flatMap(([key, value]) =>
+function formRows(form: unknown): FormFieldRow[] {
+  const given = typeof form === 'string' ? (tryJson(form) ?? [...new URLSearchParams(form)]) : form
+  const fields = Array.isArray(given) ? given : Object.entries(recordOf(given))
+  if (!fields.every(Array.isArray)) throw new Error('Give the fields of a form as an object.')
+  return fields.flatMap(([key, value]) =>
     [value].flat().map((item) => ({
       id: newId(),
       key: String(key),
@@ -157,6 +160,7 @@ const formRows = (form: unknown): FormFieldRow[] =>
       enabled: true,
     })),
   )
+}
 
 const asVariable = ([name, value]: [string, string]): Variable => ({
   id: name,

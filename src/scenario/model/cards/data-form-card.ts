@@ -6,19 +6,29 @@ export type DataFormCard = {
   type: 'data-form'
   cardId: string
   title: string
-  description: string
-  fields: {
-    name: string
-    label: string
-    kind: 'text' | 'secret' | 'number' | 'boolean'
-    required: true
-    placeholder: string
-    help: string
-    defaultValue?: string
-  }[]
-  submitLabel: string
+  description?: string
+  fields: DataField[]
+  submitLabel?: string
+  /** What was typed is not kept. */
   submitted?: boolean
+  /** The plan that asks. */
+  planCardId?: string
 }
+
+export type DataField = {
+  name: string
+  label: string
+  kind: 'text' | 'textarea' | 'secret' | 'number' | 'boolean' | 'select' | 'multiselect'
+  required?: boolean
+  placeholder?: string
+  help?: string
+  /** What can be chosen from. */
+  options?: { value: string; label: string }[]
+  defaultValue?: DataValue
+}
+
+/** A text, the position of a switch, or all that was chosen. */
+export type DataValue = string | boolean | string[]
 
 /** Its texts stay in the language in which it was made. */
 export const dataFormCard = (

@@ -42,7 +42,7 @@ export type RunOfStep = {
 
 /** From best to worst. */
 const statuses: readonly string[] = ['passed', 'skipped', 'failed', 'error'] satisfies StepStatus[]
-const worse = (one: StepStatus, other: StepStatus): StepStatus =>
+export const worse = (one: StepStatus, other: StepStatus): StepStatus =>
   statuses.indexOf(other) > statuses.indexOf(one) ? other : one
 
 /** What was not run is skipped, whatever else is said of it. */
@@ -69,7 +69,7 @@ export function scenarioReportCard(
 }
 
 /** In the order in which the steps were first executed. */
-export function executionsByStep({ steps }: ScenarioReport): Map<number, ReportStep[]> {
+export function executionsByStep({ steps }: Pick<ScenarioReport, 'steps'>): Map<number, ReportStep[]> {
   const groups = new Map<number, ReportStep[]>()
   for (const step of steps) {
     const group = groups.get(step.index)

@@ -1,4 +1,5 @@
 import type { RunStep, ScenarioRunState } from '../run/run-state'
+import { notStarted } from '../run/scenario-report'
 
 /** A run as it goes on, and what is left of it. */
 export type ScenarioRunCard = {
@@ -58,4 +59,14 @@ const withoutCounters = ({ index, ref, name, status, durationMs, error }: RunCar
   status,
   durationMs,
   error,
+})
+
+/** What is left of a run that ended with the program. */
+export const asCancelled = (card: ScenarioRunCard): ScenarioRunCard => ({
+  ...card,
+  phase: 'cancelled',
+  halted: true,
+  steps: card.steps.map((step) =>
+    step.status === 'running' ? { ...step, status: 'skipped', error: step.error ?? notStarted } : step,
+  ),
 })

@@ -6,6 +6,7 @@ import { isFilled } from '../../../base/record'
 import type { Translate } from '../../../request/model/translate'
 import { parseScenarioPlan } from './parse-plan'
 import { scenarioPrompt, scenarioRepairInstruction } from './plan-prompt'
+import { type PlanTable, tableInShort } from './plan-tables'
 import type { ScenarioDefinition } from './scenario-plan'
 
 export interface ScenarioPlanRequest {
@@ -21,6 +22,8 @@ export interface ScenarioPlanRequest {
   dataFlow?: string
   databaseContext?: string
   runtimeContext?: string
+  /** Test data that the user keeps in the conversation. */
+  tables?: readonly PlanTable[]
   /** The short code of a reply language. */
   language: string
   signal: AbortSignal
@@ -43,7 +46,7 @@ export function planScenario(
     task.requestWithRepair(
       messagesOf(request, rule),
       (reply) => {
-        parseScenarioPlan(reply, t)
+        parseScenarioPlan(reply, t, request.tables)
         return reply
       },
       scenarioRepairInstruction + rule,
@@ -55,6 +58,7 @@ export function planScenario(
 
 function messagesOf(request: ScenarioPlanRequest, rule: string): CompletionMessage[] {
   const { hasEndpoints, refs, currentPlan, dataFlow, goal, digest, databaseContext, runtimeContext } = request
+  const { tables } = request
   const context = [databaseContext && `${databaseContext}\n\n${realRows}`, runtimeContext]
   const ask = {
     hasEndpoints,
@@ -62,6 +66,7 @@ function messagesOf(request: ScenarioPlanRequest, rule: string): CompletionMessa
     ...(currentPlan && { currentPlan }),
     ...(dataFlow && { dataFlow }),
     ...(goal && { changeRequest: startOf(goal, longestGoal) }),
+    ...(tables?.length && { tables: tables.map(tableInShort) }),
     inventory: digest,
   }
   return [

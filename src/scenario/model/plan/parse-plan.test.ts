@@ -135,3 +135,12 @@ test.each([
 ])('%j is no plan', (reply, problem) => {
   expect(() => parseScenarioPlan(JSON.stringify(reply), t)).toThrow(problem)
 })
+
+test('a plan takes the rows of a table that the user keeps, by its name', () => {
+  const rows = [{ email: 'ana@a.example' }, { email: 'bob@a.example' }]
+  const table = { name: 'table 1', about: '', columns: ['email'], rows }
+  const step = { ref: 'GET /a', request: { data: 'table 2' } }
+  const { plan, warnings } = parseScenarioPlan(JSON.stringify({ data: 'Table 1', steps: [step] }), t, [table])
+  expect(plan.data).toEqual(rows)
+  expect(warnings).toEqual(['Step 1: data rows must be an array of row objects and were ignored.'])
+})

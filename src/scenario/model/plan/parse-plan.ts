@@ -1,10 +1,11 @@
 import { extractModelJson } from '../../../ai/model/model-json'
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { readText } from '../../../openapi/navigation/read-members'
 import type { Translate } from '../../../request/model/translate'
 import { writtenValue } from '../written-value'
 import { normalizeDataRows } from './data-rows'
 import { normalizeScenarioStep } from './normalize-step'
+import { type PlanTable, rowsMeant } from './plan-tables'
 import { planLimits, type ScenarioDefinition, type ScenarioStep } from './scenario-plan'
 
 /** A plan, and what of it could not be used, in English sentences. */
@@ -13,11 +14,27 @@ export interface ReadPlan {
   warnings: string[]
 }
 
-/** The plan in what a model has written. Fails with a message that lets the model be asked again. */
-export function parseScenarioPlan(text: string, t: Translate): ReadPlan {
+/**
+ * The plan in what a model has written. Fails with a message that lets the model be asked again.
+ *
+ * @param tables whose rows it may name in place of its own
+ */
+export function parseScenarioPlan(text: string, t: Translate, tables: readonly PlanTable[] = []): ReadPlan {
   const value = extractModelJson(text)
-  const inner = isRecord(value) ? value.scenario : undefined
-  return normalizeScenarioPlan(inner ?? value, t)
+  const plan = (isRecord(value) ? value.scenario : undefined) ?? value
+  return normalizeScenarioPlan(withRows(plan, tables), t)
+}
+
+function withRows(plan: unknown, tables: readonly PlanTable[]): unknown {
+  if (tables.length === 0 || !isRecord(plan)) return plan
+  const filled = <Holder extends JsonObject>(holder: Holder) => ({
+    ...holder,
+    ...(holder.data !== undefined && { data: rowsMeant(holder.data, tables) }),
+  })
+  const steps = listOf(plan.steps).map((step) =>
+    isRecord(step) && isRecord(step.request) ? { ...step, request: filled(step.request) } : step,
+  )
+  return { ...filled(plan), ...(Array.isArray(plan.steps) && { steps }) }
 }
 
 export function normalizeScenarioPlan(value: unknown, t: Translate): ReadPlan {

@@ -22,6 +22,7 @@ DATA-DRIVEN LOOPS:
 - Top-level "data": a list of rows, each an object of texts. Every row runs the whole sequence in a variable scope of its own.
 - "request":{"data":[…]} of a step: that one request runs once for each row; only what the last row extracts carries on.
 - Cells are used as "{{column}}". At most ${planLimits.scenarioRows} scenario rows, ${planLimits.stepRows} step rows and ${planLimits.columns} columns a row; every cell is a text.
+- The user message may list "tables" that the user has filled with test data. To run with the rows of one, write its name in place of the rows, as in "data":"table 1", and use its columns as "{{column}}". Never copy its rows.
 - A plain repeat sets the top-level integer "iterations" (1 to ${planLimits.iterations}). With data rows the larger of the two counts is run.
 - A count that the user names is a contract: give exactly that many rows or iterations. Added rows and loops keep every existing step, extraction and assertion.
 
@@ -33,7 +34,7 @@ HARD REQUIREMENTS:
 - Values that a person must supply (credentials, verification codes, existing ids) stay "{{name}}" placeholders without a producer: the user is asked for them. Never invent them.
 - Every step has a "status" assertion and focused "jsonPath" assertions on what matters.
 - Plan 2 to 8 steps, unless the user asks for a single request or names more endpoints.
-- Respect the protocol flags of the inventory: request values must fit an endpoint's protocol.
+- Respect the protocol flags of the inventory: request values must fit an endpoint's protocol. The "body" of an MCP step is the whole message, such as {"method":"tools/call","params":{"name":"search","arguments":{"text":"{{word}}"}}}.
 - When the inventory's server URL is relative, put an absolute external origin that the user names into "variables.baseUrl".
 - "stopOnFailure" is true unless the user prefers otherwise.
 - Write names and descriptions in the requested language; leave refs and technical tokens unchanged.

@@ -36,6 +36,7 @@ const document = {
         responses: { 404: {}, '2XX': {} },
       },
       delete: { responses: { default: {} } },
+      head: { responses: { 302: {}, 404: {} } },
     },
     '/pets': {
       post: {
@@ -77,6 +78,8 @@ test('a single operation is tested with all that it must be given', () => {
   })
   const [deleting] = buildSingleTestPlan('DELETE /pets/{id}', document, t).plan!.steps
   expect(deleting!.request!.assertions).toMatchObject([{ value: 204 }])
+  const [leadingOn] = buildSingleTestPlan('HEAD /pets/{id}', document, t).plan!.steps
+  expect(leadingOn!.request).not.toHaveProperty('assertions')
   expect(buildSingleTestPlan('users', document, t).error).toBe('Choose a specific endpoint to test.')
   expect(buildSingleTestPlan('get /nowhere', document, t).error).toBe(
     'Endpoint GET /NOWHERE is not in the specification.',

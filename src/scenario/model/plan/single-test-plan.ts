@@ -64,7 +64,9 @@ export function buildSingleTestPlan(
           name: summary ?? ref,
           request: {
             values,
-            assertions: [{ name: `Responds with ${status}`, assert: 'status', value: status }],
+            ...(status && {
+              assertions: [{ name: `Responds with ${status}`, assert: 'status', value: status }],
+            }),
           },
         },
       ],
@@ -86,10 +88,12 @@ function requiredProperties(operation: Operation, document: OpenApiDocument): st
 
 const usualStatus: Record<string, number> = { post: 201, delete: 204 }
 
-/** The first success that the operation documents, else the usual one. */
-function expectedStatus({ responses }: Operation, method: string): number {
-  const [documented] = Object.keys(isRecord(responses) ? responses : {})
-    .filter((status) => /^2\d\d$/.test(status))
-    .sort()
-  return documented ? Number(documented) : (usualStatus[method] ?? 200)
+/** The first success that the operation documents, else the usual one; nothing where it succeeds in another way. */
+function expectedStatus({ responses }: Operation, method: string): number | undefined {
+  const documented = Object.keys(isRecord(responses) ? responses : {})
+  const [success] = documented.filter((status) => /^2\d\d$/.test(status)).sort()
+  if (success) return Number(success)
+  const isOther =
+    documented.some((status) => /^[13]\d\d$/.test(status)) && !/2xx|default/i.test(documented.join())
+  return isOther ? undefined : (usualStatus[method] ?? 200)
 }

@@ -49,3 +49,34 @@ test('a report keeps no credential outside its bodies', () => {
   expect(report.variables.userId).toBe('7')
   expect(report.steps[0]!.request!.url).toBe('http://••••••@a.example/?api_key=••••••&page=2')
 })
+
+test('what is known to be secret stands in no body either, and nothing else is touched', () => {
+  const token = 'eyJhbGciOi.1"2'
+  const body = {
+    user: { password: 'hunter22', pin: '12' },
+    pins: [12, 'room 12'],
+    author: 'ana',
+    note: `"${token}"`,
+  }
+  const report = maskReport(
+    {
+      name: 'A',
+      status: 'passed',
+      summary: { total: 1, passed: 1, failed: 0, errors: 0, skipped: 0, passRate: 100, durationMs: 1 },
+      variables: { accessToken: token, author: 'ana', pageToken: 'page-2' },
+      steps: [
+        {
+          ...{ index: 0, ref: 'POST /login', name: '', status: 'passed', request: { body } },
+          response: { status: 200, text: JSON.stringify({ token, next: 'page-2' }) },
+        },
+      ],
+    },
+    ['hunter22', '12', ''],
+  )
+  const [{ request, response }] = report.steps as [(typeof report.steps)[0]]
+  expect(request!.body).toEqual({
+    ...{ user: { password: '••••••', pin: '••••••' }, pins: [12, 'room 12'] },
+    ...{ author: 'ana', note: '"••••••"' },
+  })
+  expect(response!.text).toBe('{"token":"••••••","next":"page-2"}')
+})

@@ -1,9 +1,11 @@
-import { isSecretName } from '../../../base/secret-name'
+import { isRecord } from '../../../base/record'
+import { isSecretName, isSecretValue } from '../../../base/secret-name'
 import { isApiKey } from '../../../openapi/secrets/credentials'
 import { writtenValue } from '../written-value'
 import type { ReportHeaders, ReportStep, ScenarioReport } from './scenario-report'
 
-const mask = '••••••'
+/** What stands where a report had a secret. */
+export const mask = '••••••'
 
 const sensitiveHeaders: ReadonlySet<string> = new Set([
   'authorization',
@@ -44,9 +46,45 @@ export const maskAddress = (url: string): string =>
       isApiKey(decoded(name), value) ? `${sign}${name}=${mask}` : pair,
     )
 
-/** The report as it may be kept and shown. Bodies, errors and the names of checks stay as they are. */
-export function maskReport(report: ScenarioReport): ScenarioReport {
-  return { ...report, variables: maskSensitiveVariables(report.variables), steps: report.steps.map(maskStep) }
+/**
+ * The report as it may be kept and shown. Bodies and errors stay as they are, but for the secrets that are known by now.
+ *
+ * @param secrets what the user has typed and must not be found again
+ */
+export function maskReport(report: ScenarioReport, secrets: readonly string[] = []): ScenarioReport {
+  const { variables, steps } = report
+  const known = [
+    variables,
+    ...steps.flatMap(({ variablesAfter = {}, extracted = {} }) => [variablesAfter, extracted]),
+  ]
+    .flatMap(Object.entries<string>)
+    .filter(([name, value]) => isSecretValue(name, value))
+    .map(([, value]) => value)
+  const masked = { ...report, variables: maskSensitiveVariables(variables), steps: steps.map(maskStep) }
+  return withoutValues(masked, [...secrets, ...known]) as ScenarioReport
+}
+
+/** A shorter one is only hidden where it stands alone: other texts would miss it. */
+const shortest = 6
+
+function withoutValues(value: unknown, secrets: readonly string[]): unknown {
+  const alone = new Set(secrets.filter(Boolean))
+  const long = [...alone].filter(({ length }) => length >= shortest)
+  const forms = long.flatMap((secret) => [
+    secret,
+    JSON.stringify(secret).slice(1, -1),
+    encodeURIComponent(secret),
+  ])
+  const pattern = new RegExp(
+    [...new Set(forms)].map((form) => form.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|') || '(?!)',
+    'g',
+  )
+  const hide = (inner: unknown): unknown => {
+    if (typeof inner === 'string') return alone.has(inner) ? mask : inner.replace(pattern, mask)
+    if (Array.isArray(inner)) return inner.map(hide)
+    return isRecord(inner) ? mapMembers(inner, hide) : inner
+  }
+  return alone.size > 0 ? hide(value) : value
 }
 
 function maskStep(step: ReportStep): ReportStep {

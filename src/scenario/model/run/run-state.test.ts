@@ -42,6 +42,7 @@ test('a run begins with all that is expected of it', () => {
     scenarioIterations,
   })
   expect(newLines([start(3), start(5)])).toEqual(['RUNS  Checkout · 5 data runs'])
+  expect(after(state, [start(5)]).steps.map(({ totalIterations }) => totalIterations)).toEqual([5, 10])
 })
 
 test('a step is what its executions were', () => {

@@ -109,13 +109,23 @@ function afterEvent(state: ScenarioRunState, event: ScenarioEvent): ScenarioRunS
   )
 }
 
-function changesBy(event: ScenarioEvent, { steps }: ScenarioRunState): Partial<ScenarioRunState> {
+function changesBy(
+  event: ScenarioEvent,
+  { steps, scenarioCount: expected }: ScenarioRunState,
+): Partial<ScenarioRunState> {
   const change = (index: number | undefined, next: (step: RunStep) => RunStep) => ({
     steps: steps.map((step) => (step.index === index ? next(step) : step)),
   })
   switch (event.type) {
-    case 'scenario:start':
-      return { phase: 'running', halted: false }
+    case 'scenario:start': {
+      // The runner knows how often it will repeat the plan.
+      const { scenarioIterations: scenarioCount = expected } = event
+      const repeated = steps.map((step) => ({
+        ...step,
+        totalIterations: (step.totalIterations / expected) * scenarioCount,
+      }))
+      return { phase: 'running', halted: false, scenarioCount, steps: repeated }
+    }
     case 'step:start':
       return change(event.stepIndex, (step) =>
         step.status === 'pending' ? { ...step, status: 'running' } : step,

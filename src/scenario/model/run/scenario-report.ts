@@ -71,6 +71,9 @@ export interface ReportStep extends Repetition {
   variablesAfter?: Variables
 }
 
+/** The error of a step that a cancelled run did not get to; screens know it by this text. */
+export const notStarted = 'Run cancelled.'
+
 export type ReportStatus = 'passed' | 'failed' | 'error' | 'cancelled'
 
 /** Counts executions: a step that is repeated counts each time, one that was not run is among the skipped. */

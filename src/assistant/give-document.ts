@@ -1,0 +1,43 @@
+import { clearDraft } from '../chat/composer/draft'
+import type { Conversation } from '../chat/conversation/conversation'
+import { changeCards } from '../chat/model/change-cards'
+import { useDocumentStore } from '../documents/use-document-store'
+import { documentState } from './document-text'
+import { reopen } from './proposals/reopen'
+
+type Open = (documentId: string, id: string) => Conversation
+
+/** Makes the document that was designed while none was open. The conversation goes on there, with all that waits. */
+export async function giveDocument(from: Conversation, open: Open): Promise<void> {
+  const { create } = useDocumentStore.getState()
+  await create()
+  const { activeId } = useDocumentStore.getState()
+  // Where none could be made, the workspace says why.
+  if (!activeId) return
+  const to = open(activeId, activeId)
+  await wasRead(to)
+
+  const { version: baseSpecVersion, fingerprint: baseSpecFingerprint } = documentState(to)
+  const { messages, memory, workingTask, plan, lastRequest, elapsed } = from.store.getState()
+  to.store.setState({
+    ...{ memory, workingTask, plan, lastRequest, elapsed },
+    messages: changeCards(messages, (card) =>
+      card.status === 'pending' ? { ...card, baseSpecVersion, baseSpecFingerprint } : card,
+    ),
+  })
+  reopen(to)
+  to.draft.setState({ text: from.draft.getState().text })
+  clearDraft(from.draft)
+  await from.clear()
+}
+
+const wasRead = ({ store }: Conversation): Promise<void> =>
+  new Promise((done) => {
+    const look = () => {
+      if (store.getState().history !== 'read') return
+      unsubscribe()
+      done()
+    }
+    const unsubscribe = store.subscribe(look)
+    look()
+  })

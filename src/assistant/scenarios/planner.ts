@@ -1,0 +1,149 @@
+import { modelConnected } from '../../ai/ai-backend'
+import { createAiChatClient } from '../../ai/create-chat-client'
+import { errorText } from '../../base/error-text'
+import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import type { Conversation } from '../../chat/conversation/conversation'
+import { assistantErrorMessage } from '../../chat/model/assistant-error'
+import { i18n } from '../../locales/i18n'
+import { digestFor } from '../../openapi/inventory/question-digest'
+import { redactSecrets } from '../../request/model/redact-secrets'
+import { dataFlowPromptBlock, findDataFlowRegressions } from '../../scenario/model/flow/data-flow-texts'
+import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/plan/ask-for-plan'
+import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
+import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
+import { buildSingleTestPlan } from '../../scenario/model/plan/single-test-plan'
+import { planWithoutStepIds } from '../../scenario/model/plan/step-ids'
+import { documentState } from '../document-text'
+import { surroundings } from '../turn/gather-context'
+import { dataTables } from './data-tables'
+import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
+import { withSecretsOf } from './with-secrets-of'
+
+const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlow.${key}`, { ...values })
+const listed = (items: readonly string[]): string => items.map((item) => `\n- ${item}`).join('')
+
+export type Planner = ReturnType<typeof createPlanner>
+
+/** Makes plans and changes them, with the model's help or without. */
+export function createPlanner(conversation: Conversation, plans: PlanCards) {
+  const { append, replaceCard, run, store } = conversation
+
+  /** Says why there can't be a plan. */
+  const withoutOperations = (key: 'noEndpoints' | 'noEndpointsPlan') =>
+    append(say(key), [], [{ id: 'switch-yaml', label: say('actionWriteYaml') }])
+
+  /**
+   * Asks the model, and hands on what it has planned for the document as it still is.
+   *
+   * @param isWanted whether the answer still has a place to go
+   */
+  async function ask(
+    planned: PlannedDocument,
+    request: Pick<ScenarioPlanRequest, 'goal' | 'refs' | 'currentPlan' | 'dataFlow'>,
+    take: (read: ReadPlan) => void,
+    { failure, isWanted = () => true }: { failure: string; isWanted?: () => boolean },
+  ): Promise<void> {
+    await run('request', async (signal) => {
+      store.setState({ status: i18n.t('aiChat.status.designing'), error: '' })
+      try {
+        if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
+        const { document, inventory, fingerprint } = planned
+        const question = [request.goal, ...(request.refs ?? [])].join(' ')
+        const { databaseContext, runtimeContext } = await surroundings(
+          conversation.documentId,
+          document,
+          question,
+        )
+        const tables = dataTables(store.getState().messages)
+        const reply = await planScenario(
+          createAiChatClient(),
+          {
+            ...request,
+            ...{ signal, hasEndpoints: true, digest: digestFor(inventory, question), tables },
+            ...{ databaseContext, runtimeContext },
+            language: useAssistantPreferences.getState().language,
+          },
+          i18n.t,
+        )
+        if (signal.aborted || !isWanted()) return
+        if (documentState(conversation).fingerprint !== fingerprint) return append(say('staleRun'))
+        take(parseScenarioPlan(reply, i18n.t, tables))
+      } catch (error) {
+        if (signal.aborted) return
+        const { actions } = assistantErrorMessage(error, i18n.t)
+        append(say(failure, { message: redactSecrets(errorText(error)) }), [], actions)
+      } finally {
+        store.setState({ status: '' })
+      }
+    })
+  }
+
+  return {
+    async planScenario(goal?: string, refs: readonly string[] = []): Promise<void> {
+      const planned = await plans.readPlanned()
+      if (!planned) return withoutOperations('noEndpointsPlan')
+      await ask(
+        planned,
+        { ...(goal && { goal }), refs: [...refs] },
+        ({ plan, warnings }) => {
+          plans.add(plan, planned, ({ unknownRefs }) =>
+            say(unknownRefs.length > 0 ? 'draftMissingIntro' : 'preparedIntro'),
+          )
+          if (warnings.length > 0) append(say('entriesNotApplied', { items: listed(warnings) }))
+        },
+        { failure: 'planningFailed' },
+      )
+    },
+
+    async planSingle(ref: string): Promise<void> {
+      const planned = await plans.readPlanned()
+      if (!planned) return withoutOperations('noEndpoints')
+      const { plan, error } = buildSingleTestPlan(ref, planned.document, i18n.t)
+      if (plan) plans.add(plan, planned, () => say('singlePrepared'))
+      else append(error || say('cannotBuildTest'))
+    },
+
+    /** Changes a plan as the user says, in its place. */
+    async refinePlan(cardId: string, goal: string): Promise<{ ok: boolean; name?: string }> {
+      const card = plans.find(cardId)
+      if (!card) return { ok: false }
+      const planned = await plans.readPlanned()
+      if (!planned) {
+        withoutOperations('noEndpoints')
+        return { ok: false }
+      }
+      const current = planOf(card)
+      const before = plans.analyze(cardId, current, planned)
+      const request = {
+        goal,
+        currentPlan: planWithoutStepIds(current),
+        dataFlow: dataFlowPromptBlock(before),
+      }
+      let name: string | undefined
+
+      const take = ({ plan: proposed, warnings }: ReadPlan) => {
+        const { plan } = mergeScenarioPlan(current, withSecretsOf(current, proposed), i18n.t)
+        const analysis = plans.analyze(cardId, plan, planned)
+        name = plan.name
+        plans.show(cardId, plan, analysis, { specVersion: planned.version })
+        const form = plans.formOf(cardId)
+        const isComplete = analysis.dataInputs.length === 0
+        const nextForm = plans.formFor(cardId, analysis, form?.cardId)
+        if (form) replaceCard(form.cardId, { ...nextForm, ...(isComplete && { submitted: true }) })
+        else if (!isComplete) append(say('updatedNeedsData'), [nextForm])
+
+        const lost = findDataFlowRegressions(before, analysis, i18n.t)
+        const notes = [
+          analysis.unknownRefs.length > 0 && say('noteMissing'),
+          lost.length > 0 && say('noteChain', { items: listed(lost) }),
+          warnings.length > 0 && say('noteUnapplied', { items: listed(warnings) }),
+        ].filter(Boolean)
+        append(notes.length > 0 ? say('updatedWithIssues', { notes: notes.join('; ') }) : say('updated'))
+      }
+      // Whoever has changed the plan meanwhile has the last word.
+      const isWanted = () => plans.find(cardId)?.raw === card.raw
+      await ask(planned, request, take, { failure: 'updateFailed', isWanted })
+      return name === undefined ? { ok: false } : { ok: true, name }
+    },
+  }
+}

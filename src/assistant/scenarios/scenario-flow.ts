@@ -1,0 +1,188 @@
+import type { StoreApi } from 'zustand'
+import type { CardHandlers } from '../../chat/cards/card-actions'
+import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import type { Conversation } from '../../chat/conversation/conversation'
+import type { SemanticButton } from '../../chat/model/action-buttons'
+import { changeCards } from '../../chat/model/change-cards'
+import type { ScenarioFailure } from '../../chat/model/scenario-failure'
+import { i18n } from '../../locales/i18n'
+import { useCiGuideStore } from '../../scenario/ci/ci-guide-store'
+import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
+import { asCancelled } from '../../scenario/model/cards/run-card'
+import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
+import { planLimits, type ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
+import { isReportLanguage } from '../../scenario/model/report/report-languages'
+import { firstFailure } from '../../scenario/model/run/failure'
+import type { Variables } from '../../scenario/model/run/scenario-report'
+import { useReportExportStore } from '../../scenario/report/report-export-store'
+import { downloadReport } from '../../scenario/report/report-file'
+import { showDocument } from '../show-document'
+import { bareStage, type ScenarioPreview, type Stage } from '../stage'
+import { createPlanCards, planOf } from './plan-cards'
+import { createPlanner } from './planner'
+import { createRuns } from './runs'
+
+/** The test scenarios of a conversation: planned with the model, run here. A run is work of kind "scenario". */
+export interface ScenarioFlow {
+  /** Does what the user asks for on a card of a scenario. For a proposed mend of a plan there is `applyScenarioFix`. */
+  onCard: CardHandlers
+  /** Takes up the cards of a stored conversation: whatever ran then has ended. */
+  restore: () => void
+  /** Forgets what the user has typed for the plans. */
+  forget: () => void
+  end: () => void
+  /** The values that the user has given, by plan. */
+  testData: StoreApi<Record<string, Variables>>
+  /** The plan that a message means which names none. */
+  latestPlanCardId: () => string | undefined
+  planOf: (planCardId: string) => ScenarioDefinition | undefined
+  /** Hands out the latest report, in a language that the user chooses where none is named; false when there is none. */
+  exportReport: (language?: string) => boolean
+  /** How to run the tests in continuous integration. */
+  openCiGuide: (provider?: SemanticButton['provider']) => void
+  planScenario: (goal?: string, refs?: readonly string[]) => void
+  /** A test of one operation, "GET /pets". */
+  planSingle: (ref: string) => void
+  refinePlan: (planCardId: string, instruction: string) => Promise<{ ok: boolean; name?: string }>
+  /** Answers whether the text was one for the latest plan. */
+  handleChatInstruction: (text: string) => Promise<boolean>
+  run: (planCardId: string) => void
+}
+
+/** What scenarios need of the assistant; whatever else they need stands in the conversation. */
+export interface ScenarioParts {
+  stage: Stage
+  openRef: (ref: string) => void
+  /** Lets the assistant find out why a step has failed. */
+  debug: (failure: ScenarioFailure) => void
+}
+
+const say = (key: string): string => i18n.t(`aiChat.scenarioFlow.${key}`)
+
+export function createScenarioFlow(conversation: Conversation, parts: ScenarioParts): ScenarioFlow {
+  const { stage, openRef, debug } = parts
+  const { store, append, replaceCard, stop } = conversation
+  const plans = createPlanCards(conversation)
+  const planner = createPlanner(conversation, plans)
+  const runs = createRuns(conversation, plans)
+
+  function show(preview: ScenarioPreview) {
+    showDocument(stage, 'visual')
+    stage.setState({ ...bareStage, scenarioPreview: preview })
+  }
+
+  /** Changes how a plan runs, and not what. */
+  async function setMeta(
+    cardId: string,
+    change: Pick<ScenarioDefinition, 'iterations' | 'stopOnFailure'>,
+  ): Promise<void> {
+    const planned = await plans.readPlanned()
+    const card = plans.find(cardId)
+    if (!planned || !card) return
+    const plan = { ...planOf(card), ...change }
+    const { specVersion, stale } = card
+    plans.show(cardId, plan, plans.analyze(cardId, plan, planned), { specVersion, stale })
+  }
+
+  async function takeData(planCardId: string, values: Record<string, unknown>): Promise<void> {
+    const texts = Object.entries(values).map(([name, value]) => [name, String(value ?? '')])
+    plans.testData.setState({ [planCardId]: Object.fromEntries(texts) })
+    await setMeta(planCardId, {})
+  }
+
+  const reportCards = () =>
+    store
+      .getState()
+      .messages.flatMap(({ cards = [] }) => cards)
+      .filter(({ type }) => type === 'scenario-report') as unknown as ScenarioReportCard[]
+
+  function debugFailure({ report, planCardId }: ScenarioReportCard) {
+    const plan = planCardId ? plans.find(planCardId) : undefined
+    if (!report || !plan) return append(say('detailsUnavailable'))
+    const failure = firstFailure(report, planCardId!, planOf(plan))
+    if (failure) debug(failure)
+    else append(say('noFailedStep'))
+  }
+
+  const onCard: CardHandlers = {
+    'data-form'(card, values) {
+      // What was typed stands nowhere in the conversation.
+      replaceCard(card.cardId, { ...card, submitted: true })
+      if (card.planCardId) void takeData(card.planCardId, values)
+    },
+    'data-table': (card, table) => card.cardId && replaceCard(card.cardId, { ...card, ...table }),
+    'scenario-plan'(card, action) {
+      const { cardId, name: title, stopOnFailure } = card
+      if (typeof action === 'object') {
+        if ('open' in action) openRef(action.open)
+        else if ('show' in action) show({ kind: action.show, cardId })
+        else store.setState({ quote: { kind: 'endpoint', target: action.quote, title: action.quote } })
+      } else if (action === 'run') runs.start(cardId, card.stale)
+      else if (action === 'refine')
+        store.setState({ quote: { kind: 'scenario-plan', target: cardId, title } })
+      else void setMeta(cardId, { stopOnFailure: !stopOnFailure })
+    },
+    'scenario-run'({ planCardId }, action) {
+      if (typeof action === 'object') openRef(action.open)
+      else if (action === 'cancel') stop('scenario')
+      else runs.start(planCardId)
+    },
+    'scenario-report'(card, action) {
+      const { cardId, planCardId, report } = card
+      if (typeof action === 'object') openRef(action.open)
+      else if (action === 'show') show({ kind: 'report', cardId })
+      else if (action === 'debug') debugFailure(card)
+      else if (action === 'export') {
+        useReportExportStore.getState().openExport(report, useAssistantPreferences.getState().language)
+      } else if (planCardId) runs.start(planCardId)
+    },
+  }
+
+  return {
+    onCard,
+    testData: plans.testData,
+    restore() {
+      store.setState(({ messages }) => ({
+        messages: changeCards(messages, (card) =>
+          card.type === 'scenario-run' && card.phase === 'running' ? { ...asCancelled(card as never) } : card,
+        ),
+      }))
+      plans.markStale()
+    },
+    forget: () => plans.testData.setState({}, true),
+    end: plans.end,
+    latestPlanCardId: plans.latestId,
+    planOf(cardId) {
+      const card = plans.find(cardId)
+      return card && planOf(card)
+    },
+    exportReport(language) {
+      const report = reportCards().at(-1)?.report
+      if (!report) return false
+      if (isReportLanguage(language)) downloadReport(report, language)
+      else useReportExportStore.getState().openExport(report, useAssistantPreferences.getState().language)
+      return true
+    },
+    openCiGuide: (provider) => useCiGuideStore.getState().openGuide(provider),
+    ...planner,
+    async handleChatInstruction(text) {
+      const cardId = plans.latestId()
+      const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
+      const isMeta = iterations !== undefined || stopOnFailure !== undefined
+      if (!cardId || !(run || refine || isMeta)) return false
+      if (isMeta) {
+        await setMeta(cardId, {
+          ...(iterations && { iterations: Math.min(iterations, planLimits.iterations) }),
+          ...(stopOnFailure !== undefined && { stopOnFailure }),
+        })
+      }
+      if (refine) {
+        const { ok } = await planner.refinePlan(cardId, text)
+        if (!ok) return true
+      } else if (!run) append(say('metaUpdated'))
+      if (run) runs.start(cardId)
+      return true
+    },
+    run: (cardId) => runs.start(cardId),
+  }
+}

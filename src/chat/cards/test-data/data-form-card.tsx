@@ -1,0 +1,70 @@
+import { TextCursorInput } from 'lucide-react'
+import { type FormEvent, memo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { DataField, DataValue } from '../../../scenario/model/cards/data-form-card'
+import { Button } from '../../../ui-kit/button'
+import type { CardProps } from '../card-actions'
+import { CardFrame } from '../card-frame'
+import { DataFormField } from './data-form-field'
+import './data-form-card.css'
+
+type Values = Record<string, DataValue>
+
+/** Asks for the values that only the user knows. */
+export default memo(function DataFormCard({ card, act, disabled }: CardProps<'data-form'>) {
+  const { t } = useTranslation()
+  const say = (key: string, values?: object) => t(`aiChat.cards.dataForm.${key}`, { ...values })
+  const { title, description, fields, submitLabel, submitted = false } = card
+  const [form, setForm] = useState(() => ({ fields, values: firstValues(fields) }))
+  // A changed plan asks for other values.
+  if (form.fields !== fields) setForm({ fields, values: firstValues(fields) })
+  const { values } = form
+  const missing = fields.filter((field) => field.required && !isFilled(field, values[field.name]))
+  const isLocked = submitted || disabled
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!isLocked && missing.length === 0) act(values)
+  }
+  return (
+    <CardFrame icon={<TextCursorInput />} title={title} status={submitted ? 'applied' : undefined}>
+      {description && <p>{description}</p>}
+      <form className="kr-data-form" noValidate onSubmit={submit}>
+        {fields.map((field) => (
+          <DataFormField
+            key={field.name}
+            field={field}
+            value={values[field.name] ?? ''}
+            disabled={isLocked}
+            onChange={(value) => setForm({ fields, values: { ...values, [field.name]: value } })}
+          />
+        ))}
+        <footer>
+          <p>
+            {submitted
+              ? say('savedRun')
+              : missing.length > 0 &&
+                say('requiredLabel', { fields: missing.map(({ label }) => label).join(', ') })}
+          </p>
+          <Button type="submit" size="xs" variant="primary" disabled={isLocked || missing.length > 0}>
+            {submitted ? say('saved') : submitLabel || say('continue')}
+          </Button>
+        </footer>
+      </form>
+    </CardFrame>
+  )
+})
+
+const firstValues = (fields: readonly DataField[]): Values =>
+  Object.fromEntries(fields.map((field) => [field.name, firstValue(field)]))
+
+function firstValue({ kind, defaultValue }: DataField): DataValue {
+  if (kind === 'boolean') return defaultValue === true
+  if (kind === 'multiselect') return Array.isArray(defaultValue) ? defaultValue : []
+  return typeof defaultValue === 'string' ? defaultValue : ''
+}
+
+function isFilled({ kind }: DataField, value: DataValue = ''): boolean {
+  if (kind === 'boolean') return true
+  return typeof value === 'string' ? value.trim() !== '' : Array.isArray(value) && value.length > 0
+}

@@ -1,0 +1,42 @@
+import { Sparkles } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui-kit/button'
+import type { DialectId } from '../core/sql/dialects'
+import { DesignDialog } from './design-dialog'
+import { designKey, useDataModelDesignsStore } from './designs-store'
+import { type Draft, draftOf } from './draft'
+
+interface DesignAssistantProps {
+  documentId: string
+  dialect: DialectId
+  onApplied: () => void
+}
+
+/** The button that opens the design of a document as a draft. Mount it anew for each design. */
+export function DesignAssistant({ documentId, dialect, onApplied }: DesignAssistantProps) {
+  const { t } = useTranslation()
+  const key = designKey(documentId, dialect)
+  const saved = useDataModelDesignsStore(({ designs }) => designs[key]?.plan)
+  const [isOpen, setOpen] = useState(false)
+  /** What was closed without a word of what to do with it: a stray Escape costs no work. */
+  const [kept, setKept] = useState<Draft>()
+  return (
+    <>
+      <Button size="xs" variant="primary" leadingIcon={<Sparkles />} onClick={() => setOpen(true)}>
+        {t(`database.design.${saved ? 'refine' : 'generate'}`)}
+      </Button>
+      {isOpen && (
+        <DesignDialog
+          {...{ documentId, dialect, saved }}
+          initial={kept ?? (saved ? draftOf(saved) : { text: '' })}
+          onClose={(draft) => {
+            setKept(draft)
+            setOpen(false)
+          }}
+          onApplied={onApplied}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,157 @@
+import { ArrowLeft, Cable, Check, Copy, Database, Download } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
+import { downloadText } from '../platform/files/download'
+import { sanitizeFileName } from '../platform/files/file-name'
+import { Button } from '../ui-kit/button'
+import { EmptyState } from '../ui-kit/empty-state'
+import { Notice } from '../ui-kit/notice'
+import { ToolPlaceholder } from '../ui-kit/placeholders'
+import { SegmentedControl } from '../ui-kit/segmented-control'
+import { useCopy } from '../ui-kit/use-copy'
+import type { TableOverrides } from './core/entities/entity'
+import type { DialectId } from './core/sql/dialects'
+import { DesignAssistant } from './designs/design-assistant'
+import { DesignStatus } from './designs/design-status'
+import { designKey, useDataModelDesignsStore } from './designs/designs-store'
+import { ErDiagram } from './diagram/er-diagram'
+import { DialectControl } from './dialect-control'
+import { EntityBrowser } from './entities/entity-browser'
+import type { EntityView } from './entities/entity-detail'
+import { modelSql } from './model-sql'
+import { useModel } from './use-model'
+
+interface StructureWorkbenchProps {
+  documentId: string
+  dialect: DialectId
+  onDialect: (dialect: DialectId) => void
+  onManageConnections: () => void
+  onBack: () => void
+}
+
+/** What the user typed; another document or dialect begins without. */
+interface Typed {
+  key: string
+  tableNames: TableOverrides
+  search: string
+}
+
+const noNames: TableOverrides = {}
+
+/** The API document as database tables: a list of them, or their diagram. */
+export function StructureWorkbench(props: StructureWorkbenchProps) {
+  const { documentId, dialect, onDialect, onManageConnections, onBack } = props
+  const { t } = useTranslation()
+  const [mode, setMode] = useState('list')
+  const [view, setView] = useState<EntityView>('columns')
+  const [selectedId, select] = useState<string>()
+  const { outcome, copy } = useCopy(1600)
+
+  const key = designKey(documentId, dialect)
+  const [lastTyped, setTyped] = useState<Typed>()
+  const typed = lastTyped?.key === key ? lastTyped : { key, tableNames: noNames, search: '' }
+
+  const design = useDataModelDesignsStore(({ designs }) => designs[key])
+  const { doc, entities, leftOut, isReading, isUnreadable } = useModel(design?.plan, typed.tableNames)
+  const openEntity = (id: string) => {
+    setMode('list')
+    setView('columns')
+    select(id)
+  }
+  const download = (name: string) =>
+    downloadText(
+      `${sanitizeFileName(`${name}_${dialect}`)}.sql`,
+      modelSql(dialect, entities, leftOut),
+      'application/sql;charset=utf-8;',
+    )
+  const isCopied = outcome === 'copied'
+  const isEmpty = entities.length === 0
+
+  return (
+    <>
+      <div className="kr-tool-bar">
+        <Button size="xs" variant="ghost" leadingIcon={<ArrowLeft />} onClick={onBack}>
+          {t('database.quick.back')}
+        </Button>
+        <WorkspaceDocumentSelect compact />
+        <SegmentedControl
+          ariaLabel={t('database.model.workbenchModeAria')}
+          value={mode}
+          onValueChange={setMode}
+          options={[
+            { value: 'list', label: t('database.model.modeList') },
+            { value: 'er', label: t('database.model.modeEr') },
+          ]}
+        />
+        <DialectControl value={dialect} onChange={onDialect} />
+        <Button size="xs" leadingIcon={<Cable />} onClick={onManageConnections}>
+          {t('database.model.connections')}
+        </Button>
+        {documentId && (
+          <DesignAssistant
+            key={key}
+            documentId={documentId}
+            dialect={dialect}
+            onApplied={() => {
+              setTyped(undefined)
+              setMode('er')
+            }}
+          />
+        )}
+        <span />
+        <Button
+          size="xs"
+          leadingIcon={isCopied ? <Check /> : <Copy />}
+          disabled={isEmpty}
+          onClick={() => copy(modelSql(dialect, entities, leftOut))}
+        >
+          {t(isCopied ? 'database.copied' : 'database.model.copyAllDdl')}
+        </Button>
+        <Button size="xs" leadingIcon={<Download />} disabled={isEmpty} onClick={() => download('schema')}>
+          DDL .sql
+        </Button>
+      </div>
+      {isReading ? (
+        <ToolPlaceholder />
+      ) : isUnreadable ? (
+        <EmptyState tone="danger" icon={<Database />} title={t('spec.cannotParse')} />
+      ) : (
+        <>
+          <DesignStatus design={design} />
+          {leftOut.length > 0 && (
+            <Notice variant="warning">
+              {t('database.model.leftOut', { count: leftOut.length, shown: entities.length })}
+            </Notice>
+          )}
+          <div className="kr-data-model-body">
+            {mode === 'er' ? (
+              <ErDiagram
+                key={key}
+                doc={doc}
+                entities={entities}
+                leftOut={leftOut}
+                dialect={dialect}
+                onOpenEntity={openEntity}
+                onDownloadSql={() => download('deploy')}
+              />
+            ) : (
+              <EntityBrowser
+                entities={entities}
+                dialect={dialect}
+                search={typed.search}
+                onSearch={(search) => setTyped({ ...typed, search })}
+                selectedId={selectedId}
+                onSelect={select}
+                view={view}
+                onView={setView}
+                tableNames={typed.tableNames}
+                onTableNames={design ? undefined : (tableNames) => setTyped({ ...typed, tableNames })}
+              />
+            )}
+          </div>
+        </>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,116 @@
+import type { JsonObject } from '../../../base/record'
+import { planLimits } from '../../../scenario/model/plan/scenario-plan'
+
+const text = (description: string): JsonObject => ({ type: 'string', description })
+const named = (description: string): JsonObject => ({ type: 'object', description })
+const record = (properties: JsonObject, required: string[], description?: string): JsonObject => ({
+  type: 'object',
+  ...(description && { description }),
+  properties,
+  required,
+  additionalProperties: false,
+})
+const list = (items: JsonObject, most: number, description: string): JsonObject => ({
+  type: 'array',
+  items,
+  maxItems: most,
+  description,
+})
+const rows = (most: number, description: string) =>
+  list({ type: 'object', additionalProperties: { type: 'string' } }, most, description)
+
+const values = record(
+  {
+    path: named('Path parameters by name.'),
+    query: named('Query parameters by name.'),
+    header: named('Headers by name.'),
+    cookie: named('Cookies by name.'),
+    body: { description: 'The body, as a JSON value or as text.' },
+    contentType: text('Of the body, in place of the documented one.'),
+  },
+  [],
+  'What the request carries. Any text in it may hold {{name}}: a variable, or what an earlier step has extracted.',
+)
+
+const extraction = record(
+  {
+    name: text('Later steps write {{name}}.'),
+    from: { enum: ['body', 'header', 'status'] },
+    path: text('For "body": a JSONPath such as "$.items[0].id".'),
+    key: text('For "header": its name.'),
+  },
+  ['name', 'from'],
+)
+
+const assertion = record(
+  {
+    assert: { enum: ['status', 'header', 'bodyContains', 'bodyEquals', 'jsonPath', 'responseTime'] },
+    name: text('What the report calls it.'),
+    value: { type: 'integer', description: 'For "status".' },
+    key: text('For "header": its name.'),
+    contains: text('For "bodyContains", and if you like for "header".'),
+    body: text('For "bodyEquals".'),
+    path: text(
+      'For "jsonPath": dots, [n] and filters such as $.items[?(@.state=="open")].id; no wildcards. Alone it wants a value there.',
+    ),
+    equals: { description: 'For "jsonPath": the value, of its own type.' },
+    exists: { type: 'boolean', description: 'For "jsonPath".' },
+    max: { type: 'number', description: 'For "responseTime": milliseconds.' },
+  },
+  ['assert'],
+)
+
+const request = record(
+  {
+    values,
+    extract: list(extraction, planLimits.extracts, 'Values of the answer that later steps need.'),
+    assertions: list(
+      assertion,
+      planLimits.assertions,
+      'What must hold for the answer. Without any, errors of the server fail the step.',
+    ),
+    data: rows(planLimits.stepRows, 'Sends this request once for each row, whose cells are {{column}}.'),
+    serverUrl: text('Another server for this step alone.'),
+    scripts: record(
+      { preRequest: text('Runs before it.'), test: text('Runs after it.') },
+      [],
+      'JavaScript with the "pm" interface, for HTTP, SSE and GraphQL.',
+    ),
+  },
+  [],
+)
+
+/** All that the runner takes: an agent knows nothing else of scenarios. */
+export const scenarioSchema: JsonObject = record(
+  {
+    name: text('What it proves, such as "A customer can order".'),
+    description: text('One sentence.'),
+    variables: { type: 'object', description: 'Texts by name, for {{name}}.' },
+    steps: {
+      ...list(
+        record(
+          {
+            ref: text('The operation, as "METHOD /path" with the path as documented.'),
+            name: text("Not needed: the operation's summary."),
+            skip: { type: 'boolean', description: 'Leaves the step out.' },
+            request,
+          },
+          ['ref'],
+        ),
+        planLimits.steps,
+        'Run in this order.',
+      ),
+      minItems: 1,
+    },
+    stopOnFailure: { type: 'boolean', description: 'Whether a failed step ends the run; true without it.' },
+    iterations: {
+      type: 'integer',
+      minimum: 1,
+      maximum: planLimits.iterations,
+      description: 'Runs of all steps.',
+    },
+    data: rows(planLimits.scenarioRows, 'Runs all steps once for each row, whose cells are {{column}}.'),
+  },
+  ['steps'],
+  'Requests in order, which hand values on to each other.',
+)

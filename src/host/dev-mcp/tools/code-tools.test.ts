@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { useEngine } from '../../protocol/test/engine-for-tests'
+import type { askReader } from '../../source-code/ask-reader'
+import { builtReader } from '../../source-code/test/built-reader'
+import { agentTools, written } from '../test/agent-tools'
+
+const engine = useEngine()
+let program = ''
+beforeAll(async () => {
+  program = await builtReader()
+}, 60_000)
+
+// It lies beside the built program, not beside its sources.
+vi.mock('../../source-code/ask-reader', async (original) => {
+  const real = await original<{ askReader: typeof askReader }>()
+  return {
+    askReader: (...[task, ask, options]: Parameters<typeof askReader>) =>
+      real.askReader(task, ask, { ...options, program }),
+  }
+})
+
+const routes = (path: string) =>
+  `import express from 'express'\nconst app = express()\napp.get('${path}', (req, res) => { res.json({ id: 1 }) })\n`
+
+test('an agent gets the document of a project, and nothing of what lies outside of it', async () => {
+  const around = mkdtempSync(join(tmpdir(), 'projects-'))
+  const root = join(around, 'shop')
+  mkdirSync(root)
+  writeFileSync(join(root, 'app.ts'), `${routes('/pets')}process.exit(writeFileSync('ran.txt', ''))\n`)
+  mkdirSync(join(around, 'private'))
+  writeFileSync(join(around, 'private/app.ts'), routes('/secrets'))
+  symlinkSync(join(around, 'private'), join(root, 'linked'))
+  symlinkSync(join(around, 'private/app.ts'), join(root, 'linked.ts'))
+
+  const call = await agentTools(engine, written({ openapi: '3.1.0', paths: {} }))
+  const found = JSON.parse(await call('scan_code_to_openapi', { root }))
+  expect(found).toMatchObject({ filesScanned: 1, frameworks: ['express'], documentValid: true })
+  const document = JSON.parse(await call('scan_code_to_openapi', { root, from: 0 }))
+  expect([document.openapi, Object.keys(document.paths)]).toEqual(['3.2.0', ['/pets']])
+  expect(readdirSync(root).sort()).toEqual(['app.ts', 'linked', 'linked.ts'])
+
+  await expect(call('scan_code_to_openapi', { root: 'shop' })).rejects.toThrow('Give its absolute path')
+  expect(JSON.parse(await call('get_code_scan_capabilities')).frameworks.typescript).toContain('express')
+})

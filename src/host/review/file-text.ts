@@ -1,0 +1,24 @@
+import { isUtf8 } from 'node:buffer'
+
+/** No person writes a source file of that size. */
+export const largestText = 1_500_000
+
+/** How far git looks, too. */
+const lookedAt = 8000
+
+/** The text of a file; undefined when it holds something else. */
+export function textIn(data: Buffer): string | undefined {
+  if (data.length > largestText || data.subarray(0, lookedAt).includes(0)) return undefined
+  return data.toString(isUtf8(data) ? 'utf8' : 'latin1')
+}
+
+const secretFiles =
+  /(?:^|\/)(?:\.env(?:\.(?!example$|sample$|template$)[^/]*)?|[^/]+\.(?:env|pem|key|p12|pfx|jks|keystore|kdbx|ppk|asc|gpg|tfvars|tfstate)|\.(?:npmrc|netrc|pypirc|pgpass|htpasswd|git-credentials|dockercfg|vault[-_]pass\w*)|_netrc|id_(?:rsa|dsa|ecdsa|ed25519)|(?:client_)?secrets?\.(?:json|ya?ml|toml|ini|properties)|credentials(?:\.(?:json|ya?ml|toml|ini|csv))?|service[-_]?account[^/]*\.json)$|(?:^|\/)\.(?:ssh|aws|gnupg|kube|docker)\//i
+
+/** Whether a file of this name is there to hold keys. None of it is shown, kept or sent. */
+export const isSecretFile = (path: string): boolean => secretFiles.test(path)
+
+const tests =
+  /(?:^|\/)(?:tests?|__tests__|specs?|e2e)\/|[._-](?:test|spec)s?\.\w+$|(?:^|\/)(?:test_[^/]*\.py|conftest\.py)$|[a-z\d](?:Tests?|Spec|IT)\.(?:java|kt|cs|php|scala|swift)$/
+
+export const isTestFile = (path: string): boolean => tests.test(path)

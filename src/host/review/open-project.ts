@@ -1,0 +1,271 @@
+import { createHash } from 'node:crypto'
+import type { WorkspaceChoice } from '../../bridge/services/quality'
+import { DeltaWriter } from '../../review/model/delta'
+import type {
+  KnownProjectFile,
+  KnownStates,
+  SnapshotDelta,
+  WorkspaceDelta,
+} from '../../review/model/project-copy'
+import type { FileChange, ProjectRevision, ReviewScope, ScanProgress } from '../../review/model/records'
+import type { ReaderProgram } from '../source-code/source-reader'
+import { ChangeReader, type Changes } from './changes'
+import { type CodeState, stateWith } from './code-state'
+import { Project } from './project'
+import type { Commit } from './repository'
+import { Rounds } from './rounds'
+import { ProjectWatcher } from './watch-project'
+import { stateByHash, stateForGit } from './working-state'
+
+const shownRevisions = 3
+/** A commit that touches more was made by a tool, and nobody reviews it as a whole. */
+const mostChangesOfRevision = 300
+
+export interface ReadOptions {
+  known: KnownStates
+  signal: AbortSignal
+  onProgress: (progress: ScanProgress) => void
+}
+
+/** The project that a window has chosen, and what its page knows of it. */
+export class OpenProject {
+  readonly #watcher: ProjectWatcher
+  readonly #files = new DeltaWriter<KnownProjectFile>()
+  readonly #changes = new DeltaWriter<FileChange>()
+  readonly #sinceCommit = new ChangeReader()
+  readonly #sinceRound = new ChangeReader()
+  #head: Commit | undefined
+  #revisions: { of: string; revisions: ProjectRevision[] } | undefined
+  #rounds: Rounds | undefined
+  /** The page was told of changes that nobody has read yet. */
+  #isBehind = false
+  /** Something may have changed while we were reading or looking. */
+  #mustLook = false
+  #isBusy = false
+
+  private constructor(
+    private readonly home: string,
+    readonly project: Project,
+    private readonly onChange: () => void,
+  ) {
+    const { root, repository } = project
+    this.#watcher = new ProjectWatcher(root, repository?.gitFolder, () => void this.#lookForChanges())
+  }
+
+  static async open(
+    home: string,
+    folder: string,
+    reader: ReaderProgram,
+    onChange: (root: string) => void,
+  ): Promise<OpenProject> {
+    const project = await Project.open(folder, reader)
+    return new OpenProject(home, project, () => onChange(project.root))
+  }
+
+  close(): void {
+    this.#watcher.close()
+    this.project.close()
+  }
+
+  /** The whole project, with the changes since the last commit, or since the round began where there is none. */
+  async scan(options: ReadOptions) {
+    return this.#working(async () => {
+      await this.#read(options)
+      const { changes } = this.project.repository
+        ? await this.#changesSinceCommit(options)
+        : await this.#changesSinceRound(options)
+      return {
+        snapshot: await this.#snapshot(options),
+        changes: await this.#changes.write(entriesOf(changes), options.known.changes),
+        revisions: await this.#lastCommits(),
+      }
+    })
+  }
+
+  async reviewWorkspace(
+    { scope, reset, roundId }: WorkspaceChoice,
+    options: ReadOptions,
+  ): Promise<{ snapshot: SnapshotDelta; reviewWorkspace: WorkspaceDelta }> {
+    return this.#working(async () => {
+      await this.#read(options)
+      const rounds = await this.#openRounds(options)
+      if (reset) {
+        const round = await this.#changesSinceRound(options)
+        await rounds.end({ ...round, revision: revisionOf(round) }, stateByHash(this.project).ids)
+      }
+      const shown = await this.#shown(scope, reset ? '' : (roundId ?? ''), rounds, options)
+      const { changes, ...rest } = shown
+      return {
+        snapshot: await this.#snapshot(options),
+        reviewWorkspace: {
+          ...rest,
+          rounds: rounds.ended,
+          scope,
+          changes: await this.#changes.write(entriesOf(changes), options.known.changes),
+        },
+      }
+    })
+  }
+
+  async #shown(scope: ReviewScope, roundId: string, rounds: Rounds, options: ReadOptions) {
+    if (roundId) {
+      const { baseline, ...round } = await rounds.read(roundId)
+      return { ...round, roundId, source: 'round', baseline: baseline.id, baselineAt: baseline.at }
+    }
+    if (scope === 'git') {
+      if (!this.project.repository) throw new Error('This folder has no Git repository to compare with.')
+      const found = await this.#changesSinceCommit(options)
+      const baseline = this.#head?.id ?? ''
+      return { ...found, revision: revisionOf(found), roundId, source: 'git', baseline }
+    }
+    const found = await this.#changesSinceRound(options)
+    const { id: baseline, at: baselineAt } = rounds.baseline
+    return { ...found, revision: revisionOf(found), roundId, source: 'round', baseline, baselineAt }
+  }
+
+  async #read(options: ReadOptions): Promise<void> {
+    this.#isBehind = false
+    await this.project.read(options)
+    this.#head = await this.project.repository?.head()
+    this.#watcher.follow(this.project.folders)
+  }
+
+  async #changesSinceCommit(options: ReadOptions): Promise<Changes> {
+    const commit = await this.project.repository!.stateAt(this.#head?.id)
+    return this.#sinceCommit.between(
+      commit,
+      await stateForGit(this.project, commit),
+      this.#reporting(options),
+    )
+  }
+
+  async #changesSinceRound(options: ReadOptions): Promise<Changes> {
+    const rounds = await this.#openRounds(options)
+    return this.#sinceRound.between(
+      await rounds.baselineState(),
+      stateByHash(this.project),
+      this.#reporting(options),
+    )
+  }
+
+  #reporting({ signal, onProgress }: ReadOptions) {
+    return {
+      hashOf: (path: string) => this.project.files.get(path)?.hash,
+      onProgress(completed: number, total: number) {
+        signal.throwIfAborted()
+        onProgress({ phase: 'diff', completed, total })
+      },
+    }
+  }
+
+  async #openRounds(options: ReadOptions): Promise<Rounds> {
+    this.#rounds ??= await Rounds.of(this.home, this.project.root, () => this.#firstBaseline(options))
+    return this.#rounds
+  }
+
+  /** Who opens a project wants to see what was done since the last commit, not an empty list. */
+  async #firstBaseline(options: ReadOptions): Promise<{ state: CodeState; at: string }> {
+    const now = stateByHash(this.project)
+    if (!this.#head) return { state: now, at: new Date().toISOString() }
+    const ids = new Map(now.ids)
+    const texts = new Map<string, string>()
+    const { changes, omitted } = await this.#changesSinceCommit(options)
+    const commit = await this.project.repository!.stateAt(this.#head.id)
+    for (const path of omitted) setOrDelete(ids, path, commit.ids.get(path))
+    for (const { path, status, before, after } of changes) {
+      // The same line ends as on the disk: git has turned both into its own.
+      const isTurned = !after.includes('\r\n') && (await this.project.text(path))?.includes('\r\n')
+      const text = isTurned ? before.replaceAll('\n', '\r\n') : before
+      texts.set(path, text)
+      setOrDelete(ids, path, status === 'added' ? undefined : sha256(text))
+    }
+    return { state: stateWith(now, ids, texts), at: this.#head.at }
+  }
+
+  /** What the last commits have changed, the newest last. */
+  async #lastCommits(): Promise<ProjectRevision[]> {
+    const { repository } = this.project
+    if (!repository || !this.#head) return []
+    if (this.#revisions?.of === this.#head.id) return this.#revisions.revisions
+    const revisions: ProjectRevision[] = []
+    for (const { id, at, parent } of await repository.commits(shownRevisions)) {
+      const [before, after] = [await repository.stateAt(parent), await repository.stateAt(id)]
+      const differing = [...new Set([...before.ids.keys(), ...after.ids.keys()])].filter(
+        (path) => before.ids.get(path) !== after.ids.get(path),
+      )
+      if (differing.length > mostChangesOfRevision) continue
+      const { changes } = await new ChangeReader().between(before, after)
+      revisions.unshift({ id, createdAt: at, changes })
+    }
+    this.#revisions = { of: this.#head.id, revisions }
+    return revisions
+  }
+
+  async #snapshot({ known }: ReadOptions): Promise<SnapshotDelta> {
+    const { root, files } = this.project
+    const shown = new Map(
+      [...files].flatMap(([path, { hash, text }]) => {
+        if (!text) return []
+        const { symbols, ...about } = text
+        const value = async () => ({
+          file: { path, content: (await this.project.text(path)) ?? '', hash, ...about },
+          ...(symbols && { symbols }),
+        })
+        return [[path, { version: hash, value }] as const]
+      }),
+    )
+    const skipped = [...files].flatMap(([path, { text }]) => (text ? [] : [path]))
+    return { root, skipped, files: await this.#files.write(shown, known.files) }
+  }
+
+  async #working<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#isBusy = true
+    try {
+      return await work()
+    } finally {
+      this.#isBusy = false
+      if (this.#mustLook) void this.#lookForChanges()
+    }
+  }
+
+  /** Tools touch files without changing them, and write others that don't count. */
+  async #lookForChanges(): Promise<void> {
+    this.#mustLook = this.#isBusy
+    if (this.#isBusy) return
+    await this.#working(async () => {
+      this.#isBehind ||= await this.#hasChanged()
+    })
+    if (this.#isBehind) this.onChange()
+  }
+
+  async #hasChanged(): Promise<boolean> {
+    const { project } = this
+    try {
+      return (await project.hasChanged()) || (await project.repository?.head())?.id !== this.#head?.id
+    } catch {
+      // The folder is gone, or git is in the middle of something: the next reading tells.
+      return true
+    }
+  }
+}
+
+const setOrDelete = (ids: Map<string, string>, path: string, id: string | undefined) =>
+  id === undefined ? ids.delete(path) : ids.set(path, id)
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
+
+/** Changes that stay the same stay the same objects. */
+const versions = new WeakMap<FileChange, string>()
+
+function versionOf(change: FileChange): string {
+  const { path, before, after } = change
+  const version = versions.get(change) ?? sha256(JSON.stringify([path, before, after]))
+  versions.set(change, version)
+  return version
+}
+
+const entriesOf = (changes: readonly FileChange[]) =>
+  new Map(changes.map((change) => [change.path, { version: versionOf(change), value: () => change }]))
+
+/** The same as long as the texts under review are. */
+const revisionOf = ({ changes }: Changes) => sha256(changes.map(versionOf).join())

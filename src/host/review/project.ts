@@ -1,0 +1,223 @@
+import { createHash } from 'node:crypto'
+import { lstatSync, readFile, readFileSync } from 'node:fs'
+import { realpath, stat } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { inSteps, mapInSteps, type Steps } from '../../base/steps'
+import { splitLines } from '../../review/model/lines'
+import type { ScanProgress, SymbolFileEntry } from '../../review/model/records'
+import { languageOf } from '../source-code/languages/languages'
+import { projectFiles } from '../source-code/project-files'
+import { isSettingsFile } from '../source-code/settings-files'
+import { type ReaderProgram, SourceReader } from '../source-code/source-reader'
+import { isSecretFile, isTestFile, textIn } from './file-text'
+import { Repository } from './repository'
+
+/** A page that held more would have no room left for anything else. */
+const mostFiles = 50_000
+const mostText = 400_000_000
+/** Films and archives are told apart by their dates. */
+const largestRead = 64_000_000
+const readAtOnce = 200
+/** Readers of symbols work side by side, each on one share after another. */
+const filesPerShare = 400
+const mostReaders = Math.min(4, availableParallelism())
+
+/** Half the work of the one in `fs/promises`, which counts with thousands of small files. */
+const contentOf = promisify<string, Buffer>(readFile)
+
+/** What is known of a file that was read. */
+export interface KnownFile {
+  /** Changes whenever somebody writes the file. */
+  stamp: string
+  /** SHA-256 of its bytes. */
+  hash: string
+  /** The names that git would give its content, and its content with git's own line ends. */
+  blob?: string
+  cleanBlob?: string
+  /** Undefined for all that is not shown: no text, or full of secrets. */
+  text?: { lines: number; test: boolean; symbols?: SymbolFileEntry }
+}
+
+type Report = (progress: ScanProgress) => void
+
+interface ReadOptions {
+  signal?: AbortSignal
+  onProgress?: Report
+}
+
+/** The one name of a folder, whatever links lead to it. */
+export async function folderAt(path: string): Promise<string> {
+  const isFolder = await stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
+  if (!isFolder) throw new Error(`There is no folder ${path}.`)
+  return realpath(path)
+}
+
+/** The files of a folder, as they were when it was last read. Reading again costs only what has changed. */
+export class Project {
+  files: ReadonlyMap<string, KnownFile> = new Map()
+  /** Folders in which something may change that belongs to the project. */
+  folders: ReadonlySet<string> = new Set()
+
+  /** Stays: whoever writes code saves a file every minute. */
+  readonly #reader: SourceReader
+
+  private constructor(
+    readonly root: string,
+    readonly repository: Repository | undefined,
+    private readonly options: ReaderProgram,
+  ) {
+    this.#reader = new SourceReader(options)
+  }
+
+  /** @param root as `folderAt` gives it */
+  static async open(root: string, options: ReaderProgram = {}): Promise<Project> {
+    return new Project(root, await Repository.of(root), options)
+  }
+
+  close(): void {
+    this.#reader.close()
+  }
+
+  /** Whether files have come, gone or been written since the last reading. */
+  async hasChanged(): Promise<boolean> {
+    const stamps = await this.#stamps()
+    return (
+      stamps.size !== this.files.size ||
+      [...stamps].some(([path, stamp]) => this.files.get(path)?.stamp !== stamp)
+    )
+  }
+
+  async read({ signal, onProgress = () => {} }: ReadOptions = {}): Promise<void> {
+    onProgress({ phase: 'discover', completed: 0, total: null })
+    await folderAt(this.root)
+    const stamps = await this.#stamps(signal)
+    const files = new Map<string, KnownFile>()
+    const fresh: string[] = []
+    for (const [path, stamp] of stamps) {
+      const known = this.files.get(path)
+      if (known?.stamp === stamp) files.set(path, known)
+      else fresh.push(path)
+    }
+    let size = 0
+    for (let at = 0; at < fresh.length; at += readAtOnce) {
+      signal?.throwIfAborted()
+      const some = fresh.slice(at, at + readAtOnce)
+      const read = await inSteps(mapInSteps(some, (path) => this.#readFile(path, stamps.get(path)!)))
+      for (const [index, found] of read.entries()) {
+        if (!found) continue
+        files.set(some[index]!, found.file)
+        size += found.size
+      }
+      if (size > mostText)
+        throw new Error(
+          'This project holds too much text to be reviewed as a whole. Choose one of its folders.',
+        )
+      onProgress({ phase: 'discover', completed: at + some.length, total: fresh.length })
+    }
+    await this.#readSymbols(files, fresh, signal, onProgress)
+    // In the order of their names, whoever has listed them.
+    this.files = new Map([...files].sort(([a], [b]) => (a < b ? -1 : 1)))
+  }
+
+  /** A file's text as it is now; undefined when it is gone, or is nothing to be shown. */
+  async text(path: string): Promise<string | undefined> {
+    if (!this.files.get(path)?.text) return undefined
+    const data = await contentOf(join(this.root, path)).catch(() => undefined)
+    return data && textIn(data)
+  }
+
+  async #stamps(signal?: AbortSignal): Promise<Map<string, string>> {
+    const paths = this.repository
+      ? await this.repository.paths(signal)
+      : (await projectFiles(this.root, () => true, mostFiles + 1)).paths
+    if (paths.length > mostFiles) {
+      throw new Error('This project has more than 50,000 files. Choose one of its folders.')
+    }
+    const folders = new Map([['', true]])
+    const stamps = await inSteps(this.#look(paths, folders))
+    signal?.throwIfAborted()
+    this.folders = new Set([...folders].flatMap(([folder, isOwn]) => (isOwn ? [folder] : [])))
+    return stamps
+  }
+
+  *#look(paths: string[], folders: Map<string, boolean>): Steps<Map<string, string>> {
+    const look = (path: string) => lstatSync(join(this.root, path), { throwIfNoEntry: false })
+    /** A link in the place of a folder leads to files of others. */
+    const isOwn = (folder: string): boolean => {
+      const known = folders.get(folder)
+      if (known !== undefined) return known
+      const found = isOwn(parentOf(folder)) && look(folder)?.isDirectory() === true
+      folders.set(folder, found)
+      return found
+    }
+    const found = yield* mapInSteps(paths, (path) => {
+      const stats = isOwn(parentOf(path)) ? look(path) : undefined
+      if (!stats?.isFile()) return undefined
+      return [path, `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${stats.ino}`] as const
+    })
+    return new Map(found.filter((one) => one !== undefined))
+  }
+
+  #readFile(path: string, stamp: string): { file: KnownFile; size: number } | undefined {
+    if (Number(stamp.split(':', 1)) > largestRead) return { file: { stamp, hash: stamp }, size: 0 }
+    let data: Buffer
+    try {
+      data = readFileSync(join(this.root, path))
+    } catch {
+      return undefined // Gone since it was listed, or not ours to read.
+    }
+    const text = textIn(data)
+    const file: KnownFile = { stamp, hash: createHash('sha256').update(data).digest('hex') }
+    const kind = this.repository?.hash
+    if (kind) {
+      file.blob = blobOf(kind, data)
+      if (text?.includes('\r\n')) file.cleanBlob = blobOf(kind, Buffer.from(text.replaceAll('\r\n', '\n')))
+    }
+    if (text === undefined || isSecretFile(path)) return { file, size: 0 }
+    file.text = { lines: splitLines(text).length, test: isTestFile(path) }
+    return { file, size: data.length }
+  }
+
+  async #readSymbols(
+    files: Map<string, KnownFile>,
+    fresh: readonly string[],
+    signal: AbortSignal | undefined,
+    onProgress: Report,
+  ): Promise<void> {
+    const paths = fresh.filter((path) => files.get(path)?.text && languageOf(path))
+    const project = [...files.keys()].filter((path) => languageOf(path) || isSettingsFile(path))
+    const shares: string[][] = []
+    for (let at = 0; at < paths.length; at += filesPerShare) shares.push(paths.slice(at, at + filesPerShare))
+    let completed = 0
+    const work = async (reader: SourceReader) => {
+      for (let share = shares.shift(); share; share = shares.shift()) {
+        // Without its symbols a file can still be read by people.
+        const outlines = await reader
+          .ask('outlines', { root: this.root, paths: share, project }, { signal })
+          .catch(() => ({}))
+        signal?.throwIfAborted()
+        for (const [path, outline] of Object.entries(outlines)) {
+          files.get(path)!.text!.symbols = { ...outline, parser: 'tree-sitter' }
+        }
+        completed += share.length
+        onProgress({ phase: 'analyze', completed, total: paths.length })
+      }
+    }
+    const helpers = shares.slice(1, mostReaders).map(() => new SourceReader(this.options))
+    try {
+      await Promise.all([this.#reader, ...helpers].map(work))
+    } finally {
+      for (const helper of helpers) helper.close()
+    }
+  }
+}
+
+const parentOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+
+const blobOf = (kind: string, data: Buffer) =>
+  createHash(kind).update(`blob ${data.length}\0`).update(data).digest('hex')

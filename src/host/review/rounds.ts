@@ -1,0 +1,111 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { gunzip, gzip } from 'node:zlib'
+import type { ReviewRound } from '../../review/model/records'
+import { readIfThere } from '../read-if-there'
+import { writeWhole } from '../write-whole'
+import { readBaseline, removeBaseline, writeBaseline } from './baseline'
+import type { Changes } from './changes'
+import { type CodeState, stateWith } from './code-state'
+
+/** What a round is compared against. */
+export interface Baseline {
+  id: string
+  at: string
+}
+
+export interface EndedRound extends Changes {
+  baseline: Baseline
+  revision: string
+}
+
+interface Stored {
+  version: 1
+  root: string
+  baseline: Baseline
+  rounds: ReviewRound[]
+}
+
+const compressed = promisify(gzip)
+const plain = promisify(gunzip)
+
+/** The rounds of one project. They lie with the user's data: the project's own folder stays as it is. */
+export class Rounds {
+  #state: CodeState | undefined
+
+  private constructor(
+    private readonly folder: string,
+    private stored: Stored,
+  ) {}
+
+  /** @param first the code that the first round of a project begins with */
+  static async of(
+    home: string,
+    root: string,
+    first: () => Promise<{ state: CodeState; at: string }>,
+  ): Promise<Rounds> {
+    const name = createHash('sha256').update(root).digest('hex').slice(0, 32)
+    const folder = join(home, 'reviews', name)
+    const text = await readIfThere(join(folder, 'rounds.json'))
+    if (text !== null) return new Rounds(folder, JSON.parse(text) as Stored)
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const { state, at } = await first()
+    const rounds = new Rounds(folder, { version: 1, root, baseline: { id: randomUUID(), at }, rounds: [] })
+    await writeBaseline(folder, rounds.baseline.id, state)
+    await rounds.#save()
+    return rounds
+  }
+
+  get baseline(): Baseline {
+    return this.stored.baseline
+  }
+
+  /** The ended ones, oldest first. */
+  get ended(): ReviewRound[] {
+    return this.stored.rounds
+  }
+
+  async baselineState(): Promise<CodeState> {
+    this.#state ??= await readBaseline(this.folder, this.baseline.id)
+    return this.#state
+  }
+
+  async read(id: string): Promise<EndedRound> {
+    if (!this.ended.some((round) => round.id === id)) throw new Error('This round is no longer there.')
+    const data = await plain(await readFile(this.#fileOf(id)))
+    return JSON.parse(data.toString()) as EndedRound
+  }
+
+  /**
+   * Ends the round, and begins the next with the code that it led to. One that has changed nothing leaves no trace.
+   *
+   * @param ids of all files as they are now
+   */
+  async end(round: Omit<EndedRound, 'baseline'>, ids: CodeState['ids']): Promise<void> {
+    const last = this.baseline
+    // What was reviewed is kept, not what somebody has written since.
+    const texts = new Map(round.changes.map(({ path, after }) => [path, after]))
+    const now = stateWith(await this.baselineState(), ids, texts)
+    const at = new Date().toISOString()
+    const baseline = { id: randomUUID(), at }
+    await writeBaseline(this.folder, baseline.id, now, last.id)
+    const rounds = [...this.ended]
+    const count = round.changes.length + round.omitted.length
+    if (count > 0) {
+      const id = randomUUID()
+      await writeWhole(this.#fileOf(id), await compressed(JSON.stringify({ ...round, baseline: last })))
+      rounds.push({ id, endedAt: at, count })
+    }
+    this.stored = { ...this.stored, baseline, rounds }
+    this.#state = undefined
+    // A crash before this line leaves the old round as it was.
+    await this.#save()
+    await removeBaseline(this.folder, last.id)
+  }
+
+  #fileOf = (id: string) => join(this.folder, `round-${id}.json.gz`)
+
+  #save = () => writeWhole(join(this.folder, 'rounds.json'), `${JSON.stringify(this.stored, null, 2)}\n`)
+}

@@ -1,0 +1,292 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { inflateRawSync } from 'node:zlib'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { granted } from '../../bridge/answers'
+import { splitLines } from '../../review/model/lines'
+import { builtReader } from '../source-code/test/built-reader'
+import { projectOf, reviewer } from './test/reviewed-project'
+
+let program = ''
+beforeAll(async () => {
+  program = await builtReader()
+}, 60_000)
+
+const lines = (count: number, name = 'line') =>
+  Array.from({ length: count }, (_, index) => `${name} ${index + 1}\n`).join('')
+
+test('the changes since the last commit are those of git', async () => {
+  const { root, git, write, commit } = projectOf({
+    '.gitignore': 'build/\n',
+    '.gitattributes': '*.txt text\n',
+    'src/app.ts': lines(40),
+    'src/moved.ts': lines(10, 'moved'),
+    'src/gone.ts': lines(5),
+    'src/ünïcode "name".ts': lines(3),
+    'windows.txt': lines(4).replaceAll('\n', '\r\n'),
+    'kept.bat': lines(4).replaceAll('\n', '\r\n'),
+    'no-end.ts': 'a\nb',
+    'logo.png': Buffer.from([0x89, 0x50, 0, 1]),
+  })
+  commit()
+  write('src/app.ts', lines(40).replace('line 3\n', 'three\n').replace('line 20\n', '').concat('more\n'))
+  renameSync(join(root, 'src/moved.ts'), join(root, 'src/there.ts'))
+  rmSync(join(root, 'src/gone.ts'))
+  write('src/ünïcode "name".ts', 'new\n')
+  write('windows.txt', lines(4).replace('line 2', 'two').replaceAll('\n', '\r\n'))
+  write('kept.bat', lines(4).replace('line 2', 'two').replaceAll('\n', '\r\n'))
+  write('no-end.ts', 'a\nb\n')
+  write('logo.png', Buffer.from([0x89, 0x50, 0, 2]))
+  write('fresh/new.ts', 'new\n')
+  write('build/out.js', 'ignored\n')
+  symlinkSync('/etc/passwd', join(root, 'link.ts'))
+
+  const { choose, reviewWorkspace } = reviewer(program)
+  const { snapshot } = granted(await choose(root))
+  expect(snapshot!.files.map(({ path }) => path)).not.toContain('link.ts')
+  expect(snapshot!.skipped).toEqual(['logo.png'])
+  const { reviewWorkspace: workspace } = granted(await reviewWorkspace({ scope: 'git' }))
+  expect([workspace.source, workspace.baseline]).toEqual(['git', git('rev-parse', 'HEAD').trim()])
+  expect(workspace.omitted).toEqual(['logo.png'])
+
+  rmSync(join(root, 'link.ts'))
+  git('add', '--intent-to-add', '.')
+  const counted = git('diff', 'HEAD', '--numstat', '--no-renames', '-z').split('\0').filter(Boolean)
+  const expected = counted.map((entry) => entry.split('\t')).filter(([added]) => added !== '-')
+  expect(
+    workspace.changes.map(({ path, hunks }) => [
+      String(hunks.reduce((sum, { newCount }) => sum + newCount, 0)),
+      String(hunks.reduce((sum, { oldCount }) => sum + oldCount, 0)),
+      path,
+    ]),
+  ).toEqual(expected.sort(([, , a], [, , b]) => (a! < b! ? -1 : 1)))
+  for (const { path, status, before, after, hunks } of workspace.changes) {
+    if (status !== 'added') expect(before).toBe(git('show', `HEAD:${path}`))
+    // What the hunks say makes the one text out of the other.
+    const [old, now] = [splitLines(before), splitLines(after)]
+    for (const { oldStart, oldCount, newStart, newCount } of hunks.toReversed()) {
+      const at = oldCount ? oldStart - 1 : oldStart
+      old.splice(at, oldCount, ...now.slice(newStart - 1, newStart - 1 + newCount))
+    }
+    expect(old).toEqual(now)
+  }
+}, 30_000)
+
+test('no program is started that a project names for git', async () => {
+  const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  commit()
+  write('a.txt', 'changed\r\n')
+  write('c.txt', 'new\n')
+  const trap = join(root, '.git/trap')
+  write('.git/run', `#!/bin/sh\necho "$0 $*" >> '${trap}'\ncat\n`)
+  git('config', 'core.fileMode', 'false')
+  const run = `sh '${join(root, '.git/run')}'`
+  for (const name of ['core.fsmonitor', 'core.pager', 'core.editor', 'core.sshCommand', 'diff.external']) {
+    git('config', name, run)
+  }
+  for (const name of [
+    'filter.x.clean',
+    'filter.x.smudge',
+    'filter.x.process',
+    'diff.x.textconv',
+    'diff.x.command',
+  ]) {
+    git('config', name, run)
+  }
+  git('config', 'filter.x.required', 'true')
+  write('.gitattributes', '* filter=x diff=x\n')
+  for (const hook of ['post-index-change', 'reference-transaction', 'pre-commit', 'post-checkout']) {
+    write(`.git/hooks/${hook}`, `#!/bin/sh\necho ${hook} >> '${trap}'\n`)
+  }
+  const { choose, scan, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  granted(await scan())
+  const { reviewWorkspace: workspace } = granted(await reviewWorkspace({ scope: 'git' }))
+  granted(await reviewWorkspace({ scope: 'round', reset: true }))
+  expect(workspace.changes.map(({ path }) => path)).toEqual(['.gitattributes', 'a.txt', 'c.txt'])
+  expect(existsSync(trap)).toBe(false)
+  // Asked in the usual way, git starts them, and fails with the first.
+  expect(() => git('status')).toThrow()
+  expect(readFileSync(trap, 'utf8')).toContain('run')
+}, 30_000)
+
+test('rounds stay through restarts, and the project itself is left alone', async () => {
+  const { root, write, commit } = projectOf({ 'a.ts': lines(3), 'b.ts': lines(3) })
+  commit()
+  write('a.ts', 'first\n')
+  const before = readdirSync(root)
+  const first = reviewer(program)
+  granted(await first.choose(root))
+  // What was done since the last commit is what the first round begins with.
+  const begun = granted(await first.reviewWorkspace({ scope: 'round' })).reviewWorkspace
+  expect(begun.changes.map(({ path, after }) => [path, after])).toEqual([['a.ts', 'first\n']])
+
+  let page = first
+  for (const text of ['second\n', 'third\n', 'fourth\n']) {
+    const ended = granted(await page.reviewWorkspace({ scope: 'round', reset: true })).reviewWorkspace
+    expect([ended.changes, ended.roundId]).toEqual([[], ''])
+    write('b.ts', text)
+    page.leave()
+    page = reviewer(program, first.folder)
+    granted(await page.choose(root))
+    const live = granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace
+    expect(live.changes.map(({ path, after }) => [path, after])).toEqual([['b.ts', text]])
+    expect(live.baseline).toBe(ended.baseline)
+  }
+  const { rounds, revision } = granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace
+  expect(rounds.map(({ count }) => count)).toEqual([1, 1, 1])
+  const shown = granted(
+    await page.reviewWorkspace({ scope: 'round', roundId: rounds[1]!.id }),
+  ).reviewWorkspace
+  expect(shown.roundId).toBe(rounds[1]!.id)
+  expect(shown.changes.map(({ before, after }) => [before, after])).toEqual([[lines(3), 'second\n']])
+  // The same texts are the same revision, after a restart, too: what a model has found hangs on it.
+  page.leave()
+  page = reviewer(program, first.folder)
+  granted(await page.choose(root))
+  expect(granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace.revision).toBe(revision)
+  expect(readdirSync(root)).toEqual(before)
+}, 60_000)
+
+test('a folder without git has rounds, too, and says why there is nothing else', async () => {
+  const { root, write } = projectOf({ 'a.py': 'import b\n', 'b.py': 'x = 1\n' })
+  const { choose, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  granted(await reviewWorkspace({ scope: 'round' }))
+  write('b.py', 'x = 2\n')
+  const { reviewWorkspace: workspace } = granted(await reviewWorkspace({ scope: 'round' }))
+  expect(workspace.changes.map(({ path }) => path)).toEqual(['b.py'])
+  expect(workspace.graph.dependents['b.py']).toEqual(['a.py'])
+  expect((await reviewWorkspace({ scope: 'git' })).error).toMatch(/no Git repository/)
+  rmSync(root, { recursive: true })
+  expect((await reviewWorkspace({ scope: 'round' })).error).toBe(`There is no folder ${root}.`)
+}, 30_000)
+
+test('secrets of a project are neither shown nor kept', async () => {
+  const { root, write, commit } = projectOf({
+    '.env': 'KEY=first-secret\n',
+    'deploy/server.pem': 'x',
+    'a.ts': 'a\n',
+  })
+  commit()
+  write('.env', 'KEY=second-secret\n')
+  write('.env.example', 'KEY=\n')
+  const { choose, reviewWorkspace, folder } = reviewer(program)
+  const chosen = granted(await choose(root))
+  const reviewed = granted(await reviewWorkspace({ scope: 'round', reset: true }))
+  const git = granted(await reviewWorkspace({ scope: 'git' }))
+  expect(JSON.stringify([chosen, reviewed, git])).not.toMatch(/(?:first|second)-secret/)
+  expect(git.snapshot.skipped).toEqual(['.env', 'deploy/server.pem'])
+  expect(git.reviewWorkspace.omitted).toEqual(['.env'])
+  expect(git.reviewWorkspace.changes.map(({ path }) => path)).toEqual(['.env.example'])
+
+  const [name = ''] = readdirSync(join(folder, 'reviews'))
+  const packs = readdirSync(join(folder, 'reviews', name)).filter((file) => file.endsWith('.pack'))
+  const stored = packs.map((file) => {
+    const index = readFileSync(join(folder, 'reviews', name, file.replace('.pack', '.json')), 'utf8')
+    const pack = readFileSync(join(folder, 'reviews', name, file))
+    const places = Object.values(JSON.parse(index)) as { at?: number; length: number }[]
+    return places.map(({ at, length }) =>
+      at === undefined ? '' : inflateRawSync(pack.subarray(at, at + length)),
+    )
+  })
+  expect(stored.join()).toContain('a\n')
+  expect(stored.join()).not.toMatch(/secret/)
+}, 30_000)
+
+test('a window hears of changes, and of nothing else', async () => {
+  const { root, git, write, commit } = projectOf({ '.gitignore': 'out/\n', 'src/a.ts': 'a\n', 'out/x': '' })
+  commit()
+  const { choose, scan, heard } = reviewer(program)
+  granted(await choose(root))
+  const changed = () => heard('quality:workspace-changed')
+  // Git writes its index anew, somebody builds, and saves without a change.
+  write('src/a.ts', 'a\n')
+  git('status')
+  write('out/y', 'built')
+  await pause(900)
+  const quiet = changed().length
+  granted(await scan())
+  await pause(900)
+  expect(changed().length).toBe(quiet)
+
+  write('src/deep/new.ts', 'new\n')
+  await vi.waitFor(() => expect(changed().at(-1)).toEqual({ root }), 5000)
+  const { changes } = granted(await scan())
+  expect(changes.map(({ path }) => path)).toEqual(['src/deep/new.ts'])
+  const known = changed().length
+  git('add', '.')
+  git('commit', '--message', 'Next')
+  await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 5000)
+}, 30_000)
+
+test('a repair goes only onto the text that it was made for', async () => {
+  const { root, write } = projectOf({ 'a.ts': 'broken\r\n' })
+  const { choose, applyRemediation, revertRemediation, answers } = reviewer(program)
+  granted(await choose(root))
+  const text = () => readFileSync(join(root, 'a.ts'), 'utf8')
+  const patch = { path: 'a.ts', before: 'broken\r\n', after: 'whole\r\n' }
+  answers.push(null)
+  expect(await applyRemediation(patch)).toMatchObject({ success: true, canceled: true })
+  expect(text()).toBe(patch.before)
+  granted(await applyRemediation(patch))
+  expect(text()).toBe(patch.after)
+  write('a.ts', 'somebody was here\n')
+  for (const change of [applyRemediation, revertRemediation]) {
+    expect((await change(patch)).error).toMatch(/has changed/)
+  }
+  expect(text()).toBe('somebody was here\n')
+  write('a.ts', patch.after)
+  granted(await revertRemediation(patch))
+  expect(text()).toBe(patch.before)
+  for (const path of ['../a.ts', '/etc/hosts', '.git/config', 'C:/x', 'x\\..\\..\\a']) {
+    expect((await applyRemediation({ ...patch, path })).success).toBe(false)
+  }
+}, 30_000)
+
+test('new tests never take the place of a file', async () => {
+  const { root } = projectOf({ 'package.json': '{}', 'a.test.ts': 'mine\n' })
+  const { choose, writeTests, questions } = reviewer(program)
+  granted(await choose(root))
+  const draft = (path: string) => ({ path, content: "import { test } from 'vitest'\n" })
+  expect((await writeTests([draft('test/b.test.ts'), draft('a.test.ts')])).error).toMatch(/exists already/)
+  expect(existsSync(join(root, 'test'))).toBe(false)
+  expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
+  expect(questions.at(-1)).toMatchObject({ kind: 'confirm', text: expect.stringContaining('test/b.test.ts') })
+  expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')
+}, 30_000)
+
+test('checks run after the user has seen their commands, and end when they are stopped', async () => {
+  const script = (code: string) => `node -e "${code}"`
+  const { root, write } = projectOf({
+    'package.json': JSON.stringify({
+      scripts: { typecheck: script('console.log(6*7)'), test: script('process.exit(3)') },
+    }),
+  })
+  const { choose, runChecks, cancelVerification, questions, answers, heard } = reviewer(program)
+  granted(await choose(root))
+  answers.push(null)
+  expect(await runChecks(['typecheck', 'test'])).toMatchObject({
+    success: true,
+    canceled: true,
+    evidence: [],
+  })
+  const { evidence } = granted(await runChecks(['typecheck', 'test']))
+  expect(questions.at(-1)).toMatchObject({ text: expect.stringContaining('npm run typecheck') })
+  expect(evidence.map(({ kind, status, exitCode }) => [kind, status, exitCode])).toEqual([
+    ['typecheck', 'pass', 0],
+    ['test', 'fail', 3],
+  ])
+  expect(evidence[0]!.stdout).toContain('42')
+
+  const endless = script("require('fs').writeFileSync('started', ''); setInterval(() => {}, 1000)")
+  write('package.json', JSON.stringify({ scripts: { test: endless } }))
+  const asked = questions.length
+  const running = runChecks(['typecheck', 'test'])
+  await vi.waitFor(() => expect(existsSync(join(root, 'started'))).toBe(true), 10_000)
+  expect(questions.length).toBe(asked)
+  expect(heard('quality:verification-progress').at(-1)).toEqual({ title: 'Tests', completed: 0, total: 1 })
+  expect(await cancelVerification()).toEqual({ success: true, canceled: true })
+  expect(await running).toMatchObject({ success: true, canceled: true, evidence: [] })
+}, 60_000)

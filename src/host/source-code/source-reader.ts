@@ -1,0 +1,81 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { join } from 'node:path'
+import { onAbort } from '../abort-signals'
+import type { FromReader, SourceTask, SourceTasks } from './tasks'
+
+export interface ReaderProgram {
+  /** The script of the process; it lies beside the built host. */
+  program?: string
+  memoryMb?: number
+}
+
+export interface ReadingOptions {
+  signal?: AbortSignal
+  onProgress?: (progress: { phase: string; detail?: string }) => void
+  patienceMs?: number
+}
+
+/**
+ * Has source code read by a process of its own, one task after another. Starting it takes longer than reading a file: it
+ * stays until it is closed. A task that fails may end it, and the next begins another.
+ */
+export class SourceReader {
+  #process: ChildProcess | undefined
+
+  constructor(private readonly options: ReaderProgram = {}) {}
+
+  ask<T extends SourceTask>(
+    task: T,
+    ask: SourceTasks[T]['ask'],
+    { signal, onProgress, patienceMs = 10 * 60_000 }: ReadingOptions = {},
+  ): Promise<SourceTasks[T]['answer']> {
+    return new Promise<SourceTasks[T]['answer']>((resolve, reject) => {
+      if (signal?.aborted) return reject(new Error('Stopped.'))
+      // One that has died meanwhile hears nothing any more.
+      if (!this.#process?.connected) this.#process = this.#start()
+      const reader = this.#process
+      const settle = (finish: () => void) => {
+        clearTimeout(timer)
+        signal?.removeEventListener('abort', stop)
+        reader.removeAllListeners()
+        // An error that nobody hears would end the host.
+        reader.on('error', () => {})
+        finish()
+      }
+      const fail = (reason: string) =>
+        settle(() => {
+          this.#process = undefined
+          reader.kill('SIGKILL')
+          reject(new Error(reason))
+        })
+      const stop = () => fail('Stopped.')
+      const timer = setTimeout(fail, patienceMs, 'Reading the source code takes too long.')
+      reader.on('message', (message: FromReader) => {
+        if ('progress' in message) onProgress?.(message.progress)
+        else if ('failure' in message) settle(() => reject(new Error(message.failure)))
+        else settle(() => resolve(message.answer as SourceTasks[T]['answer']))
+      })
+      reader.on('error', (error) => fail(error.message))
+      reader.on('exit', () => fail('Reading the source code needs more memory than it may have.'))
+      if (signal) onAbort(signal, stop)
+      reader.send({ task, ask })
+    })
+  }
+
+  /** Between two tasks only. */
+  close(): void {
+    // It ends by itself when nobody speaks to it any more.
+    if (this.#process?.connected) this.#process.disconnect()
+    this.#process = undefined
+  }
+
+  #start(): ChildProcess {
+    const { memoryMb = 2048, program = join(import.meta.dirname, '../source-code/main.js') } = this.options
+    return fork(program, {
+      serialization: 'advanced',
+      execArgv: ['--no-deprecation', `--max-old-space-size=${memoryMb}`],
+      // What Node.js prints when its memory ends is no news for whoever started the program.
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    })
+  }
+}

@@ -1,0 +1,65 @@
+import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { errorText } from '../../base/error-text'
+import { isRecord } from '../../base/record'
+import type { OpenApiDocument } from '../../openapi/document'
+import { parseSpec } from '../../openapi/parse-spec'
+import { typedBaseUrl } from '../../request/model/request-url'
+import { testDocument } from './test-document'
+import { type ReportFormat, reportFormats, writeReports } from './write-reports'
+
+const usage = `Tests every operation of an OpenAPI document against a server.
+
+Usage: node specprobe.mjs [options]
+
+  --spec FILE       the document, JSON or YAML (openapi.json)
+  --server URL      the API's base URL; without it those of the document, and only requests that read
+  --bearer TOKEN    sent with each request
+  --format LIST     of ${reportFormats.join(', ')} (cli)
+  --output FOLDER   for report.json and report.html (./specprobe-report)
+  --help
+
+Ends with 0 when all tests have passed, with 1 when one has failed, and with 2 when there was nothing to test.`
+
+async function main(): Promise<void> {
+  const text = { type: 'string' } as const
+  const { values } = parseArgs({
+    options: {
+      ...{ spec: text, server: text, bearer: text, format: text, output: text },
+      help: { type: 'boolean', short: 'h' },
+    },
+  })
+  if (values.help) return console.log(usage)
+  const { spec = 'openapi.json', server, bearer, format = 'cli', output = './specprobe-report' } = values
+  for (const name of ['server', 'bearer'] as const) {
+    // Requests meant for a test server must not go to the document's own.
+    if (values[name]?.trim() === '') throw new Error(`--${name} is empty: is its variable set in this job?`)
+  }
+  const formats = format.split(',').map((name) => name.trim())
+  if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
+
+  const document = await readDocument(spec)
+  const report = await testDocument(document, { server: server && typedBaseUrl(server), bearer })
+  await writeReports(report, formats, output)
+  process.exitCode = report.status === 'passed' ? 0 : 1
+}
+
+const isFormat = (name: string): name is ReportFormat => reportFormats.some((format) => format === name)
+
+async function readDocument(path: string): Promise<OpenApiDocument> {
+  const text = await readFile(path, 'utf8').catch((error) => {
+    if (error.code !== 'ENOENT') throw error
+    throw new Error(
+      `There is no ${resolve(path)}. Save your document there, or name its own file with --spec.`,
+    )
+  })
+  const { document } = parseSpec(text)
+  if (!isRecord(document) || !isRecord(document.paths)) throw new Error(`${path} is no OpenAPI document.`)
+  return document
+}
+
+main().catch((error) => {
+  console.error(errorText(error))
+  process.exitCode = 2
+})

@@ -1,0 +1,111 @@
+import type { Steps } from '../../base/steps'
+import { sideOf } from './lines'
+import type { ProjectSnapshot, ReviewWorkspace } from './records'
+import { excerptKey } from './related-code'
+import {
+  buildReviewContext,
+  contextOfFile,
+  type ReviewBatch,
+  type ReviewTarget,
+  targetLines,
+} from './review-context'
+
+const mostFiles = 6
+const longestContext = 28_000
+
+const plans = new WeakMap<ReviewWorkspace, { snapshot: ProjectSnapshot; batches: ReviewBatch[] }>()
+
+/** Cuts all changed lines into pieces that a model can judge at once. */
+export function* planReviewBatches(
+  snapshot: ProjectSnapshot,
+  workspace: ReviewWorkspace,
+): Steps<ReviewBatch[]> {
+  const known = plans.get(workspace)
+  if (known?.snapshot === snapshot) return known.batches
+  const batches = yield* packed(snapshot, workspace)
+  plans.set(workspace, { snapshot, batches })
+  return batches
+}
+
+function* packed(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): Steps<ReviewBatch[]> {
+  const batches: ReviewBatch[] = []
+  let batch = new GrowingBatch(snapshot, workspace)
+  for (const target of targetsOf(workspace)) {
+    yield
+    if (batch.add(target)) continue
+    batches.push(batch.targets)
+    batch = new GrowingBatch(snapshot, workspace)
+    batch.add(target)
+  }
+  return batch.targets.length > 0 ? [...batches, batch.targets] : batches
+}
+
+function* targetsOf({ changes }: ReviewWorkspace): Generator<ReviewTarget> {
+  for (const { path, hunks } of changes.toSorted((a, b) => a.path.localeCompare(b.path))) {
+    for (const [index, hunk] of hunks.entries()) {
+      for (const side of ['old', 'new'] as const) {
+        const { start, count } = sideOf(hunk, side)
+        for (let from = start; from < start + count; from += targetLines) {
+          const to = Math.min(start + count, from + targetLines) - 1
+          yield { path, side, from, to, hunk: index }
+        }
+      }
+    }
+  }
+}
+
+interface Measured {
+  length: number
+  /** Excerpts of related code by key; files may share them. */
+  excerpts: [string, number][]
+}
+
+/** Knows how long the text of its context is without writing all of it anew: a target changes one file's part only. */
+class GrowingBatch {
+  readonly targets: ReviewBatch = []
+  #files = new Map<string, Measured>()
+
+  constructor(
+    private readonly snapshot: ProjectSnapshot,
+    private readonly workspace: ReviewWorkspace,
+  ) {}
+
+  /** False when the target has no room here; the first one always has. */
+  add(target: ReviewTarget): boolean {
+    const targets = [...this.targets, target]
+    const own = targets.filter(({ path }) => path === target.path)
+    const files = new Map(this.#files).set(target.path, this.#measure(own))
+    if (
+      this.targets.length > 0 &&
+      (files.size > mostFiles || this.#length(targets, files) > longestContext)
+    ) {
+      return false
+    }
+    this.targets.push(target)
+    this.#files = files
+    return true
+  }
+
+  #measure(targets: ReviewBatch): Measured {
+    const { file, excerpts } = contextOfFile(this.snapshot, this.workspace, targets)
+    return {
+      length: lengthOf(file),
+      excerpts: excerpts.map((excerpt) => [excerptKey(excerpt), lengthOf(excerpt)]),
+    }
+  }
+
+  #length(targets: ReviewBatch, files: Map<string, Measured>): number {
+    const parts = [...files.values()]
+    const excerpts = new Map(parts.flatMap((part) => part.excerpts))
+    const commas = parts.length - 1 + Math.max(0, excerpts.size - 1)
+    const frame = lengthOf({ ...buildReviewContext(this.snapshot, this.workspace, []), targets })
+    return (
+      frame +
+      commas +
+      parts.reduce((sum, { length }) => sum + length, 0) +
+      [...excerpts].reduce((sum, [key, length]) => sum + lengthOf(key) + 1 + length, 0)
+    )
+  }
+}
+
+const lengthOf = (value: unknown): number => JSON.stringify(value).length

@@ -1,0 +1,160 @@
+/** What the host has read of the project that a user chose. */
+export interface ProjectSnapshot {
+  /** The folder's absolute path; reviews are kept under it. */
+  root: string
+  files: ProjectFile[]
+  /** Paths that were left out: no texts, too large, or full of secrets. */
+  skipped: string[]
+  symbolMap: SymbolMap
+}
+
+export interface ProjectFile {
+  /** Relative to the root, with slashes. */
+  path: string
+  content: string
+  lines: number
+  test: boolean
+  /** SHA-256 of its bytes. */
+  hash: string
+}
+
+/** Where several files answer an import, the first one wins: the order counts. */
+export interface SymbolMap {
+  files: Record<string, SymbolFileEntry>
+}
+
+export interface SymbolFileEntry {
+  /** As they are written; those that are no paths in their language are turned into some. */
+  imports: string[]
+  symbols: SymbolRecord[]
+  references: SymbolReference[]
+  bindings: ImportBinding[]
+  parser?: string
+  /** Parts of the file could not be read. */
+  incomplete?: boolean
+}
+
+export interface SymbolRecord {
+  name: string
+  signature?: string
+  line: number
+  endLine?: number
+  exported?: boolean
+}
+
+export interface SymbolReference {
+  /** With the member where a whole module was imported: `users.find`. */
+  name: string
+  line: number
+  endLine: number
+  /** Characters of its line before it. */
+  column: number
+}
+
+export interface ImportBinding {
+  local: string
+  /** `default`, `*` for the whole module, or the name that it exports. */
+  imported: string
+  specifier: string
+}
+
+export type Side = 'old' | 'new'
+
+/** Lines that changed, without any around them. */
+export interface Hunk {
+  /** Stays the same as long as its lines do. */
+  id?: string
+  /** Counted from 1; with a count of 0 the line before the place. */
+  oldStart: number
+  oldCount: number
+  newStart: number
+  newCount: number
+}
+
+export interface FileChange {
+  path: string
+  status: 'added' | 'modified' | 'deleted'
+  /** Empty where there was no file. */
+  before: string
+  /** Empty where there is no file any more. */
+  after: string
+  hunks: Hunk[]
+}
+
+export interface ProjectRevision {
+  id: string
+  createdAt: string
+  changes: FileChange[]
+}
+
+export interface ImportGraph {
+  dependencies: Record<string, string[]>
+  dependents: Record<string, string[]>
+}
+
+/** "round" compares with the code that a round began with, "git" with the last commit. */
+export type ReviewScope = 'round' | 'git'
+
+export interface ReviewRound {
+  id: string
+  endedAt: string
+  /** Files that it changed. */
+  count: number
+}
+
+export interface ReviewWorkspace {
+  /** Of the ended round on view; empty for what is going on. */
+  roundId: string
+  /** The ended ones, oldest first. */
+  rounds: ReviewRound[]
+  scope: ReviewScope
+  source: string
+  /** What is compared against. */
+  baseline: string
+  baselineAt?: string
+  /** Changes exactly when the texts under review do. */
+  revision: string
+  changes: FileChange[]
+  graph: ImportGraph
+  /** Changed paths whose texts are not shown. */
+  omitted: string[]
+}
+
+export interface ScanProgress {
+  phase: 'discover' | 'analyze' | 'diff'
+  completed: number
+  total: number | null
+}
+
+/** A new file with tests that a model has written. */
+export interface TestDraft {
+  path: string
+  content: string
+}
+
+/** A whole file before and after a repair. */
+export interface FilePatch {
+  path: string
+  before: string
+  after: string
+}
+
+/** What a check of the project has shown. */
+export interface Evidence {
+  id: string
+  kind: string
+  title: string
+  command: string
+  args?: string[]
+  exitCode: number | null
+  stdout: string
+  stderr: string
+  status: 'pass' | 'fail' | 'error' | 'running'
+  /** "verified" for what has really run. */
+  verification: string
+  reproducible: boolean
+  startedAt: string
+  finishedAt?: string
+  path?: string
+  meta?: Record<string, unknown>
+}

@@ -1,0 +1,71 @@
+import { i18n } from '../../locales/i18n'
+import { withoutSecrets } from '../../openapi/secrets/without-secrets'
+import type { ReviewFinding } from '../model/findings'
+import { hunkHolds, splitLines } from '../model/lines'
+import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import { excerptKey, type RelatedExcerpt, relatedCodeForHunk } from '../model/related-code'
+import { changeOf } from '../model/review-context'
+
+/**
+ * One text with all that a coding agent needs to judge the findings, and to notice when the code has moved on.
+ *
+ * @param fix the agent may also repair what it confirms
+ */
+export function buildAgentTaskPacket(
+  snapshot: ProjectSnapshot,
+  workspace: ReviewWorkspace,
+  findings: readonly ReviewFinding[],
+  fix: boolean,
+): string {
+  const { baseline, revision, source } = workspace
+  const related = new Map<string, RelatedExcerpt>()
+  const issues = findings.map((finding) => {
+    const change = changeOf(workspace, finding.path)
+    const hunk = change?.hunks.find((one) => hunkHolds(one, finding.side, finding.line))
+    if (!change || !hunk) return { ...finding, anchor: [], before: [], after: [] }
+    for (const excerpt of relatedCodeForHunk(snapshot, workspace, change, hunk)) {
+      related.set(excerptKey(excerpt), { ...excerpt, content: withoutSecrets(excerpt.content) })
+    }
+    const [before, after] = [splitLines(change.before), splitLines(change.after)]
+    const { oldStart, oldCount, newStart, newCount } = hunk
+    return {
+      ...finding,
+      anchor: linesOf(finding.side === 'old' ? before : after, finding.line - 3, finding.line + 3),
+      before: linesOf(before, oldStart - 2, oldStart + oldCount + 2),
+      after: linesOf(after, newStart - 2, newStart + newCount + 2),
+    }
+  })
+  const context = [...related.values()]
+  const paths = new Set([...issues, ...context].map(({ path }) => path))
+  const packet = {
+    ...{ schema: 'korrindal.review-task.v1', baseline, revision, source },
+    files: snapshot.files.flatMap(({ path, hash }) => (paths.has(path) ? [{ path, sha256: hash }] : [])),
+    ...{ issues, context, reportSchema: { revision, results: [exampleResult] } },
+  }
+  const text = (name: string) => i18n.t(`qualityReview.${name}`)
+  return `# ${text('packet')}
+
+${text(fix ? 'fixInstructions' : 'assessInstructions')}
+
+${text('packetRules')}
+
+\`\`\`json
+${JSON.stringify(packet, null, 2)}
+\`\`\`
+`
+}
+
+const exampleResult = {
+  id: 'finding id',
+  assessment: 'confirmed | false_positive | uncertain',
+  reason: '',
+  changedFiles: [],
+  tests: [{ command: '', exitCode: null, output: '' }],
+}
+
+/** Lines from one number to another, as far as the text has them. */
+const linesOf = (lines: readonly string[], from: number, to: number): string[] =>
+  withoutSecrets(lines.slice(Math.max(0, from - 1), to).join('\n')).split('\n')
+
+export const packetFileName = ({ revision }: Pick<ReviewWorkspace, 'revision'>): string =>
+  `korrindal-review-${revision.slice(0, 8)}.md`

@@ -1,0 +1,139 @@
+import { execFile } from 'node:child_process'
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { parse } from 'yaml'
+import { buildSpecprobe } from '../../../scripts/build.mjs'
+import { ciProviders } from './ci-providers'
+
+const program = mkdtempSync(join(tmpdir(), 'specprobe-'))
+beforeAll(() => buildSpecprobe(program), 120_000)
+
+interface Job {
+  /** What its system gives to a shell. */
+  script: string
+  shell: string[]
+  env: Record<string, string>
+  /** What is kept of it, whatever comes of it. */
+  kept: string
+}
+
+/** Each configuration as its system reads it, with the values that its user has entered there. */
+const jobs: Record<string, (secrets: Record<string, string>) => Job> = {
+  github(secrets) {
+    const { on, jobs } = parse(ciProviders.github.config)
+    expect(on).toEqual({ push: { branches: ['main'] }, pull_request: null })
+    const [, , { run, env }, upload] = jobs.openapi.steps
+    expect(upload.if).toBe('always()')
+    const filled = Object.entries<string>(env).map(([name, value]) => [
+      name,
+      value.replace(/\$\{\{ secrets\.(\w+) \}\}/g, (_, secret: string) => secrets[secret] ?? ''),
+    ])
+    return {
+      script: run,
+      shell: ['bash', '-e'],
+      env: Object.fromEntries(filled),
+      kept: upload.with.path,
+    }
+  },
+  gitlab(secrets) {
+    const { script, variables, artifacts } = parse(ciProviders.gitlab.config)['api-tests']
+    expect(artifacts.when).toBe('always')
+    return {
+      script: script.join('\n'),
+      shell: ['sh', '-e'],
+      env: { ...variables, ...secrets },
+      kept: artifacts.paths[0],
+    }
+  },
+  jenkins(secrets) {
+    const [, script] = /sh '''(.*?)'''/s.exec(ciProviders.jenkins.config)!
+    const [, kept] = /artifacts: '(.*?)\/\*\*'/.exec(ciProviders.jenkins.config)!
+    // Groovy joins such lines before a shell sees them.
+    return { script: script!.replaceAll('\\\n', ''), shell: ['sh', '-xe'], env: secrets, kept: kept! }
+  },
+}
+
+const pet = { type: 'object', required: ['id'], properties: { id: { type: 'integer' } } }
+const answers = (status: number, schema: object) => ({
+  responses: { [status]: { description: '', content: { 'application/json': { schema } } } },
+})
+const document = {
+  openapi: '3.1.0',
+  info: { title: 'Pets', version: '1' },
+  // Nobody listens there: a test must go where its job says.
+  servers: [{ url: 'http://127.0.0.1:1' }],
+  paths: {
+    '/pets': {
+      get: answers(200, { type: 'array', items: pet }),
+      post: { ...answers(201, pet), requestBody: { content: { 'application/json': { schema: pet } } } },
+    },
+    '/pets/{id}': {
+      parameters: [{ name: 'id', in: 'path', required: true, example: 7, schema: { type: 'integer' } }],
+      get: { responses: { ...answers(200, pet).responses, 404: { description: '' } } },
+      delete: { responses: { 204: { description: '' } } },
+    },
+  },
+}
+
+/** Keeps what it has made, and what it is told to delete is gone. */
+async function servePets(breaks = false): Promise<string> {
+  const pets = new Set([7])
+  const server = createServer(({ method, url }, response) => {
+    const say = (status: number, value?: unknown) => {
+      response.writeHead(status, value === undefined ? {} : { 'Content-Type': 'application/json' })
+      response.end(value === undefined ? undefined : JSON.stringify(value))
+    }
+    if (method === 'DELETE') return say(pets.delete(7) ? 204 : 404)
+    if (method === 'POST') return breaks ? say(500, {}) : say(201, { id: 8 })
+    if (url === '/v1/pets') return say(200, [{ id: breaks ? 'seven' : 7 }])
+    return pets.has(7) && !breaks ? say(200, { id: 7 }) : say(404)
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+}
+
+/** Runs the job where its repository was checked out. */
+async function run({ script, shell, env, kept }: Job) {
+  const folder = mkdtempSync(join(tmpdir(), 'repository-'))
+  copyFileSync(join(program, 'specprobe.mjs'), join(folder, 'specprobe.mjs'))
+  writeFileSync(join(folder, 'openapi.json'), JSON.stringify(document))
+  writeFileSync(join(folder, 'job.sh'), script)
+  const [command, ...options] = shell
+  const settings = { cwd: folder, env: { PATH: process.env.PATH, ...env } }
+  const { code, output } = await new Promise<{ code: unknown; output: string }>((done) =>
+    execFile(command!, [...options, 'job.sh'], settings, (error, out, err) =>
+      done({ code: error?.code ?? 0, output: out + err }),
+    ),
+  )
+  const report = join(folder, kept, 'report.html')
+  return { code, output, report: existsSync(report) && readFileSync(report, 'utf8') }
+}
+
+test.each(Object.keys(jobs))('%s is green while the server keeps the contract, else red', async (system) => {
+  const good = await run(jobs[system]!({ OPENAPI_SERVER: await servePets() }))
+  expect(good.output).toContain('4 operations: 4 passed, 0 failed, 0 skipped')
+  expect(good.code).toBe(0)
+
+  const bad = await run(jobs[system]!({ OPENAPI_SERVER: await servePets(true) }))
+  expect(bad.code).toBe(1)
+  for (const reason of [
+    'body fits its schema: /0/id must be integer',
+    'status is documented: 500 is none of: 201',
+    'request is accepted: The server answers 404 Not Found.',
+  ]) {
+    expect(bad.output).toContain(reason)
+    expect(bad.report).toContain(reason.split(': ').slice(1).join(': '))
+  }
+  expect(bad.output).toContain('1 passed, 3 failed')
+})
+
+test('a secret that is not set sends nothing anywhere', async () => {
+  const { code, output } = await run(jobs.github!({}))
+  expect(code).toBe(2)
+  expect(output).toContain('--server is empty')
+})

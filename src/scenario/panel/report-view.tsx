@@ -1,0 +1,89 @@
+import { ChevronRight } from 'lucide-react'
+import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { VirtualList } from '../../ui-kit/virtual-list'
+import { effectiveStatus } from '../model/cards/report-card'
+import type { ScenarioReport, ReportStep as Step } from '../model/run/scenario-report'
+import { ReportStep } from './report-step'
+import { ValueViewer } from './value-viewer'
+
+const rowHeight = 37
+
+const hasFailed = (step: Step) => ['failed', 'error'].includes(effectiveStatus(step))
+const shown = {
+  all: () => true,
+  passed: (step: Step) => effectiveStatus(step) === 'passed',
+  failed: hasFailed,
+}
+
+interface ReportViewProps {
+  report: ScenarioReport
+  /** The element that scrolls. */
+  region: HTMLElement
+}
+
+/** Every execution of a run; its figures choose which are listed. */
+export function ReportView({ report, region }: ReportViewProps) {
+  const { t } = useTranslation()
+  const { summary, steps, variables } = report
+  const [filter, setFilter] = useState<keyof typeof shown>('all')
+  const [open, setOpen] = useState(() => steps.find(hasFailed))
+  const toggle = useCallback((step: Step) => setOpen((old) => (old === step ? undefined : step)), [])
+  const listed = useMemo(
+    () =>
+      steps.map((step, index) => ({ step, key: String(index) })).filter((item) => shown[filter](item.step)),
+    [steps, filter],
+  )
+
+  // Of many executions the one that matters may be far down.
+  useLayoutEffect(() => {
+    const place = steps.findIndex(hasFailed)
+    region.scrollTop = place > 8 ? place * rowHeight : 0
+  }, [steps, region])
+
+  const figures = [
+    { label: 'statSteps', value: summary.total, filter: 'all' },
+    { label: 'statPassed', value: summary.passed, filter: 'passed' },
+    { label: 'statFailed', value: summary.failed + summary.errors, filter: 'failed' },
+  ] as const
+  return (
+    <>
+      <div className="kr-report-figures">
+        {figures.map((figure) => (
+          <button
+            key={figure.label}
+            type="button"
+            data-tone={figure.filter}
+            aria-pressed={filter === figure.filter}
+            onClick={() => setFilter(figure.filter)}
+          >
+            <strong>{figure.value}</strong>
+            {t(`scenario.${figure.label}`)}
+          </button>
+        ))}
+        <p>
+          <strong>{(summary.durationMs / 1000).toFixed(1)}s</strong>
+          {t('scenario.statTime')}
+        </p>
+      </div>
+      <VirtualList
+        items={listed}
+        keyOf={({ key }) => key}
+        rowHeight={rowHeight}
+        label={t('scenario.titleReport')}
+        region={region}
+      >
+        {({ step }) => <ReportStep step={step} isOpen={step === open} onToggle={toggle} />}
+      </VirtualList>
+      {Object.keys(variables).length > 0 && (
+        <details className="kr-report-variables">
+          <summary>
+            <ChevronRight aria-hidden="true" className="kr-directional" />
+            {t('scenario.finalVariables')}
+          </summary>
+          <ValueViewer value={variables} />
+        </details>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,23 @@
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import type { OpenApiDocument } from '../../openapi/document'
+import { listOperations } from '../../openapi/path-item'
+import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serverRows } from '../../request/model/server-rows'
+import { type RunHost, useRunHostChooser } from './run-host-chooser'
+
+/** Every server that the document names, for itself or for some of its operations, once. */
+export function documentHosts(document: OpenApiDocument): RunHost[] {
+  const places = Object.values(document.paths ?? {}).flatMap((pathItem) => [
+    pathItem,
+    ...listOperations(pathItem).map(([, operation]) => operation),
+  ])
+  const listed = places.flatMap((place) => (Array.isArray(place?.servers) ? place.servers : []))
+  const rows = serverRows([...documentServers(document), ...listed], 'spec-server-')
+  return rows.filter(({ url }, index) => rows.findIndex((row) => row.url === url) === index)
+}
+
+/** Asks where a run is to go: to an environment of the user's or a server of the document. Null calls it off. */
+export const chooseRunHost = (document: OpenApiDocument, initialUrl: string): Promise<string | null> =>
+  useRunHostChooser
+    .getState()
+    .choose([...useVariablesStore.getState().servers, ...documentHosts(document)], initialUrl)

@@ -1,0 +1,71 @@
+import { errorText } from '../../base/error-text'
+import { newId } from '../../base/id'
+import { granted } from '../../bridge/answers'
+import type { OpenApiDocument } from '../../openapi/document'
+import { settingsService } from '../../platform/settings/settings-service'
+import type { ScenarioDefinition } from '../model/plan/scenario-plan'
+import { addAssertionEvidence } from '../model/run/assertion-evidence'
+import { maskReport } from '../model/run/mask-secrets'
+import type { RunConfig } from '../model/run/run-config'
+import { createRunState, reduceRunState, type ScenarioRunState } from '../model/run/run-state'
+import type { ScenarioReport } from '../model/run/scenario-report'
+
+export interface ScenarioRun {
+  plan: ScenarioDefinition
+  document: OpenApiDocument
+  serverUrl?: string
+  /** What must not stand in the report, whatever its name there. */
+  secrets: readonly string[]
+  signal: AbortSignal
+  /** Told at once, then as often as an eye can follow, and when it is over. */
+  onProgress: (state: ScenarioRunState) => void
+}
+
+const frame = 60
+
+/** Runs a plan. Answers its report without the secrets, also when somebody stopped it; nothing where there is none. */
+export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | undefined> {
+  const { plan, document: spec, serverUrl, signal, onProgress } = run
+  const api = window.scenarioApi!
+  const jobId = newId()
+  let state = createRunState(jobId, plan)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const tell = () => {
+    clearTimeout(timer)
+    timer = undefined
+    onProgress(state)
+  }
+  tell()
+  const unsubscribe = api.onEvent((told) => {
+    if (told.jobId !== jobId) return
+    state = reduceRunState(state, { type: 'event', event: told.event })
+    timer ??= setTimeout(tell, frame)
+  })
+  const cancel = () => void api.cancel(jobId).catch(() => {})
+  signal.addEventListener('abort', cancel)
+  try {
+    const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl) })
+    const report = maskReport(addAssertionEvidence(granted(answer).report, plan), run.secrets)
+    state = reduceRunState(state, { type: 'report', report })
+    return report
+  } catch (error) {
+    state = reduceRunState(state, { type: 'fail', error: errorText(error) })
+    return undefined
+  } finally {
+    unsubscribe()
+    signal.removeEventListener('abort', cancel)
+    tell()
+  }
+}
+
+/** As the application's settings are when it begins. */
+function runConfig(serverUrl: string | undefined): RunConfig {
+  const settings = settingsService.getSettings()
+  const { requestTimeoutMs, followRedirects, maxRedirects, disableCookies, protocolVersion } = settings
+  return {
+    timeout: requestTimeoutMs > 0 ? requestTimeoutMs : 30_000,
+    ...(serverUrl && { serverUrl }),
+    transport: settingsService.buildTransport(settings),
+    requester: { followRedirects, maxRedirects, disableCookies, protocolVersion },
+  }
+}

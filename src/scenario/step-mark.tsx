@@ -1,0 +1,31 @@
+import { Check, CircleMinus, Dot, TriangleAlert, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Spinner } from '../ui-kit/spinner'
+import './step-mark.css'
+
+const icons = {
+  running: Spinner,
+  passed: Check,
+  failed: X,
+  error: TriangleAlert,
+  skipped: CircleMinus,
+  cancelled: CircleMinus,
+  pending: Dot,
+}
+
+/** How a step or a run stands. */
+export function StepMark({ status }: { status: string }) {
+  const { t } = useTranslation()
+  const known = Object.hasOwn(icons, status) ? (status as keyof typeof icons) : 'pending'
+  const Icon = icons[known]
+  return (
+    <span
+      className="kr-step-mark"
+      data-status={known}
+      role="img"
+      aria-label={t(`aiChat.cards.scenario.status.${known}`)}
+    >
+      <Icon />
+    </span>
+  )
+}
