@@ -50,7 +50,10 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
       <ul className="kr-mocks">
         {mocks.map((mock) => {
           const isAdded = added.includes(mock.id)
-          const meta = t('mockServer.routeMeta', { routes: mock.routes.length, requests: mock.requestCount })
+          const meta = [
+            t('mockServer.routeCount', { count: mock.routes.length }),
+            t('mockServer.requestCount', { count: mock.requestCount }),
+          ].join(' · ')
           return (
             <li key={mock.id} data-active={mock === selected || undefined}>
               <div className="kr-mock">
