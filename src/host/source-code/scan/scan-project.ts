@@ -82,7 +82,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
 
 class Findings {
   readonly #operations = new Map<string, ScanOperation>()
-  readonly #unresolved: UnresolvedFinding[] = []
+  /** By its place: one that stands in several routers is one thing to look at. */
+  readonly #unresolved = new Map<string, UnresolvedFinding>()
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
@@ -135,7 +136,8 @@ class Findings {
     if (isDynamic) {
       const source = this.program.excerpt(route.module.path, route.line, route.line).trim()
       const message = `The address of this ${route.method} route depends on values that only the running program knows.`
-      this.#unresolved.push({ reason: 'dynamic-path', origin, message, source })
+      const place = `${route.method} ${origin.file}:${origin.line}`
+      this.#unresolved.set(place, { reason: 'dynamic-path', origin, message, source })
       if (!/[\w-]/.test(found.path.replace(holes, ''))) return
     }
     const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
@@ -188,7 +190,7 @@ class Findings {
         title: title ?? 'Scanned API',
         operations,
         components: inUse(this.#components, operations),
-        unresolved: this.#unresolved,
+        unresolved: [...this.#unresolved.values()],
         ...(Object.keys(this.#signIns).length > 0 && { securitySchemes: this.#signIns }),
       },
       filesScanned,
