@@ -1,6 +1,6 @@
-import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { textOf } from '../../base/record'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import type { OpenApiDocument, Operation } from '../../openapi/document'
+import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { type DescribedOperation, findOperation } from '../../openapi/operations-of'
 import { settingsService } from '../../platform/settings/settings-service'
@@ -8,6 +8,7 @@ import { readDebugDraft } from '../../request/debug-drafts'
 import { readJournal } from '../../request/draft-journal'
 import type { DebugDraft } from '../../request/model/debug-draft'
 import { type DocumentedRequest, followDocument } from '../../request/model/follow-document'
+import { protocolConfigOf } from '../../request/model/grpc-call-kind'
 import { operationRequest, specServerRows } from '../../request/model/operation-request'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { runnerSettingsFrom } from '../../request/model/runner-settings'
@@ -68,7 +69,7 @@ export function openRequest(
         settings: { ...settings, ...described.settings, ...draft?.request?.settings },
       },
       isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
-      config: { ...configOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
+      config: { ...protocolConfigOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
       auth,
       servers: [...profiles, ...servers],
       activeServerId,
@@ -87,9 +88,4 @@ export function documentedRequest(target: SessionTarget, { doc, op }: Found): Do
   if (!described) return undefined
   const { method, body, bodyType, parameters } = described
   return { summary: textOf(op.summary ?? op.operationId), method, body, bodyType, parameters }
-}
-
-const configOf = (op: Operation, protocol: Protocol): JsonObject => {
-  const config = op[`x-${protocol}`]
-  return isRecord(config) ? config : {}
 }
