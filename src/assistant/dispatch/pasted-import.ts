@@ -89,7 +89,7 @@ function notesOf({ servers, skipped }: ReturnType<typeof planImport>, warnings: 
       .join('; ') + (warnings.length > 3 ? ' …' : '')
   return [
     servers.length > 0 && text('importDetectedServers', { urls: servers.join(', ') }),
-    skipped > 0 && text(`importSkipped${skipped === 1 ? 'One' : 'Other'}`, { count: skipped }),
+    skipped > 0 && text('importSkipped', { count: skipped }),
     notes && text('importConversionNotes', { notes }),
   ]
     .filter(Boolean)

@@ -4,7 +4,6 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { type DescribedOperation, findOperation } from '../../openapi/operations-of'
 import { settingsService } from '../../platform/settings/settings-service'
-import { readStoredAuth } from '../../request/auth-storage'
 import { readDebugDraft } from '../../request/debug-drafts'
 import { readJournal } from '../../request/draft-journal'
 import type { DebugDraft } from '../../request/model/debug-draft'
@@ -19,7 +18,8 @@ import type { ParsedOperation } from '../../request/model/sending/parsed-operati
 import type { RequestState } from '../../request/model/sending/request-state'
 import type { ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
+import { openingAuth } from './keep-auth'
+import { type SessionTarget, sessionKeyOf } from './session-target'
 
 /** What a target is in its document as it stands now. */
 export interface Found extends ParsedOperation {
@@ -50,7 +50,7 @@ export function openRequest(
     'scratchId' in target
       ? (op[debugRequestKey] as SavedDebugRequest)
       : operationRequest(doc, target, settings)!
-  const auth = readStoredAuth(authKeyOf(target))
+  const auth = openingAuth(target, { doc, op })
 
   const documented = documentedRequest(target, { doc, op, servers })
   const stateOf = (draft: DebugDraft | null | undefined): RequestState => {

@@ -86,7 +86,10 @@ function ResultDetails({ review }: { review: FileReviewState }) {
   const failure = failureTexts.get(errorStatus) ?? (completed > 0 ? 'incompleteResult' : 'noResult')
   return (
     <div>
-      <small>{t('qualityReview.fileProgress', { done: completed, total, count: findings.length })}</small>
+      <small>
+        {t('qualityReview.fileProgress', { done: completed, count: total })} ·{' '}
+        {t('qualityReview.findingCount', { count: findings.length })}
+      </small>
       {retryAt !== undefined && <p role="status">{t('qualityReview.retryWaiting')}</p>}
       {error && (
         <div role="status" className="kr-file-failure">

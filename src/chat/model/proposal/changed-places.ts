@@ -1,3 +1,4 @@
+import { recordOf } from '../../../base/record'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import type { PatchOp } from '../cards'
 import { touchedEndpoints } from '../reply/endpoint-plan'
@@ -10,9 +11,12 @@ export const removedPlaces = (ops: readonly PatchOp[]): string[] =>
   ops.flatMap(({ op, path }) => (op === 'remove' ? path.slice(1).join(' ') || path : []))
 
 function placesOf(change: PatchOp): string[] {
-  const { op, path } = change
+  const { op, path, value } = change
   if (op === 'remove') return []
   const endpoints = touchedEndpoints(change)
   if (endpoints.length > 0) return endpoints.map(({ method, path }) => formatOperationRef(method, path))
-  return path[0] === 'components' && path[2] ? [path[2]] : [path.join(' ')]
+  const [section, kind, name] = path
+  if (section !== 'components') return [path.join(' ')]
+  if (name) return [name]
+  return (kind ? [value] : Object.values(recordOf(value))).flatMap((all) => Object.keys(recordOf(all)))
 }

@@ -13,7 +13,7 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
-import { noteSignIn, promised } from './aspnet'
+import { noteSignIn, promised } from './aspnet-handlers'
 import type { Framework } from './framework'
 import { Marks, methodOf } from './marks'
 import { braces } from './path-styles'
