@@ -21,23 +21,23 @@ export function operationProtocol(operation: unknown): Protocol {
   if (configured) return configured
   let streaming = streams.get(operation)
   if (streaming === undefined) {
-    streaming = mentions(operation.responses, 'text/event-stream')
+    streaming = mentions(operation.responses, /text\/event-stream/i)
     streams.set(operation, streaming)
   }
   return streaming ? 'sse' : 'http'
 }
 
-/** Whether any key or text inside `value` holds `words`. Each object is visited once: YAML aliases may repeat it, or close a circle. */
-function mentions(value: unknown, words: string): boolean {
+/** Whether any key or text inside `value` holds the words. Each object is visited once: YAML aliases may repeat it, or close a circle. */
+function mentions(value: unknown, words: RegExp): boolean {
   const seen = new Set<unknown>()
   const left = [value]
   while (left.length > 0) {
     const next = left.pop()
-    if (typeof next === 'string' && next.includes(words)) return true
+    if (typeof next === 'string' && words.test(next)) return true
     if (typeof next !== 'object' || next === null || seen.has(next)) continue
     seen.add(next)
     for (const [key, member] of Object.entries(next)) {
-      if (key.includes(words)) return true
+      if (words.test(key)) return true
       left.push(member)
     }
   }

@@ -38,7 +38,9 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   const [{ doc, op }] = useState(session.parsed)
   const [edited] = useState(session.buildOperation)
   const request = edited[debugRequestKey] as SavedDebugRequest
-  const [summary, setSummary] = useState(edited.summary ?? '')
+  // The debugger calls a request without a title by its id, which nobody has typed as one.
+  const isTitled = op.summary !== undefined || edited.summary !== op.operationId
+  const [summary, setSummary] = useState((isTitled && edited.summary) || '')
   const [path, setPath] = useState(source.path)
   const [method, setMethod] = useState(request.method)
   const [parameters, setParameters] = useState(false)
@@ -87,7 +89,7 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
       // Where an operation stays in its place, only its own lines are touched.
       if (await onSave(operation, isMoved ? { path, method } : undefined)) {
         // A request without edits follows its document by itself.
-        if (isDraftDirty(session.key)) session.store.setState({ summary })
+        if (isDraftDirty(session.key)) session.store.setState({ summary: summary || (op.operationId ?? '') })
         return onClose()
       }
       setSaveError(t('addToSpec.saveFailed'))

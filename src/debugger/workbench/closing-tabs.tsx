@@ -2,11 +2,14 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
+import { flushEdits } from '../../editor/pending-edits'
+import { clearJournal } from '../../request/draft-journal'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { openDebugSession } from '../session/open-debug-session'
+import { sessionKeyOf } from '../session/session-target'
 import type { WorkspaceTab } from '../tabs/open-tabs'
 import { selectedTab } from '../tabs/selected-tab'
 import { tabTarget } from '../tabs/tab-target'
@@ -27,7 +30,21 @@ export function useClosingTabs(
 
   const targetOf = (tab: WorkspaceTab) => tabTarget(documentId, tab)
   /** A tab of an earlier run of the application may not have been looked at yet. */
-  const sessionOf = (tab: WorkspaceTab) => openDebugSession(targetOf(tab), getActiveSpec().document)
+  const sessionOf = (tab: WorkspaceTab) => {
+    const target = targetOf(tab)
+    // A quick request needs no document.
+    return openDebugSession(target, getActiveSpec().document ?? ('scratchId' in target ? {} : null))
+  }
+
+  function forgetEdits(tab: WorkspaceTab) {
+    // An editor may still hold what was typed last, and would hand it over later.
+    flushEdits()
+    const session = sessionOf(tab)
+    session?.tracker.discard()
+    session?.flushDraft()
+    // Nobody can open a request whose document can't be read.
+    if (!session) clearJournal(sessionKeyOf(targetOf(tab)))
+  }
 
   function askAbout(ids: readonly string[], problem = '') {
     setAsked(ids)
@@ -60,9 +77,7 @@ export function useClosingTabs(
 
   function discard() {
     for (const tab of waiting) {
-      const session = sessionOf(tab)
-      session?.tracker.discard()
-      session?.flushDraft()
+      forgetEdits(tab)
       closeTab(tab.id)
     }
     askAbout([])

@@ -1,3 +1,4 @@
+import { flushEdits } from '../../editor/pending-edits'
 import { readJournal } from '../../request/draft-journal'
 import {
   findScratchRequest,
@@ -11,6 +12,7 @@ import { type SessionTarget, sessionKeyOf } from '../session/session-target'
 /** Whether closing a request would lose something: an edit of this very moment, or one that was never saved at all. */
 export function isUnsaved(target: SessionTarget): boolean {
   const key = sessionKeyOf(target)
+  flushEdits()
   draftTracker(key)?.check()
   return isNeverSaved(target, useScratchRequestStore.getState()) || isEdited(key)
 }

@@ -130,13 +130,13 @@ export default function ProtocolDocumentationEditor({
       <section aria-label={sides.find(({ value }) => value === side)?.label}>
         <SchemaTreeField
           key={`${message ?? 'operation'}:${side}`}
-          schema={contractSchema(draft, side, message)}
+          schema={contractSchema(document ?? {}, draft, side, message)}
           document={document}
           readOnly={isSaving}
           showType
           showRequired
           showDescription
-          onChange={(schema) => setDraft(withContractSchema(draft, side, schema, message))}
+          onChange={(schema) => setDraft(withContractSchema(document ?? {}, draft, side, schema, message))}
         />
       </section>
       {error && <Notice variant="danger">{error}</Notice>}

@@ -4,6 +4,7 @@ import { changeDocument } from '../../documents/active-document/edit-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { fitOperation } from '../../openapi/edit/fit-operation'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation, withChangedOperation } from '../../openapi/operations-of'
 
@@ -47,6 +48,6 @@ function write({ documentId, path, method, operation }: Edit, updated: Operation
   changeDocument(documentId, (document: OpenApiDocument) => {
     const place = findOperation(document, { path, method })
     if (!place || JSON.stringify(place.operation) !== JSON.stringify(operation)) throw refuse()
-    return withChangedOperation(document, place, updated)
+    return withChangedOperation(document, place, fitOperation(document, updated))
   })
 }

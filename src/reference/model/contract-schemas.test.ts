@@ -4,6 +4,9 @@ import { type ContractSide, contractSchema, withContractSchema } from './contrac
 
 const a = { title: 'a' }
 const b = { title: 'b' }
+const document = {
+  components: { responses: { Prices: { content: { 'Text/Event-Stream; charset=utf-8': { schema: a } } } } },
+}
 const none = { type: 'object', properties: {} }
 
 test.each<[string, Operation, ContractSide, number | undefined, Schema, Operation]>([
@@ -32,6 +35,25 @@ test.each<[string, Operation, ContractSide, number | undefined, Schema, Operatio
     { 'x-mcp': { name: 'find', argumentsSchema: b } },
   ],
   [
+    'the arguments of a tool that somebody calls variables',
+    { 'x-mcp': { variablesSchema: a } },
+    'requestSchema',
+    undefined,
+    a,
+    { 'x-mcp': { variablesSchema: a, argumentsSchema: b } },
+  ],
+  [
+    'events that an older document describes elsewhere, in its own letters',
+    { 'x-protocol': 'sse', responses: { 200: { $ref: '#/components/responses/Prices' } } },
+    'responseSchema',
+    undefined,
+    a,
+    {
+      'x-protocol': 'sse',
+      responses: { 200: { content: { 'Text/Event-Stream; charset=utf-8': { schema: b } } } },
+    },
+  ],
+  [
     'the events of a stream',
     { responses: { 404: {}, 201: { content: { 'text/event-stream': { itemSchema: a, x: 1 }, 'a/b': {} } } } },
     'responseSchema',
@@ -53,6 +75,8 @@ test.each<[string, Operation, ContractSide, number | undefined, Schema, Operatio
     },
   ],
 ])('%s', (_, operation, side, message, shown, written) => {
-  expect(contractSchema(operation, side, message)).toEqual(shown)
-  expect(withContractSchema(operation, side, b, message)).toEqual(written)
+  expect(contractSchema(document, operation, side, message)).toEqual(shown)
+  const changed = withContractSchema(document, operation, side, b, message)
+  expect(changed).toEqual(written)
+  expect(contractSchema(document, changed, side, message)).toBe(b)
 })

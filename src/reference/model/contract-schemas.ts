@@ -1,11 +1,14 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import type { Operation, Schema } from '../../openapi/document'
-import { operationProtocol } from '../../openapi/operation-protocol'
+import type { MediaType, OpenApiDocument, Operation, Schema } from '../../openapi/document'
+import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
+import { dereference } from '../../openapi/references/resolve-reference'
+import { eventTypeIn } from './viewer-protocol'
 
 /** Whose fields: of what the client sends, or of what the server does. */
 export type ContractSide = 'requestSchema' | 'responseSchema'
 
-const eventStream = 'text/event-stream'
+/** How some protocols call what the client sends. */
+const requestNames: Partial<Record<Protocol, string>> = { graphql: 'variablesSchema', mcp: 'argumentsSchema' }
 
 /** The object beside an operation that describes what its protocol adds to HTTP. */
 export const contractOf = (operation: Operation): JsonObject =>
@@ -25,12 +28,21 @@ export const withMessage = (operation: Operation, index: number, changes: JsonOb
 }
 
 /** @param message the place of one message; undefined for the operation as a whole */
-export function contractSchema(operation: Operation, side: ContractSide, message?: number): Schema {
+export function contractSchema(
+  document: OpenApiDocument,
+  operation: Operation,
+  side: ContractSide,
+  message?: number,
+): Schema {
+  const protocol = operationProtocol(operation)
   const isRequest = side === 'requestSchema'
+  const { media } = eventsOf(document, operation)
   const target = message === undefined ? contractOf(operation) : recordOf(messagesOf(operation)[message])
   const candidates = [
-    !isRequest && operationProtocol(operation) === 'sse' && eventMedia(operation).itemSchema,
-    isRequest && message === undefined && (target.variablesSchema ?? target.argumentsSchema),
+    !isRequest && protocol === 'sse' && (media.itemSchema ?? media.schema),
+    ...(isRequest && message === undefined
+      ? [target[requestNames[protocol] ?? ''], target.variablesSchema, target.argumentsSchema]
+      : []),
     target[side],
     target[isRequest ? 'inputSchema' : 'outputSchema'],
   ]
@@ -38,36 +50,36 @@ export function contractSchema(operation: Operation, side: ContractSide, message
 }
 
 export function withContractSchema(
+  document: OpenApiDocument,
   operation: Operation,
   side: ContractSide,
   schema: Schema,
   message?: number,
 ): Operation {
   const protocol = operationProtocol(operation)
-  if (protocol === 'sse' && side === 'responseSchema') return withEventSchema(operation, schema)
+  if (protocol === 'sse' && side === 'responseSchema') return withEventSchema(document, operation, schema)
   if (message !== undefined) return withMessage(operation, message, { [side]: schema })
-  const ownNames: Partial<Record<typeof protocol, string>> = {
-    graphql: 'variablesSchema',
-    mcp: 'argumentsSchema',
-  }
-  const name = side === 'requestSchema' ? (ownNames[protocol] ?? side) : side
+  const name = side === 'requestSchema' ? (requestNames[protocol] ?? side) : side
   return withContract(operation, { [name]: schema })
 }
 
-/** The response that streams events, and its code. */
-function eventResponse({ responses }: Operation): [code: string, response: JsonObject] {
-  const found = Object.entries(recordOf(responses)).find(([, response]) =>
-    Object.hasOwn(recordOf(recordOf(response).content), eventStream),
-  )
-  const [code, response] = found ?? ['200', recordOf(responses)['200']]
-  return [code, isRecord(response) ? response : { description: 'Event stream' }]
+/** Where the events of a stream are described, or would be. */
+function eventsOf(document: OpenApiDocument, { responses }: Operation) {
+  const read = Object.entries(recordOf(responses)).map(([code, response]): [string, JsonObject] => [
+    code,
+    recordOf(dereference(response, document)),
+  ])
+  const [code, response] = read.find(([, { content }]) => eventTypeIn(content)) ??
+    read.find(([code]) => code === '200') ?? ['200', { description: 'Event stream' }]
+  const content = recordOf(response.content) as Record<string, MediaType>
+  const type = eventTypeIn(content) ?? 'text/event-stream'
+  return { code, response, content, type, media: recordOf(content[type]) }
 }
 
-const eventMedia = (operation: Operation): JsonObject =>
-  recordOf(recordOf(eventResponse(operation)[1].content)[eventStream])
-
-function withEventSchema(operation: Operation, itemSchema: Schema): Operation {
-  const [code, response] = eventResponse(operation)
-  const content = { ...recordOf(response.content), [eventStream]: { ...eventMedia(operation), itemSchema } }
-  return { ...operation, responses: { ...operation.responses, [code]: { ...response, content } } }
+function withEventSchema(document: OpenApiDocument, operation: Operation, schema: Schema): Operation {
+  const { code, response, content, type, media } = eventsOf(document, operation)
+  // Older documents describe an event by the schema of its media type.
+  const name = media.schema !== undefined && media.itemSchema === undefined ? 'schema' : 'itemSchema'
+  const changed = { ...response, content: { ...content, [type]: { ...media, [name]: schema } } }
+  return { ...operation, responses: { ...operation.responses, [code]: changed } }
 }

@@ -1,5 +1,5 @@
 import { mediaTypeOf } from '../../base/media-type'
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
 import type { ReferenceOperation } from './operations'
@@ -29,15 +29,16 @@ const contentsOf = (operation: Operation): JsonObject[] =>
       )
     : []
 
-const answersWithEvents = (operation: Operation): boolean =>
-  contentsOf(operation)
-    .flatMap(Object.keys)
-    .some((type) => mediaTypeOf(type) === 'text/event-stream')
+/** The name of the entry that describes events; its letters and parameters are its writer's. */
+export const eventTypeIn = (content: unknown): string | undefined =>
+  Object.keys(recordOf(content)).find((type) => mediaTypeOf(type) === 'text/event-stream')
+
+const answersWithEvents = (operation: Operation): boolean => contentsOf(operation).some(eventTypeIn)
 
 /** What each event of the stream holds. */
 export function eventSchema(operation: Operation): unknown {
   return contentsOf(operation)
-    .map((content) => content['text/event-stream'])
+    .map((content) => content[eventTypeIn(content) ?? ''])
     .map((media) => (isRecord(media) ? (media.itemSchema ?? media.schema) : undefined))
     .find((schema) => schema !== undefined)
 }
