@@ -5,6 +5,7 @@ import puppeteer, { type Page } from 'puppeteer-core'
 import { build, preview } from 'vite'
 import { needBrowser } from '../scripts/browser.mjs'
 import type { Figure } from './frame'
+import { keyTasksDuring } from './key-tasks'
 import { largeDocument } from './large-document'
 
 const root = resolve(import.meta.dirname, '..')
@@ -64,42 +65,13 @@ async function typeInto(page: Page, text: string) {
   await page.click('.view-line')
   for (let pages = 0; pages < 3; pages++) await page.keyboard.press('PageDown')
 
-  await page.tracing.start({ categories: ['toplevel', 'devtools.timeline'] })
-  for (let key = 0; key < 200; key++) {
-    await page.keyboard.press('a')
-    // Now and then the user thinks, and the editor hands out the text.
-    await new Promise((done) => setTimeout(done, key % 40 === 39 ? 800 : 100))
-  }
-  const trace = new TextDecoder().decode(await page.tracing.stop())
-  const tasks = longestTasks(JSON.parse(trace).traceEvents)
+  const tasks = await keyTasksDuring(page, async () => {
+    for (let key = 0; key < 200; key++) {
+      await page.keyboard.press('a')
+      // Now and then the user thinks, and the editor hands out the text.
+      await new Promise((done) => setTimeout(done, key % 40 === 39 ? 800 : 100))
+    }
+  })
   const at = (share: number) => tasks[Math.floor((tasks.length - 1) * share)]!
   return { open, median: at(0.5), '95th percentile': at(0.95), longest: at(1) }
-}
-
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  /** Microseconds; `tdur` counts only the thread's own work, whatever else the machine does. */
-  ts: number
-  dur?: number
-  tdur?: number
-  args: { data?: { type?: string } }
-}
-
-/** For each key pressed, the longest task of the interface thread before the next one; the shortest first. */
-function longestTasks(events: TraceEvent[]): number[] {
-  const pressed = events.filter(({ name, args }) => name === 'EventDispatch' && args.data?.type === 'keydown')
-  const { pid, tid } = pressed[0]!
-  const tasks = events.filter(
-    (event) => event.pid === pid && event.tid === tid && event.name.endsWith('RunTask'),
-  )
-  const keys = pressed.map(({ ts }) => ts)
-  return keys
-    .map((key, index) => {
-      const next = keys[index + 1] ?? Number.POSITIVE_INFINITY
-      const between = tasks.filter(({ ts, dur }) => ts + (dur ?? 0) > key && ts < next)
-      return Math.max(0, ...between.map(({ tdur }) => tdur ?? 0)) / 1000
-    })
-    .sort((a, b) => a - b)
 }

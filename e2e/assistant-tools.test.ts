@@ -131,7 +131,7 @@ test('pasted commands become one proposal without their secrets, applied and tak
   await click('Apply')
   await expect.poll(text).toContain('/items19')
   expect(await text()).not.toContain('secret')
-  await page.waitForSelector('::-p-text(Ready for the next step)')
+  await page.waitForSelector('::-p-text(Plan complete)')
   await click('Diff')
   await click('Revert')
   await expect.poll(text).toBe(shop)

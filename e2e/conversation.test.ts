@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { openApp } from './app'
 import { accessFindings, type BuilderPage, openBuilderPage } from './builder-page'
+import { connectModel, startModel } from './servers/model'
 
 let preview: BuilderPage | undefined
 afterEach(async () => {
@@ -41,7 +42,12 @@ test('who has only keys names an operation, sends, goes back to a message, and h
   })
   await page.focus(message)
   await keyboard.type('Describe @sel')
-  await page.waitForSelector('[role="option"][aria-selected="true"]')
+  const marked = '[role="option"][aria-selected="true"]'
+  await page.waitForSelector(marked)
+  await keyboard.press('Escape')
+  expect(await page.$(marked)).toBeNull()
+  await keyboard.type('l')
+  await page.waitForSelector(marked)
   await keyboard.press('Enter')
   await keyboard.type('better')
   await keyboard.press('Enter')
@@ -58,7 +64,9 @@ test('who has only keys names an operation, sends, goes back to a message, and h
 })
 
 test('what was sent a moment ago outlives the end of the program, as does what was being written', async () => {
+  const model = await startModel()
   const first = await openApp()
+  await connectModel(first.page, model, { delayMs: Number.POSITIVE_INFINITY })
   await first.page.evaluate(() => {
     location.hash = '#/spec'
   })
@@ -101,4 +109,5 @@ test('what was sent a moment ago outlives the end of the program, as does what w
     20_000,
   )
   await quit()
+  model.close()
 })

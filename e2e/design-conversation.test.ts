@@ -52,7 +52,7 @@ test('somebody without a document talks until there are eight operations', async
     page,
     model,
     reply('One question.', question),
-    reply('The candles.', step('/candles'), step('/wax')),
+    late(reply('The candles.', step('/candles'), step('/wax'))),
     late(reply('One candle.', step('/candles/{id}'))),
     late(reply('One candle.', step('/candles/{id}'))),
     reply('Orders.', step('/orders')),
@@ -62,12 +62,14 @@ test('somebody without a document talks until there are eight operations', async
   await say(page, 'I sell candles')
   await expectStatus(page, 'Waiting for your answer')
   await press(page, 'Customers')
+  await page.focus('.kr-composer textarea')
   await expectStatus(page, 'Review proposed changes')
 
   // The document is there now, and the conversation in it.
   const store = await documentStoreOf(page)
   const text = async () => (await store.state()).documents[0]!.value
-  await say(page, 'no')
+  await page.keyboard.type('no')
+  await page.keyboard.press('Enter')
   await expectStatus(page, 'Proposal rejected')
   await press(page, 'Preview')
   await page.waitForSelector('.kr-proposal ::-p-text(Add /candles)')

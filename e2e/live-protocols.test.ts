@@ -141,7 +141,8 @@ test.each(['quit', 'kill'] as const)('no connection and no local program outlive
         command,
         args: [program, '--with-child'],
       })
-      const answer = await window.mcpSessionApi!.readResource('two', 'process://child')
+      const message = { method: 'resources/read', params: { uri: 'process://child' } }
+      const answer = await window.sessionApi!.send('two', message)
       return JSON.parse((answer.result as { contents: { text: string }[] }).contents[0]!.text).child as number
     },
     socket.url,

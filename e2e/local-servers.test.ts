@@ -91,7 +91,9 @@ async function connect(transport: Transport): Promise<Client> {
   return client
 }
 
-const later = /scenario|code_/
+const scenario = {
+  steps: [{ ref: 'GET /pets', request: { assertions: [{ assert: 'status', value: 200 }] } }],
+}
 /** What a tool needs to be called with. */
 const argumentsOf: Record<string, Record<string, unknown>> = {
   get_operation: { ref: 'GET /pets' },
@@ -99,12 +101,11 @@ const argumentsOf: Record<string, Record<string, unknown>> = {
   ping_target: { baseUrl: 'http://127.0.0.1:9' },
   run_contract_tests: { baseUrl: 'http://127.0.0.1:9' },
   detect_drift: { baseUrl: 'http://127.0.0.1:9' },
-  validate_scenario: { scenario: {} },
-  save_scenario: { name: 'a', scenario: {} },
+  validate_scenario: { scenario },
+  save_scenario: { name: 'a', scenario },
   get_scenario: { name: 'a' },
   delete_scenario: { name: 'a' },
-  scan_code_to_openapi: { root: '/' },
-  publish_code_docs: { root: '/' },
+  scan_code_to_openapi: { root: import.meta.dirname },
 }
 
 /** Calls every tool as an agent would, those of a mock with a mock that runs. */
@@ -114,7 +115,7 @@ async function callAll(client: Client): Promise<void> {
   const call = async (name: string, args = argumentsOf[name] ?? {}) => {
     const { isError = false, content } = await client.callTool({ name, arguments: args })
     const [{ text }] = content as [{ text: string }]
-    expect(isError, `${name}: ${text}`).toBe(later.test(name))
+    expect(isError, `${name}: ${text}`).toBe(false)
     return text
   }
   const mock = JSON.parse(await call('start_mock_server'))
@@ -125,7 +126,10 @@ async function callAll(client: Client): Promise<void> {
     { ref: 'GET /pets', kind: 'missing endpoint' },
   ])
   expect(JSON.parse(await call('get_mock_requests', { mockId: mock.id })).requests).toHaveLength(3)
-  const done = ['start_mock_server', 'send_request', 'get_mock_requests', 'stop_mock_server']
+  expect(JSON.parse(await call('run_scenario', { scenario, baseUrl })).status).toBe('passed')
+  const done = ['start_mock_server', 'send_request', 'get_mock_requests', 'run_scenario', 'stop_mock_server']
+  // These open the system's browser, and have a test of their own.
+  done.push('publish_code_docs', 'get_code_docs_status')
   for (const { name } of tools) if (!done.includes(name)) await call(name)
   await call('stop_mock_server')
   await client.close()

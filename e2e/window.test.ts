@@ -56,7 +56,7 @@ test('the page finds every service in its fixed order, frozen, and reaches the h
     flags: [window.desktopApi!.isPackaged, typeof window.chatSessionsApi!.onBeforeQuit],
   }))
   expect(names.join(' ')).toBe(
-    'mockApi terminalApi confeditApi desktopApi workspaceApi protocolApi a2aApi sessionApi mcpSessionApi ' +
+    'mockApi terminalApi desktopApi workspaceApi protocolApi a2aApi sessionApi ' +
       'stdioPolicyApi cloudHostingApi appSettingsApi environmentStorageApi chatSessionsApi scenarioApi devmcpApi ' +
       'databaseApi accountApi qualityApi runnerApi aiToolApi aiChatApi importApi codeScanApi autoUpdateApi ' +
       'shellApi oauth2Api aiModelApi',
@@ -501,8 +501,21 @@ test('whoever has the port after the program has ended can read nothing of what 
   await store.rest()
   await program.quit()
 
-  const stranger = createServer((_, response) => response.end('<!doctype html><title>Mine</title>'))
+  const stranger = createServer(({ url }, response) => {
+    if (url === '/late.js') response.setHeader('content-type', 'text/javascript')
+    response.end(url === '/late.js' ? 'postMessage(1)' : '<!doctype html><title>Mine</title>')
+  })
   await new Promise<void>((done) => stranger.listen(Number(port), '127.0.0.1', done))
+  // As a text, or the test runner would put its own import in.
+  const late = await page.evaluate(`Promise.all([
+    import('/late.js').then(() => 'ran', () => 'refused'),
+    new Promise((done) => {
+      const worker = new Worker('/late.js')
+      worker.onmessage = () => done('ran')
+      worker.onerror = () => done('refused')
+    }),
+  ])`)
+  expect(late).toEqual(['refused', 'refused'])
   await page.goto(origin)
   const found = await page.evaluate(async () => {
     const texts = Object.values<string>(localStorage)

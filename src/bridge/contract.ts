@@ -7,7 +7,6 @@ import type { AutoUpdateEvents, AutoUpdateRequests } from './services/auto-updat
 import type { ChatSessionsEvents, ChatSessionsRequests } from './services/chat-sessions'
 import type { CloudHostingRequests } from './services/cloud-hosting'
 import type { CodeScanEvents, CodeScanRequests } from './services/code-scan'
-import type { ConfeditRequests } from './services/confedit'
 import type { DatabaseRequests } from './services/database'
 import type { DesktopEvents, DesktopRequests } from './services/desktop'
 import type { DevMcpRequests } from './services/dev-mcp'
@@ -34,7 +33,6 @@ export interface Requests
     ChatSessionsRequests,
     CloudHostingRequests,
     CodeScanRequests,
-    ConfeditRequests,
     DatabaseRequests,
     DesktopRequests,
     DevMcpRequests,

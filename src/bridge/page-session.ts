@@ -55,8 +55,17 @@ export function openSocket(): WebSocket {
     socket.removeEventListener('close', refused)
     sessionStorage.removeItem(storageKey)
     localStorage.setItem(storageKey, secret)
+    socket.addEventListener('close', takeNoMoreCode)
   })
   return socket
+}
+
+/** Once the host has ended, another program may answer at its port. What a page loads late would be that one's code. */
+function takeNoMoreCode(): void {
+  const policy = document.createElement('meta')
+  policy.httpEquiv = 'content-security-policy'
+  policy.content = "script-src 'unsafe-eval'; worker-src blob:"
+  document.head.append(policy)
 }
 
 /** A text that the host keeps ready for this page. Taken in and decoded beside it, which then copies it in pieces. */

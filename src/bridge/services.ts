@@ -8,7 +8,6 @@ import { autoUpdateApi } from './services/auto-update'
 import { chatSessionsApi } from './services/chat-sessions'
 import { cloudHostingApi } from './services/cloud-hosting'
 import { codeScanApi } from './services/code-scan'
-import { confeditApi } from './services/confedit'
 import { databaseApi } from './services/database'
 import { desktopApi } from './services/desktop'
 import { devmcpApi } from './services/dev-mcp'
@@ -19,7 +18,7 @@ import { oauth2Api } from './services/oauth2'
 import { protocolApi } from './services/protocol'
 import { qualityApi, runnerApi } from './services/quality'
 import { scenarioApi } from './services/scenario'
-import { mcpSessionApi, sessionApi } from './services/session'
+import { sessionApi } from './services/session'
 import { shellApi } from './services/shell'
 import { stdioPolicyApi } from './services/stdio-policy'
 import { terminalApi } from './services/terminal'
@@ -37,13 +36,11 @@ export interface WindowFacts {
 export const createServices = (line: Line, window: WindowFacts) => ({
   mockApi: mockApi(line),
   terminalApi: terminalApi(line),
-  confeditApi: confeditApi(line),
   desktopApi: desktopApi(line, window),
   workspaceApi: workspaceApi(line, window.getPathForFile),
   protocolApi: protocolApi(line),
   a2aApi: a2aApi(line),
   sessionApi: sessionApi(line),
-  mcpSessionApi: mcpSessionApi(line),
   stdioPolicyApi: stdioPolicyApi(line),
   cloudHostingApi: cloudHostingApi(line),
   appSettingsApi: appSettingsApi(line),

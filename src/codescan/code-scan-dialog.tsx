@@ -1,19 +1,22 @@
-import { FolderCode } from 'lucide-react'
-import { useTranslation } from 'react-i18next'
-import { EmptyState } from '../ui-kit/empty-state'
-import { Modal } from '../ui-kit/modal'
+import { lazy, useState } from 'react'
+import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 
 export interface CodeScanDialogProps {
   open: boolean
   onClose: () => void
 }
 
-/** Holds the place of the code scan, and says what it will do. */
-export function CodeScanDialog({ open, onClose }: CodeScanDialogProps) {
-  const { t } = useTranslation()
+const ScanDialog = lazy(() => import('./scan/scan-dialog'))
+
+/** Makes a document of the source code of a project. What it needs for that loads when it first opens. */
+export function CodeScanDialog(props: CodeScanDialogProps) {
+  const [wasOpened, setWasOpened] = useState(props.open)
+  if (props.open && !wasOpened) setWasOpened(true)
   return (
-    <Modal open={open} onClose={onClose} title={t('codeScan.menuTitle')}>
-      <EmptyState icon={<FolderCode />} title={t('workspace.standIn.codeScan')} />
-    </Modal>
+    wasOpened && (
+      <ChunkErrorBoundary scope="code-scan" loading={null}>
+        <ScanDialog {...props} />
+      </ChunkErrorBoundary>
+    )
   )
 }

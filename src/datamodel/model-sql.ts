@@ -1,4 +1,4 @@
-import type { DataModelEntity } from './core/entities/entity'
+import type { DataModelEntity, NamedTable } from './core/entities/entity'
 import { createTable } from './core/sql/create-tables'
 import { deploymentScript } from './core/sql/deployment-script'
 import type { DialectId } from './core/sql/dialects'
@@ -14,5 +14,8 @@ export function entitySql(
   return [`${createTable(dialect, entity, entities)};`, indexes].filter(Boolean).join('\n\n')
 }
 
-export const modelSql = (dialect: DialectId, entities: readonly DataModelEntity[]): string =>
-  deploymentScript(dialect, entities, { sampleRows: 0 }).sql
+export const modelSql = (
+  dialect: DialectId,
+  entities: readonly DataModelEntity[],
+  leftOut?: readonly NamedTable[],
+): string => deploymentScript(dialect, entities, { sampleRows: 0, leftOut }).sql

@@ -6,6 +6,7 @@ import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
 import { Button } from '../ui-kit/button'
 import { EmptyState } from '../ui-kit/empty-state'
+import { Notice } from '../ui-kit/notice'
 import { ToolPlaceholder } from '../ui-kit/placeholders'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { useCopy } from '../ui-kit/use-copy'
@@ -52,7 +53,7 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
   const typed = lastTyped?.key === key ? lastTyped : { key, tableNames: noNames, search: '' }
 
   const design = useDataModelDesignsStore(({ designs }) => designs[key])
-  const { doc, entities, isReading, isUnreadable } = useModel(design?.plan, typed.tableNames)
+  const { doc, entities, leftOut, isReading, isUnreadable } = useModel(design?.plan, typed.tableNames)
   const openEntity = (id: string) => {
     setMode('list')
     setView('columns')
@@ -61,7 +62,7 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
   const download = (name: string) =>
     downloadText(
       `${sanitizeFileName(`${name}_${dialect}`)}.sql`,
-      modelSql(dialect, entities),
+      modelSql(dialect, entities, leftOut),
       'application/sql;charset=utf-8;',
     )
   const isCopied = outcome === 'copied'
@@ -103,7 +104,7 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
           size="xs"
           leadingIcon={isCopied ? <Check /> : <Copy />}
           disabled={isEmpty}
-          onClick={() => copy(modelSql(dialect, entities))}
+          onClick={() => copy(modelSql(dialect, entities, leftOut))}
         >
           {t(isCopied ? 'database.copied' : 'database.model.copyAllDdl')}
         </Button>
@@ -118,12 +119,18 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
       ) : (
         <>
           <DesignStatus design={design} />
+          {leftOut.length > 0 && (
+            <Notice variant="warning">
+              {t('database.model.leftOut', { count: leftOut.length, shown: entities.length })}
+            </Notice>
+          )}
           <div className="kr-data-model-body">
             {mode === 'er' ? (
               <ErDiagram
                 key={key}
                 doc={doc}
                 entities={entities}
+                leftOut={leftOut}
                 dialect={dialect}
                 onOpenEntity={openEntity}
                 onDownloadSql={() => download('deploy')}

@@ -1,9 +1,11 @@
+import { hostname as machineName, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { errorText } from '../base/error-text'
 import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
+import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import { BrowserProcess } from './browser-process'
 import { keepPort, portsOf } from './loopback-port'
@@ -12,7 +14,6 @@ import { createQuit } from './quit'
 import { saveDownload } from './save-download'
 import { Session } from './session'
 import { claimInstance } from './single-instance'
-import { openExternal, openWithSystem, revealInFileManager } from './system'
 
 const built = join(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -27,7 +28,10 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   let window: Promise<AppWindow> | undefined
 
   const invitation = () => `Open Korrindal in a browser on this machine (the link works once):
-  http://${hostname}:${server?.port}/#enter=${session.newKey()}`
+  http://${hostname}:${server?.port}/#enter=${session.newKey()}
+
+From another machine, run this there first. The same link then works in its browser, and nobody else can use it:
+  ssh -L ${server?.port}:127.0.0.1:${server?.port} ${userInfo().username}@${machineName()}`
 
   const instance = await claimInstance(folder, async () => {
     if (!hasDisplay) return invitation()

@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
-import { extname, join, normalize, sep } from 'node:path'
+import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { errorText } from '../base/error-text'
 import type { FromWindow } from '../bridge/line'
-import { cloudOrigin } from '../host/cloud-hosting/cloud-origin'
+import { cloudOrigin } from '../host/cloud-origin'
 import type { Host } from '../host/host'
+import { htmlType, sendFile, sendPageFile } from '../host/send-file'
 import { LongTexts } from './long-texts'
 import { listenOnFirst, portOf } from './loopback-port'
 import type { Session } from './session'
@@ -34,19 +35,6 @@ export interface PageServer {
   close(): Promise<void>
 }
 
-const types: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.woff2': 'font/woff2',
-  '.woff': 'font/woff',
-  '.ttf': 'font/ttf',
-  '.wasm': 'application/wasm',
-}
-
 /** Serves the page to everybody who calls us by our name, and the bridge to our own page alone. */
 export async function servePage(options: PageServerOptions): Promise<PageServer> {
   const { host, services, session, pageFolder, bridgeFolder, flags, develop } = options
@@ -73,19 +61,19 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     response.setHeader('referrer-policy', 'no-referrer')
 
     if (url.pathname === '/enter') {
-      response.writeHead(403, { 'content-type': types['.html'], 'cache-control': 'no-store' })
+      response.writeHead(403, { 'content-type': htmlType, 'cache-control': 'no-store' })
       return response.end(usedLink)
     }
     if (url.pathname === '/seal') return sendSealKey(request, response)
     if (url.pathname === '/locked') {
-      response.writeHead(503, { 'content-type': types['.html'], 'cache-control': 'no-store' })
+      response.writeHead(503, { 'content-type': htmlType, 'cache-control': 'no-store' })
       return response.end(lockedStore)
     }
     if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
     if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'))
     if (url.pathname === '/' || url.pathname === '/index.html') {
       response.setHeader('cache-control', 'no-store')
-      response.setHeader('content-type', types['.html']!)
+      response.setHeader('content-type', htmlType)
       if (!develop) response.setHeader('content-security-policy', pagePolicy)
       const html = develop
         ? await develop.index(request.url ?? '/')
@@ -93,11 +81,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
       return response.end(withBridge(html, flags))
     }
     if (develop) return develop.serve(request, response)
-    const path = normalize(join(pageFolder, decodeURIComponent(url.pathname)))
-    if (!path.startsWith(pageFolder + sep)) return response.writeHead(404).end()
-    // Bundled files carry their content's hash in their names.
-    response.setHeader('cache-control', 'public, max-age=31536000, immutable')
-    return sendFile(response, path)
+    return sendPageFile(response, pageFolder, url.pathname)
   }
 
   async function sendSealKey({ headers }: IncomingMessage, response: ServerResponse) {
@@ -204,13 +188,3 @@ const pagePolicy = [
   "base-uri 'none'",
   "form-action 'none'",
 ].join('; ')
-
-async function sendFile(response: ServerResponse, path: string) {
-  const content = await readFile(path).catch(() => null)
-  if (!content) return response.writeHead(404, { 'cache-control': 'no-store' }).end()
-  response.writeHead(200, {
-    'content-type': types[extname(path)] ?? 'application/octet-stream',
-    'content-length': content.length,
-  })
-  return response.end(content)
-}

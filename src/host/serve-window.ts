@@ -1,8 +1,7 @@
 import type { Host } from './host'
 
-/** The window's own buttons and facts. */
+/** The window's own buttons. */
 export function serveWindow(host: Host): void {
-  host.handle('system:get-locale', () => Intl.DateTimeFormat().resolvedOptions().locale)
   host.handle('window:state', () => host.shell.windowState())
   host.handle('window:minimize', () => host.shell.minimize())
   host.handle('window:toggle-maximize', () => host.shell.toggleMaximize())

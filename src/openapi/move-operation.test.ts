@@ -145,6 +145,49 @@ paths:
   )
 })
 
+test('what stands in brackets keeps its comments as well', () => {
+  const before = `openapi: 3.1.0
+paths:
+  /a: {
+    # Reads
+    get: { summary: Read, # often
+      responses: {} },
+    # Writes
+    put: {}
+  }
+  /b:
+    put: {}
+`
+  const parsed = parseSpecCached(before) as OpenApiDocument
+  const get = parsed.paths!['/a']!.get as Operation
+  const move = (path: string, method: string) =>
+    updateSpecText(before, moveOperation(parsed, { path: '/a', method: 'get' }, { path, method }, get))
+  expect(move('/a', 'post')).toBe(`openapi: 3.1.0
+paths:
+  /a: {
+    # Writes
+    put: {},
+    # Reads
+    post: { summary: Read, # often
+      responses: {} }
+  }
+  /b:
+    put: {}
+`)
+  expect(move('/b', 'get')).toBe(`openapi: 3.1.0
+paths:
+  /a: {
+    # Writes
+    put: {}
+  }
+  /b:
+    put: {}
+    # Reads
+    get: { summary: Read, # often
+      responses: {} }
+`)
+})
+
 test('methods since 3.2 raise the version, unless that would change the meaning of schemas', () => {
   const copied = moveOperation(document, pet, { ...pet, method: 'copy' }, operation)
   expect(copied.openapi).toBe('3.2.0')

@@ -6,7 +6,7 @@ export function OperationRef({ value }: { value: string }) {
   const [, method, rest] = /^([\w!#$%&'*+.^`|~-]+)\s+(.+)$/s.exec(value) ?? []
   return (
     <span className="kr-operation-ref">
-      {method && <RequestMark protocol="http" method={method} />}
+      {method && <RequestMark spoken protocol="http" method={method} />}
       <code>{rest ?? value}</code>
     </span>
   )

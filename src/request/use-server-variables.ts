@@ -1,10 +1,15 @@
 import { useMemo } from 'react'
+import { useActiveSpec } from '../documents/active-document/active-spec'
 import { useVariablesStore } from '../documents/variables/variables-store'
 import { type EditorVariable, editorVariables } from './model/editor-variables'
-import { variablesForServer } from './model/variables'
+import { homeOfDocument, variablesForServer } from './model/variables'
 
-/** What the fields of a request offer while this environment is chosen. */
-export function useServerVariables(serverId = ''): readonly EditorVariable[] {
+/** What the fields of a request offer while this environment is chosen. Its document is the open one. */
+export function useServerVariables(serverId = '', baseUrl?: string): readonly EditorVariable[] {
   const variables = useVariablesStore((store) => store.variables)
-  return useMemo(() => editorVariables(variablesForServer(variables, serverId)), [variables, serverId])
+  const documentHome = useActiveSpec(({ documentId }) => homeOfDocument(documentId ?? ''))
+  return useMemo(
+    () => editorVariables(variablesForServer(variables, serverId, documentHome), baseUrl),
+    [variables, serverId, documentHome, baseUrl],
+  )
 }

@@ -7,6 +7,7 @@ import { useSchemaEditorLabels } from './labels/use-schema-editor-labels'
 import { rootRowId } from './model/flatten-schema-tree'
 import { compositionKeywords } from './model/sub-schemas'
 import { SchemaTreeField } from './schema-tree-field'
+import type { TreeHistory } from './tree/use-schema-tree'
 import './schema-designer.css'
 
 export interface SchemaDesignerProps {
@@ -14,10 +15,11 @@ export interface SchemaDesignerProps {
   /** What references point into. */
   document: unknown
   onChange: (schema: Schema) => void
+  history?: TreeHistory
 }
 
 /** Whatever suits the schema: a table for one that has fields, with all else folded below it, or the form alone. */
-export function SchemaDesigner({ schema, document, onChange }: SchemaDesignerProps) {
+export function SchemaDesigner({ schema, document, onChange, history }: SchemaDesignerProps) {
   const labels = useSchemaEditorLabels()
   // Where the schema itself is a row, its parts are what one came for.
   const firstRows = isRecord(schema) && !schema.properties ? [rootRowId] : undefined
@@ -31,6 +33,7 @@ export function SchemaDesigner({ schema, document, onChange }: SchemaDesignerPro
             value={schema}
             document={document}
             defaultExpanded={firstRows}
+            history={history}
             onChange={onChange}
             showType
             showRequired

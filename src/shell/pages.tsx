@@ -1,6 +1,7 @@
 import { type ComponentType, lazy, useState } from 'react'
 import { prefetchDebugWorkbench } from '../debugger/prefetch-debug-workbench'
-import { HomeSidebar } from '../workspace/home-sidebar'
+import { openSettings } from '../platform/open-settings'
+import { SidebarFoot } from '../workspace/sidebar-foot'
 import { toolPages } from '../workspace/tool-pages'
 
 /**
@@ -23,7 +24,7 @@ function pageOf(load: () => Promise<ComponentType>) {
 
 export const QualityPage = pageOf(async () => {
   const { QualityPage } = await import('../review/quality-page')
-  return () => <QualityPage sidebar={<HomeSidebar />} />
+  return () => <QualityPage foot={<SidebarFoot onSettings={openSettings} />} />
 })
 export const WorkspacePage = pageOf(
   async () => (await import('../workspace/page/workspace-page')).WorkspacePage,

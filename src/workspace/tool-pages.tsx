@@ -20,7 +20,7 @@ export const toolPages: ToolPage[] = [
     path: '/docs',
     name: 'docs',
     icon: <FileText />,
-    Body: lazy(() => import('../reference/docs-tool/docs-tool-body')),
+    Body: lazy(() => import('./docs-page')),
   },
   {
     path: '/mock',

@@ -21,6 +21,7 @@ components: { schemas: { Pet: { type: object, properties: { id: { type: integer 
     listTables: async () => ({ success: true, tables: [{ name: 'pets' }, { name: 'old' }] }),
     tableColumns: async () => ({ success: true, columns }),
     listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+    listIndexes: async () => ({ success: true, indexes: [] }),
   })
 })
 

@@ -3,7 +3,7 @@ import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { captureCatalogSnapshot } from '../../datamodel/connections/catalog-snapshot'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
-import { extractEntities } from '../../datamodel/core/entities/extract-entities'
+import { readDataModel } from '../../datamodel/core/entities/extract-entities'
 import { markdownReport } from '../../datamodel/core/reconciliation/markdown-report'
 import { mermaidErDiagram } from '../../datamodel/core/reconciliation/mermaid-diagram'
 import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
@@ -47,7 +47,8 @@ async function reconcile(args: JsonObject, context: ToolContext) {
   const reconciliation = reconcileDataModel({
     ...{ doc, dialectId },
     ...(snapshot && {
-      ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys, database: profile },
+      ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
+      ...{ liveIndexes: snapshot.indexes, database: profile },
     }),
   })
   return { reconciliation, ...(databaseError && { databaseError }) }
@@ -134,7 +135,8 @@ export const datamodelTools: AssistantTool[] = [
         const doc = await parsedDocument(context)
         const dialect = checkDialect(args, 'mysql')
         const sampleRows = checkSampleRows(args.sampleRows)
-        const { sql, ...counts } = deploymentScript(dialect, extractEntities(doc), { sampleRows })
+        const { entities, leftOut } = readDataModel(doc)
+        const { sql, ...counts } = deploymentScript(dialect, entities, { sampleRows, leftOut })
         const truncated = sql.length > 13_000 && { truncatedSql: true }
         return { dialect, sql: cutOff(sql, 13_000, cutMark), ...counts, ...truncated }
       }),

@@ -41,7 +41,6 @@ export interface CodeScanRequests {
   }) => Answer<{ operation: ScanOperation; applied: boolean }>
   'code-scan:finalize-review': (ask: { project: ScanProject }) => Checked
   'code-scan:validate-document': (ask: { document: OpenApiDocument }) => Checked
-  'code-scan:read-sidecar': (ask: { root: string }) => Answer<{ sidecar: ScanSidecar | null }>
   'code-scan:write-sidecar': (ask: { root: string; sidecar: ScanSidecar }) => Answer
   'code-scan:cancel': () => Answer
   'code-scan:merge': (ask: {
@@ -86,7 +85,6 @@ export function codeScanApi(line: Line) {
     ),
     finalizeReview: invoker('code-scan:finalize-review', field('project')<ScanProject>),
     validateDocument: invoker('code-scan:validate-document', field('document')<OpenApiDocument>),
-    readSidecar: invoker('code-scan:read-sidecar', field('root')<string>),
     writeSidecar: invoker('code-scan:write-sidecar', (root: string, sidecar: ScanSidecar) => ({
       root,
       sidecar,

@@ -1,4 +1,9 @@
-import type { LiveColumn, LiveForeignKey, LiveTableName } from '../../datamodel/core/live/live-table'
+import type {
+  LiveColumn,
+  LiveForeignKey,
+  LiveIndex,
+  LiveTableName,
+} from '../../datamodel/core/live/live-table'
 import type { DialectId } from '../../datamodel/core/sql/dialects'
 import type { Answer } from '../answers'
 import { field, operationsOver } from '../invoker'
@@ -46,6 +51,7 @@ export interface DatabaseRequests {
   /** `table` is the qualified name, here and below. */
   'database:tables:columns': (ask: { profileId: string; table: string }) => Answer<{ columns: LiveColumn[] }>
   'database:tables:foreign-keys': (ask: { profileId: string }) => Answer<{ foreignKeys: LiveForeignKey[] }>
+  'database:tables:indexes': (ask: { profileId: string }) => Answer<{ indexes: LiveIndex[] }>
   'database:tables:sample': (ask: { profileId: string; table: string; limit?: number }) => Answer<{
     rows: LiveRow[]
   }>
@@ -75,6 +81,7 @@ export function databaseApi(line: Line) {
       table,
     })),
     listForeignKeys: invoker('database:tables:foreign-keys', field('profileId')<string>),
+    listIndexes: invoker('database:tables:indexes', field('profileId')<string>),
     tableSample: invoker('database:tables:sample', (profileId: string, table: string, limit?: number) => ({
       profileId,
       table,

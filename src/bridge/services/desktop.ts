@@ -7,7 +7,6 @@ export interface WindowState {
 }
 
 export interface DesktopRequests {
-  'system:get-locale': () => string
   'window:state': () => WindowState
   'window:minimize': () => void
   'window:toggle-maximize': () => void
@@ -23,7 +22,6 @@ export function desktopApi(line: Line, window: { platform: string; isPackaged: b
   return {
     platform: window.platform,
     isPackaged: window.isPackaged,
-    getLocale: invoker('system:get-locale'),
     getWindowState: invoker('window:state'),
     minimize: invoker('window:minimize'),
     toggleMaximize: invoker('window:toggle-maximize'),

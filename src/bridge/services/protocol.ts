@@ -120,10 +120,6 @@ export interface ProtocolRequests {
     protoPaths?: string[]
     includeDirs?: string[]
   }>
-  'protocol:prepare': (ask: { spec: unknown; target: unknown }) => Answer<Opaque>
-  'protocol:writeback': (ask: Opaque) => Answer<Opaque>
-  'protocol:probe-streaming': (ask: { url: string; [option: string]: unknown }) => Answer<Opaque>
-  'protocol:stats': () => Answer<Opaque>
 }
 
 export function protocolApi(line: Line) {
@@ -143,20 +139,5 @@ export function protocolApi(line: Line) {
       directory,
       title,
     })),
-    prepare: invoker('protocol:prepare', (spec: unknown, target: unknown) => ({ spec, target })),
-    writeback: invoker(
-      'protocol:writeback',
-      (spec: unknown, prepared: unknown, result: unknown, writeOptions?: Opaque) => ({
-        spec,
-        prepared,
-        result,
-        ...writeOptions,
-      }),
-    ),
-    probeStreaming: invoker('protocol:probe-streaming', (url: string, options?: Opaque) => ({
-      url,
-      ...options,
-    })),
-    stats: invoker('protocol:stats'),
   }
 }

@@ -59,7 +59,6 @@ export interface QualityRequests {
   'quality:apply-remediation': (ask: { patch: FilePatch }) => Answer
   'quality:revert-remediation': (ask: { patch: FilePatch }) => Answer
   'quality:run-checks': (ask: { checks: CheckName[] }) => Answer<CheckResults>
-  'quality:run-check': (ask: { check: CheckName }) => Answer<CheckResults>
 }
 
 export interface QualityEvents {
@@ -73,7 +72,6 @@ const patience = {
   'quality:write-tests': waitsForPerson,
   'quality:apply-remediation': waitsForPerson,
   'quality:revert-remediation': waitsForPerson,
-  'quality:run-check': runsLong,
   'quality:run-checks': runsLong,
 }
 
@@ -132,7 +130,6 @@ export function runnerApi(line: Line) {
   const { invoker, subscriber } = operationsOver<QualityRequests, QualityEvents>(line, patience)
   return {
     runChecks: invoker('quality:run-checks', field('checks')<CheckName[]>),
-    runCheck: invoker('quality:run-check', field('check')<CheckName>),
     onVerificationProgress: subscriber('quality:verification-progress'),
   }
 }

@@ -1,7 +1,7 @@
 import { base64 } from '../../base/base64'
 import type { GrpcCallKind } from '../../request/model/grpc-call-kind'
 import type { TransportOptions } from '../../request/model/transport-options'
-import type { Answer, Opaque, TextMap } from '../answers'
+import type { Answer, TextMap } from '../answers'
 import { field, operationsOver, runsLong, same } from '../invoker'
 import type { Line } from '../line'
 
@@ -87,11 +87,8 @@ export interface Base64Data {
   base64: string
 }
 
-type WithSession = { sessionId: string; [option: string]: unknown }
-
 /** An MCP server's refusal has the code "MCP_RPC_ERROR" and these details. */
-type RpcAnswer<Fields = unknown> = Answer<Fields> & { details?: { code: number; message: string } }
-type McpAnswer = RpcAnswer<{ result?: unknown }>
+type SendAnswer = Answer<{ result?: unknown }> & { details?: { code: number; message: string } }
 
 export interface SessionRequests {
   /** Answers once the connection is usable. */
@@ -105,21 +102,12 @@ export interface SessionRequests {
    * Answers once the message is written, for MCP once the server has answered it. The code "INVALID_MESSAGE" says that
    * the message itself is to blame.
    */
-  'session:send': (ask: { sessionId: string; message: unknown }) => RpcAnswer
+  'session:send': (ask: { sessionId: string; message: unknown }) => SendAnswer
   'session:get-state': (ask: { sessionId: string }) => Answer<{ events: SessionEvent[] }>
   /** Answers once the call has ended, with the events since then. */
   'session:finish': (ask: { sessionId: string }) => Answer & { events: SessionEvent[] }
   /** Ends a session or a one-shot run; one that nobody knows has ended already. */
-  'session:close': (ask: WithSession) => Answer
-  'session:mcp:list-tools': (ask: WithSession) => McpAnswer
-  'session:mcp:list-prompts': (ask: WithSession) => McpAnswer
-  'session:mcp:list-resources': (ask: WithSession) => McpAnswer
-  'session:mcp:ping': (ask: WithSession) => McpAnswer
-  'session:mcp:call-tool': (ask: WithSession & { name: string; args?: unknown }) => McpAnswer
-  'session:mcp:get-prompt': (ask: WithSession & { name: string; args?: unknown }) => McpAnswer
-  'session:mcp:read-resource': (ask: WithSession & { uri: string }) => McpAnswer
-  'session:mcp:request': (ask: WithSession & { method: string; params?: unknown }) => McpAnswer
-  'session:mcp:notify': (ask: WithSession & { method: string; params?: unknown }) => McpAnswer
+  'session:close': (ask: { sessionId: string }) => Answer
 }
 
 export interface SessionEvents {
@@ -127,7 +115,6 @@ export interface SessionEvents {
 }
 
 const asBase64 = (bytes: Uint8Array): Base64Data => ({ base64: base64(bytes) })
-const withSession = (sessionId: string, options?: Opaque) => ({ sessionId, ...options })
 
 export function sessionApi(line: Line) {
   const { invoker, subscriber } = operationsOver<SessionRequests, SessionEvents>(line, {
@@ -142,57 +129,7 @@ export function sessionApi(line: Line) {
     })),
     getState: invoker('session:get-state', field('sessionId')<string>),
     finish: invoker('session:finish', field('sessionId')<string>),
-    close: invoker('session:close', withSession),
+    close: invoker('session:close', field('sessionId')<string>),
     onEvent: subscriber('session:event'),
-  }
-}
-
-export function mcpSessionApi(line: Line) {
-  const { invoker } = operationsOver<SessionRequests>(line)
-  return {
-    listTools: invoker('session:mcp:list-tools', withSession),
-    listPrompts: invoker('session:mcp:list-prompts', withSession),
-    listResources: invoker('session:mcp:list-resources', withSession),
-    ping: invoker('session:mcp:ping', withSession),
-    callTool: invoker(
-      'session:mcp:call-tool',
-      (sessionId: string, name: string, args?: unknown, options?: Opaque) => ({
-        sessionId,
-        name,
-        args,
-        ...options,
-      }),
-    ),
-    getPrompt: invoker(
-      'session:mcp:get-prompt',
-      (sessionId: string, name: string, args?: unknown, options?: Opaque) => ({
-        sessionId,
-        name,
-        args,
-        ...options,
-      }),
-    ),
-    readResource: invoker(
-      'session:mcp:read-resource',
-      (sessionId: string, uri: string, options?: Opaque) => ({
-        sessionId,
-        uri,
-        ...options,
-      }),
-    ),
-    request: invoker(
-      'session:mcp:request',
-      (sessionId: string, method: string, params?: unknown, options?: Opaque) => ({
-        sessionId,
-        method,
-        params,
-        ...options,
-      }),
-    ),
-    notify: invoker('session:mcp:notify', (sessionId: string, method: string, params?: unknown) => ({
-      sessionId,
-      method,
-      params,
-    })),
   }
 }

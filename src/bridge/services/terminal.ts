@@ -13,7 +13,6 @@ export interface TerminalRequests {
   'terminal:run': (ask: { command: string }) => { busyWith?: string }
   'terminal:resize': (ask: { cols: number; rows: number }) => void
   'terminal:restart': (ask: { cwd?: string }) => TerminalStart
-  'terminal:interrupt': () => void
   /** Where the program lies that tests a document from a command line. */
   'terminal:test-program': () => string
 }
@@ -31,7 +30,6 @@ export function terminalApi(line: Line) {
     run: invoker('terminal:run', field('command')<string>),
     resize: invoker('terminal:resize', (cols: number, rows: number) => ({ cols, rows })),
     restart: invoker('terminal:restart', same<{ cwd?: string }>),
-    interrupt: invoker('terminal:interrupt'),
     testProgram: invoker('terminal:test-program'),
     onData: subscriber('terminal:data'),
     onExit: subscriber('terminal:exit'),

@@ -9,9 +9,8 @@ import { CardFrame } from './card-frame'
 export default memo(function OperationListCard({ card, act, disabled }: CardProps<'operation-list'>) {
   const { t } = useTranslation()
   const { title, operations, count, truncated = 0 } = card
-  const counted = count === 1 ? 'operationOne' : 'operationOther'
   return (
-    <CardFrame icon={<List />} title={title} aside={t(`aiChat.cards.operationList.${counted}`, { count })}>
+    <CardFrame icon={<List />} title={title} aside={t('aiChat.cards.operationList.operation', { count })}>
       <ul className="kr-card-operations">
         {operations.map(({ ref, method, path, summary, protocol, secured }) => (
           <li key={ref}>
@@ -21,7 +20,7 @@ export default memo(function OperationListCard({ card, act, disabled }: CardProp
               title={summary || t('aiChat.cards.operationList.previewRef', { ref })}
               onClick={() => act(ref)}
             >
-              <RequestMark protocol="http" method={method} />
+              <RequestMark spoken protocol="http" method={method} />
               <code>{path}</code>
               {protocol !== 'http' && <em>{protocolName(protocol)}</em>}
               {secured && <Lock role="img" aria-label={t('aiChat.cards.operationList.requiresSecurity')} />}

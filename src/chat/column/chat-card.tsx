@@ -1,11 +1,10 @@
-import type { ComponentType } from 'react'
+import { type ComponentType, useContext } from 'react'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { Skeleton } from '../../ui-kit/skeleton'
 import type { CardEvent, CardProps, CardType } from '../cards/card-actions'
 import { cardTable } from '../cards/card-table'
-import { isRunning } from '../conversation/conversation-state'
 import type { ChatCard as StoredCard } from '../model/chat-session'
-import { useChat, useChatState } from './chat-context'
+import { CardsDisabled, useChat, useChatState } from './chat-context'
 
 type AnyCard = CardProps<CardType>
 
@@ -13,7 +12,7 @@ type AnyCard = CardProps<CardType>
 export function ChatCard({ card }: { card: StoredCard }) {
   const { act } = useChat()
   const { type, cardId = '' } = card
-  const disabled = useChatState((state) => state.history === 'reading' || isRunning(state))
+  const disabled = useContext(CardsDisabled)
   const error = useChatState(({ patchErrors }) => patchErrors.get(cardId))
   const hasDiff = useChatState(({ appliedDiffs }) => appliedDiffs.has(cardId))
   if (!Object.hasOwn(cardTable, type)) return null

@@ -9,6 +9,9 @@ export interface Chat extends Conversation, ChatActions {}
 /** The conversation that a column shows: the same object for as long as it does. */
 export const ChatContext = createContext<Chat | null>(null)
 
+/** Whether the assistant is too busy to take anything on from a card. */
+export const CardsDisabled = createContext(false)
+
 export const useChat = (): Chat => useContext(ChatContext)!
 
 export const useChatState = <Value>(select: (state: ConversationState) => Value): Value =>

@@ -97,7 +97,7 @@ export function EndpointEdge({ active, onSelect }: EndpointEdgeProps) {
                     show(false)
                   }}
                 >
-                  <RequestMark protocol="http" method={endpoint.method} />
+                  <RequestMark spoken protocol="http" method={endpoint.method} />
                   <span>{endpoint.path}</span>
                 </button>
               </li>

@@ -1,14 +1,14 @@
 import { ArrowDown, Trash2 } from 'lucide-react'
 import { type ReactNode, useDeferredValue, useImperativeHandle, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import { editMessage } from '../composer/draft'
 import { useChat, useChatState } from './chat-context'
+import { MessageGroup } from './message-group'
 import { groupMessages } from './message-groups'
-import { Dots, MessageRow, type MessageRowProps } from './message-row'
+import { Dots, type MessageRowProps } from './message-row'
 import { NewReply } from './new-reply'
 import { shownMessages } from './shown-messages'
 import { useStickToEnd } from './use-stick-to-end'
@@ -35,7 +35,7 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   )
   const drawn = useDeferredValue(groups.length, 0)
   const isSudden = groups.length - drawn > firstGroups
-  const { list, onScroll, isAway, toEnd } = useStickToEnd()
+  const { list, onScroll, isAway, toEnd } = useStickToEnd(messages.some(({ role }) => role === 'user'))
   useImperativeHandle(toEndRef, () => toEnd, [toEnd])
 
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
@@ -61,19 +61,8 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
               {t('shell.footer.loading')}
             </p>
           )}
-          {(isSudden ? groups.slice(-firstGroups) : groups).map(({ key, role, messages: said }) => (
-            <section key={key} data-role={role}>
-              {said.map((message, index) => (
-                <ChunkErrorBoundary key={message.id} scope="chat-message" shows={message}>
-                  <MessageRow
-                    message={message}
-                    isFirst={index === 0}
-                    isLast={index === said.length - 1}
-                    {...row}
-                  />
-                </ChunkErrorBoundary>
-              ))}
-            </section>
+          {(isSudden ? groups.slice(-firstGroups) : groups).map(({ key, ...group }) => (
+            <MessageGroup key={key} {...group} {...row} />
           ))}
         </div>
       </div>

@@ -6,31 +6,31 @@ const nearEnd = 80
 /**
  * Keeps a list that grows at its end, however late its parts get their size, until the reader scrolls away. The list
  * stands alone in the element that scrolls.
+ *
+ * @param hasBegun one that has not is read from its start
  */
-export function useStickToEnd() {
+export function useStickToEnd(hasBegun: boolean) {
   const [isAway, setIsAway] = useState(false)
   const region = useRef<HTMLElement>(null)
   const isStuck = useRef(true)
   const lastBottom = useRef(0)
 
-  const follow = useCallback(() => {
-    if (isStuck.current && region.current) region.current.scrollTop = region.current.scrollHeight
-  }, [])
   const toEnd = useCallback(() => {
     isStuck.current = true
     setIsAway(false)
-    follow()
-  }, [follow])
+    if (region.current) region.current.scrollTop = region.current.scrollHeight
+  }, [])
   const list = useCallback(
     (element: HTMLElement | null) => {
       region.current = element?.parentElement ?? null
       if (!element) return
-      const sizes = new ResizeObserver(follow)
+      if (!hasBegun) region.current!.scrollTop = 0
+      const sizes = new ResizeObserver(() => hasBegun && isStuck.current && toEnd())
       sizes.observe(element)
       sizes.observe(element.parentElement!)
       return () => sizes.disconnect()
     },
-    [follow],
+    [hasBegun, toEnd],
   )
   const onScroll = () => {
     const { scrollHeight, scrollTop, clientHeight } = region.current!

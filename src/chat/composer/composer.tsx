@@ -12,7 +12,16 @@ import {
   X,
   Zap,
 } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { replyLanguageOptions } from '../../ai/reply-languages'
@@ -33,6 +42,9 @@ import { useEndpointPicker } from './use-picker'
 import { VoiceButton } from './voice-button'
 import './composer.css'
 
+/** Who writes while the conversation moves to another document writes on there. */
+let wasWriting = false
+
 /** Where the user writes. */
 export function Composer({ onSent }: { onSent: () => void }) {
   const { t } = useTranslation()
@@ -42,9 +54,18 @@ export function Composer({ onSent }: { onSent: () => void }) {
   const isBusy = useChatState(isRunning)
   const queued = useChatState((state) => state.queued?.text)
   const quote = useChatState((state) => state.quote)
-  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+  const language = useAssistantPreferences((state) => state.language)
 
   const field = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => {
+    const own = field.current
+    if (disabled) return
+    if (wasWriting) own?.focus()
+    wasWriting = false
+    return () => {
+      wasWriting = document.activeElement === own
+    }
+  }, [disabled])
   const listId = useId()
   const picker = useEndpointPicker(draft, field)
   const { notice, addFiles, remove } = useAttachments(draft)
@@ -142,7 +163,8 @@ export function Composer({ onSent }: { onSent: () => void }) {
           draft.setState({ text: target.value })
           picker.follow()
         }}
-        onKeyUp={picker.follow}
+        // Escape has closed the list, and is not to open it again.
+        onKeyUp={({ key }) => key !== 'Escape' && picker.follow()}
         onClick={picker.follow}
         onKeyDown={onKeyDown}
         onPaste={(event) => addFiles(event.clipboardData.files) && event.preventDefault()}
@@ -178,25 +200,7 @@ export function Composer({ onSent }: { onSent: () => void }) {
           disabled={disabled}
           onSaid={(said) => draft.setState(({ text }) => ({ text: text ? `${text} ${said}` : said }))}
         />
-        <Select
-          iconOnly
-          variant="ghost"
-          leadingIcon={<Languages />}
-          ariaLabel={t('aiChat.composer.responseLanguage')}
-          value={language}
-          onValueChange={setLanguage}
-          options={replyLanguageOptions.map(({ value, label }) => ({
-            value,
-            label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
-          }))}
-        />
-        <IconButton
-          icon={sendMode === 'queue' ? <ListEnd /> : <Zap />}
-          label={t('aiChat.composer.toggleMode')}
-          title={t(`aiChat.composer.${sendMode === 'queue' ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
-          aria-pressed={sendMode === 'queue'}
-          onClick={() => setSendMode(sendMode === 'queue' ? 'interrupt' : 'queue')}
-        />
+        <Preferences />
         <span />
         <Elapsed />
         {isBusy && (
@@ -293,6 +297,36 @@ function AddFiles({ disabled, onChoose }: { disabled: boolean; onChoose: (files:
     </>
   )
 }
+
+/** How the assistant is to answer. No key that is pressed in the message draws it anew. */
+const Preferences = memo(function Preferences() {
+  const { t } = useTranslation()
+  const { language, setLanguage, sendMode, setSendMode } = useAssistantPreferences()
+  const isPatient = sendMode === 'queue'
+  return (
+    <>
+      <Select
+        iconOnly
+        variant="ghost"
+        leadingIcon={<Languages />}
+        ariaLabel={t('aiChat.composer.responseLanguage')}
+        value={language}
+        onValueChange={setLanguage}
+        options={replyLanguageOptions.map(({ value, label }) => ({
+          value,
+          label: value === 'auto' ? t('aiChat.composer.languageAuto') : label,
+        }))}
+      />
+      <IconButton
+        icon={isPatient ? <ListEnd /> : <Zap />}
+        label={t('aiChat.composer.toggleMode')}
+        title={t(`aiChat.composer.${isPatient ? 'modeQueueTitle' : 'modeInterruptTitle'}`)}
+        aria-pressed={isPatient}
+        onClick={() => setSendMode(isPatient ? 'interrupt' : 'queue')}
+      />
+    </>
+  )
+})
 
 /** How long the last answer took. */
 function Elapsed() {

@@ -42,7 +42,7 @@ export function EndpointPicker({ id, items, marked, onMark, onChoose }: Endpoint
           onPointerMove={() => onMark(index)}
           onClick={() => onChoose(endpoint)}
         >
-          <RequestMark protocol="http" method={endpoint.method} />
+          <RequestMark spoken protocol="http" method={endpoint.method} />
           <code>{endpoint.path}</code>
           {endpoint.summary && <small>{endpoint.summary}</small>}
         </div>

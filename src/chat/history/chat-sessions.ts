@@ -5,8 +5,8 @@ import { type ChatSession, readSession, trimSession } from '../model/chat-sessio
 import { type ChatHistory, openChatHistory } from './chat-history'
 import { learnTitles } from './conversation-titles'
 
-/** What is said goes out at once, and what follows closely in one go. */
-const paceMs = 1000
+/** What is said goes out at once, and what follows closely in one go: a crash costs no more than with typed text. */
+const paceMs = 250
 /** Until a write that failed is tried again. */
 const retryMs = 10_000
 const mostSessions = 20

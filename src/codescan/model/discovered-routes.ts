@@ -1,3 +1,5 @@
+import { isRecord, isText, listOf, recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 import { formatOperationRef } from '../../openapi/operation-ref'
 
 export interface DiscoveredRoute {
@@ -21,3 +23,10 @@ export function mergeDiscoveredRoutes(
   }
   return [...all.values()]
 }
+
+/** What a running scan tells of the routes that it has found. */
+export const readDiscoveredRoutes = (detail = ''): DiscoveredRoute[] =>
+  listOf(recordOf(tryJson(detail)).routes).filter(isRoute)
+
+const isRoute = (value: unknown): value is DiscoveredRoute =>
+  isRecord(value) && isText(value.method) && isText(value.path)

@@ -3,7 +3,7 @@ import { fingerprint } from '../../base/fingerprint'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { pathShape } from './merge-scan'
-import type { GapReview, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
+import type { GapReview, ScanComponent, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
 
 export const reportOf = (
   { operations }: ScanProject,
@@ -18,6 +18,19 @@ export const reportOf = (
       .filter(({ gaps }) => gaps.length > 0)
       .map(({ method, path, gaps }) => ({ route: formatOperationRef(method, path), gaps })),
   }
+}
+
+/** The document's schemas, with what the scan knows of them beside. */
+export function componentsOf(
+  { components }: OpenApiDocument,
+  known: readonly ScanComponent[],
+): ScanComponent[] {
+  const records = new Map(known.map((component) => [component.name, component]))
+  return Object.entries(components?.schemas ?? {}).map(([name, schema]) => ({
+    ...records.get(name),
+    name,
+    schema,
+  }))
 }
 
 /** What is kept of a scan: the next one is compared with it, and merged by it. */

@@ -14,6 +14,7 @@ function serve(tables: LiveTableName[]) {
         ? { success: false, error: 'SELECT command denied' }
         : { success: true, columns: table === 'shop.bare' ? [] : columns },
     listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+    listIndexes: async () => ({ success: true, indexes: [] }),
   }
   window.databaseApi = host as Services['databaseApi']
 }

@@ -1,10 +1,17 @@
-import { type LiveForeignKey, type LiveTable, qualifiedTableName } from '../core/live/live-table'
+import {
+  type LiveForeignKey,
+  type LiveIndex,
+  type LiveTable,
+  qualifiedTableName,
+} from '../core/live/live-table'
 import { getDatabaseApi } from './database-api'
 
 /** All tables of a database as they were at one moment. */
 export interface CatalogSnapshot {
   tables: LiveTable[]
   foreignKeys: LiveForeignKey[]
+  /** None where the database does not tell. */
+  indexes?: LiveIndex[]
   profileId: string
   capturedAt: string
 }
@@ -53,7 +60,8 @@ export async function captureCatalogSnapshot(
   }
   const { foreignKeys, error: failure } = await ask(() => api.listForeignKeys(profileId))
   if (!foreignKeys) throw new Error(failure || 'Foreign key metadata unavailable.')
-  return { tables, foreignKeys, profileId, capturedAt: new Date().toISOString() }
+  const { indexes } = await ask(() => api.listIndexes(profileId))
+  return { tables, foreignKeys, indexes, profileId, capturedAt: new Date().toISOString() }
 }
 
 function throwIfCanceled(signal?: AbortSignal) {

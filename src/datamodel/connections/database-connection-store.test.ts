@@ -19,6 +19,7 @@ const serving = (tables: LiveTableName[], more?: Partial<Host>): Host => ({
   listTables: async () => ({ success: true, tables }),
   tableColumns: vi.fn<Host['tableColumns']>(async () => ({ success: true, columns })),
   listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+  listIndexes: async () => ({ success: true, indexes: [] }),
   tableSample: vi.fn<Host['tableSample']>(async () => ({ success: true, rows })),
   query: async () => ({ success: true, rows, columnsOut: Object.keys(rows[0]!), rowCount: 1, capped: 200 }),
   ...more,

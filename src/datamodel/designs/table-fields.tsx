@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
+import { LinesInput } from '../../ui-kit/lines-input'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { TextInput } from '../../ui-kit/text-input'
 import {
@@ -62,7 +63,7 @@ export const TableFields = memo(function TableFields(props: TableFieldsProps) {
         </label>
         <label>
           {t('database.design.purpose')}
-          <TextInput
+          <LinesInput
             size="xs"
             spellCheck
             disabled={disabled}
@@ -225,7 +226,7 @@ function ColumnFields(props: ColumnFieldsProps) {
         />
       </td>
       <td>
-        <TextInput
+        <LinesInput
           size="xs"
           spellCheck
           aria-label={nameOf('purpose')}

@@ -1,25 +1,29 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react'
-import { Database } from 'lucide-react'
+import { Database, Search } from 'lucide-react'
 import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../../platform/files/download'
 import { AdaptiveSplit } from '../../ui-kit/adaptive-split'
+import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { Notice } from '../../ui-kit/notice'
 import { Spinner } from '../../ui-kit/spinner'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
-import type { DataModelEntity } from '../core/entities/entity'
-import { mostEntities } from '../core/entities/extract-entities'
+import type { DataModelEntity, NamedTable } from '../core/entities/entity'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import type { DialectId } from '../core/sql/dialects'
+import { mostAtOnce, partAround, tablesByWeight } from './diagram-part'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
+import { PartChoice } from './part-choice'
 import { useErLayout } from './use-er-layout'
 import { useLiveComparison } from './use-live-comparison'
 
 interface ErDiagramProps {
   doc: unknown
   entities: readonly DataModelEntity[]
+  /** What the document describes besides. */
+  leftOut: readonly NamedTable[]
   dialect: DialectId
   onOpenEntity: (entityId: string) => void
   onDownloadSql: () => void
@@ -32,7 +36,7 @@ export const ErDiagram = (props: ErDiagramProps) => (
   </ReactFlowProvider>
 )
 
-function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
+function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDownloadSql }: ErDiagramProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const { snapshot: newest, isReading, error, profile, compare } = useLiveComparison()
@@ -44,18 +48,29 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
       reconcileDataModel({
         doc,
         entities,
+        leftOut,
         dialectId,
         liveTables: snapshot?.tables,
         liveForeignKeys: snapshot?.foreignKeys,
+        liveIndexes: snapshot?.indexes,
         database: profile,
       }),
-    [doc, entities, dialectId, snapshot, profile],
+    [doc, entities, leftOut, dialectId, snapshot, profile],
   )
-  const viewModel = useErLayout(reconciliation)
-  const isEmpty = reconciliation.tables.length + reconciliation.orphanTables.length === 0
+  const place = useRef<HTMLDivElement>(null)
+  const size = reconciliation.tables.length + reconciliation.orphanTables.length
+  const isEmpty = size === 0
+  const isVast = size > mostAtOnce
+  /** Of a vast diagram: the table in its middle, or "all". */
+  const [asked, ask] = useState<{ table?: string }>()
+  const part = useMemo(() => {
+    if (!isVast) return reconciliation
+    return asked && (asked.table === undefined ? reconciliation : partAround(reconciliation, asked.table))
+  }, [reconciliation, isVast, asked])
+  const viewModel = useErLayout(part, place)
   const [selection, setSelection] = useState<{ table?: string; of?: typeof viewModel }>({})
-  // Another diagram begins without a selection.
-  const selected = selection.of === viewModel ? selection.table : undefined
+  // Another diagram begins with what was asked for.
+  const selected = selection.of === viewModel ? selection.table : asked?.table
   const select = (table: string | undefined) => setSelection({ table, of: viewModel })
   const steps = useRef<HTMLDivElement>(null)
   const selectOnCanvas = (table: string | undefined) => {
@@ -64,6 +79,7 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
     if (table) steps.current?.scrollTo({ top: 0 })
   }
   const show = (table: string) => {
+    if (isVast && !viewModel?.nodes.some(({ id }) => id === table)) return ask({ table })
     select(table)
     void fitView({ nodes: [{ id: table }], padding: '25%', maxZoom: 1, duration: 200 })
   }
@@ -73,7 +89,6 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
       reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
       'application/sql',
     )
-  const isCut = entities.filter(({ source }) => source !== 'junction').length >= mostEntities
   return (
     <div className="kr-er">
       {error && <Notice variant="danger">{t('database.design.compareError', { error })}</Notice>}
@@ -86,21 +101,29 @@ function DiagramWithSteps({ doc, entities, dialect, onOpenEntity, onDownloadSql 
         storageKey="korrindal:datamodel:er-split"
       >
         <SplitterPanel id="canvas">
-          {viewModel && !isEmpty ? (
-            <ErCanvas
-              viewModel={viewModel}
-              selected={selected}
-              onSelect={selectOnCanvas}
-              onOpenEntity={onOpenEntity}
-              note={isCut ? t('database.er.firstTables', { count: mostEntities }) : undefined}
-            />
-          ) : (
-            <EmptyState
-              icon={isEmpty ? <Database /> : <Spinner />}
-              title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
-              description={isEmpty && t('database.er.emptyDesc')}
-            />
-          )}
+          <div ref={place} className="kr-er-place">
+            {isVast && asked && (
+              <Button size="xs" leadingIcon={<Search />} onClick={() => ask(undefined)}>
+                {t('database.er.otherPart')}
+              </Button>
+            )}
+            {isVast && !asked ? (
+              <PartChoice tables={tablesByWeight(reconciliation)} onChoose={(table) => ask({ table })} />
+            ) : viewModel && !isEmpty ? (
+              <ErCanvas
+                viewModel={viewModel}
+                selected={selected}
+                onSelect={selectOnCanvas}
+                onOpenEntity={onOpenEntity}
+              />
+            ) : (
+              <EmptyState
+                icon={isEmpty ? <Database /> : <Spinner />}
+                title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
+                description={isEmpty && t('database.er.emptyDesc')}
+              />
+            )}
+          </div>
         </SplitterPanel>
         <SplitterHandle id="canvas:steps" label={t('database.er.resizePanels')} />
         <SplitterPanel id="steps">

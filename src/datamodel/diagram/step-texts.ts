@@ -23,6 +23,8 @@ export function migrationStepText(
       return i18n.t('database.er.reviewForeignKeyText')
     case 'Review index definitions; existing index metadata is not available.':
       return i18n.t('database.er.reviewIndexesText')
+    case 'Review index definitions; the database has no index on these columns.':
+      return i18n.t('database.er.reviewMissingIndexesText')
     default:
       return description
   }

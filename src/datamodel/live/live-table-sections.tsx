@@ -5,9 +5,9 @@ import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { useDatabaseConnectionStore } from '../connections/database-connection-store'
 import type { DataModelEntity } from '../core/entities/entity'
-import { compareWithLive } from '../core/live/compare-with-live'
+import { qualifiedTableName } from '../core/live/live-table'
+import { compareTables } from '../core/reconciliation/compare-tables'
 import type { DialectId } from '../core/sql/dialects'
-import { syncStatements } from '../core/sql/sync-statements'
 import { TitledSection } from '../titled-section'
 import { GenerateComponent } from './generate-component'
 import { SampleRows } from './sample-rows'
@@ -25,19 +25,14 @@ export interface LiveTableSectionsProps {
 
 export function LiveTableSections({ entity, entities, dialect }: LiveTableSectionsProps) {
   const { t } = useTranslation()
-  const { match, table, columnError, rows, sampleError } = useLiveTable(entity)
+  const { match, liveTables, foreignKeys, columnError, rows, sampleError } = useLiveTable(entity, entities)
   // What changes a table that exists can only be said once its columns are known.
-  const isUnread = match !== undefined && !table
-  const difference = useMemo(
-    () =>
-      isUnread
-        ? undefined
-        : {
-            comparison: compareWithLive(dialect, entity, table),
-            statements: syncStatements(dialect, entity, table, entities),
-          },
-    [isUnread, dialect, entity, entities, table],
-  )
+  const difference = useMemo(() => {
+    if (!liveTables) return
+    const { compare, sync } = compareTables(dialect, entities, liveTables, foreignKeys)
+    return { comparison: compare(entity), statements: sync(entity) }
+  }, [dialect, entity, entities, liveTables, foreignKeys])
+  const table = match && liveTables?.find((table) => qualifiedTableName(table) === match.name)
   const refresh = () => void useDatabaseConnectionStore.getState().refresh(match?.table)
   return (
     <>

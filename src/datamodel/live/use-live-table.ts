@@ -1,41 +1,45 @@
 import { useEffect, useMemo } from 'react'
 import { useDatabaseConnectionStore } from '../connections/database-connection-store'
 import type { DataModelEntity } from '../core/entities/entity'
-import { tableKey } from '../core/entities/naming'
-import {
-  findLiveTable,
-  type LiveTable,
-  type LiveTableName,
-  qualifiedTableName,
-} from '../core/live/live-table'
-
-/** Where no name fits, the last part of one does, as in the diagram. */
-const matchingTable = (tables: readonly LiveTableName[], name: string): LiveTableName | undefined =>
-  findLiveTable(tables, name) ??
-  tables.find((table) => tableKey(qualifiedTableName(table)) === tableKey(name))
+import { type LiveTable, qualifiedTableName } from '../core/live/live-table'
+import { matchTables } from '../core/live/match-tables'
+import { referencingColumns } from '../core/sql/foreign-keys'
 
 /** The table of the connected database that an entity stands for, and what has been read of it so far. */
-export function useLiveTable({ tableName }: DataModelEntity) {
+export function useLiveTable(entity: DataModelEntity, entities: readonly DataModelEntity[]) {
   const tables = useDatabaseConnectionStore((state) => state.remoteTables)
-  const match = useMemo(() => {
-    const table = matchingTable(tables, tableName)
-    return table && { table, name: qualifiedTableName(table) }
-  }, [tables, tableName])
+  const foreignKeys = useDatabaseConnectionStore((state) => state.remoteForeignKeys)
+  const columnsByTable = useDatabaseConnectionStore((state) => state.columnsByTable)
+  const matches = useMemo(() => matchTables(entities, tables), [entities, tables])
+  const table = matches.get(entity.id)
+  const match = useMemo(() => table && { table, name: qualifiedTableName(table) }, [table])
+  // What it refers to decides the types of its own columns.
+  const needed = useMemo(() => {
+    const ids = [entity.id, ...referencingColumns(entity).map(({ refEntityId }) => refEntityId!)]
+    return [...new Set(ids.flatMap((id) => matches.get(id) ?? []))]
+  }, [entity, matches])
   useEffect(() => {
-    if (!match) return
-    const { ensureColumns, loadSample } = useDatabaseConnectionStore.getState()
-    void ensureColumns(match.table)
-    void loadSample(match.table)
+    const { ensureColumns, ensureForeignKeys } = useDatabaseConnectionStore.getState()
+    for (const table of needed) void ensureColumns(table)
+    if (needed.length > 0) void ensureForeignKeys()
+  }, [needed])
+  useEffect(() => {
+    if (match) void useDatabaseConnectionStore.getState().loadSample(match.table)
   }, [match])
 
   const key = match?.name ?? ''
-  const columns = useDatabaseConnectionStore((state) => state.columnsByTable.get(key))
-  const columnError = useDatabaseConnectionStore((state) => state.columnErrors.get(key))
+  const columnError = useDatabaseConnectionStore((state) =>
+    needed.map((table) => state.columnErrors.get(qualifiedTableName(table))).find(Boolean),
+  )
   const rows = useDatabaseConnectionStore((state) => state.samplesByTable.get(key))
   const sampleError = useDatabaseConnectionStore((state) => state.sampleErrors.get(key))
-  const table = useMemo<LiveTable | undefined>(
-    () => match && columns && { ...match.table, columns },
-    [match, columns],
-  )
-  return { match, table, columnError, rows, sampleError }
+  /** None before all that is needed has been read. */
+  const liveTables = useMemo<LiveTable[] | undefined>(() => {
+    const read = needed.flatMap((table) => {
+      const columns = columnsByTable.get(qualifiedTableName(table))
+      return columns ? { ...table, columns } : []
+    })
+    return read.length === needed.length ? read : undefined
+  }, [needed, columnsByTable])
+  return { match, liveTables, foreignKeys, columnError, rows, sampleError }
 }

@@ -1,6 +1,8 @@
 import { FileJson, Folder, FolderOpen, LocateFixed, Webhook, Zap } from 'lucide-react'
 import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ScanReviewBadge } from '../../codescan/marks/scan-review-badge'
+import { markOf } from '../../codescan/model/scan-marks'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { folderActions } from '../../documents/active-document/folder-actions'
 import { useDocumentLocation } from '../../documents/use-document-location'
@@ -17,7 +19,14 @@ import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { explorerMenu } from './explorer-menu'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
-import { type ExplorerMetadata, type ExplorerNode, explorerTree, folderId, protocolOf } from './explorer-tree'
+import {
+  type ExplorerMetadata,
+  type ExplorerNode,
+  explorerTree,
+  folderId,
+  operationOf,
+  protocolOf,
+} from './explorer-tree'
 import { FolderNameModal, type FolderRequest } from './folder-name-modal'
 import { readOpenFolders, storeOpenFolders } from './open-folders'
 import './request-explorer.css'
@@ -141,6 +150,14 @@ export function RequestExplorer(props: RequestExplorerProps) {
             }
             onSelect={(node) => onOpen(node)}
             renderIcon={(row) => <RowIcon {...row} protocol={protocolOf(document, row.node)} />}
+            renderSuffix={({ node }) => (
+              <ScanReviewBadge
+                documentId={documentId}
+                path={node.metadata?.path ?? ''}
+                method={node.metadata?.method ?? ''}
+                status={document ? markOf(operationOf(document, node))?.status : undefined}
+              />
+            )}
             onContextMenuOpen={isBroken ? undefined : setMenu}
             draggable={!isBroken}
             canDrag={canDrag}

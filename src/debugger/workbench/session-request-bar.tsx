@@ -1,12 +1,10 @@
 import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
-import { useVariablesStore } from '../../documents/variables/variables-store'
 import { splitUrl } from '../../openapi/server-url'
-import { editorVariables } from '../../request/model/editor-variables'
 import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
 import { moveToServer, serverOf } from '../../request/model/sending/request-server'
-import { variablesForServer } from '../../request/model/variables'
+import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
@@ -32,7 +30,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
   const isRunning = useDebugSessionStore(store, (state) => state.running)
   const isConnected = useDebugSessionStore(store, (state) => state.connected)
   const method = useDebugSessionStore(store, (state) => state.requestMethod)
-  const variables = useBarVariables(session)
+  const variables = useServerVariables(session.variableHome(), session.baseUrl)
   const base = hideEnvironment ? undefined : server?.url
   const address = useAddress(session, base)
   const connects = protocol === 'websocket' || protocol === 'mcp'
@@ -90,15 +88,6 @@ function useAddress({ store, protocol }: DebugSession, currentBase: string | und
     },
     onUrlBlur: () => setTyped(undefined),
   }
-}
-
-function useBarVariables({ variableHome, baseUrl }: DebugSession) {
-  const variables = useVariablesStore((state) => state.variables)
-  const home = variableHome()
-  return useMemo(
-    () => editorVariables(variablesForServer(variables, home), baseUrl),
-    [variables, home, baseUrl],
-  )
 }
 
 interface RequestEnvironmentProps {

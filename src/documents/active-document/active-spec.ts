@@ -30,6 +30,7 @@ const nothing = { document: null, isBroken: false, isReading: false }
 const store = create<ActiveSpec>()(() => ({ documentId: null, ...nothing }))
 
 export const getActiveSpec = store.getState
+export const onActiveSpec = store.subscribe
 /** Holds still in a view that is hidden. */
 export const useActiveSpec = createFrozenSelector(store)
 

@@ -21,7 +21,7 @@ export function VariableGroup({ title, hint, addLabel, place }: VariableGroupPro
   const headingId = useId()
   const [newestId, setNewestId] = useState<string>()
   const isOwn = ({ scope, serverId }: Variable) =>
-    scope === place.scope && (scope !== 'environment' || (serverId || undefined) === place.serverId)
+    scope === place.scope && (serverId || undefined) === place.serverId
   // Lists of ids stay the same while values are typed.
   const ids = useVariablesStore(useShallow(({ variables }) => variables.filter(isOwn).map(({ id }) => id)))
   const duplicates = useVariablesStore(useShallow(({ variables }) => duplicateIds(variables.filter(isOwn))))

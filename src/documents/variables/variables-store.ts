@@ -23,7 +23,12 @@ export interface VariablesStore extends VariablesState {
   setActiveServerId: (id: string) => void
   setVariables: (variables: Variable[]) => void
   /** Takes over what a request's scripts changed in the variables that they saw. */
-  applyScriptScopes: (report: ScriptScopes, seen: readonly Variable[], serverId?: string) => void
+  applyScriptScopes: (
+    report: ScriptScopes,
+    seen: readonly Variable[],
+    serverId?: string,
+    documentHome?: string,
+  ) => void
 }
 
 const hostApi = globalThis.window?.environmentStorageApi
@@ -71,8 +76,8 @@ export const useVariablesStore = create<VariablesStore>()(
       setServers: (servers) => set({ servers }),
       setActiveServerId: (activeServerId) => set({ activeServerId }),
       setVariables: (variables) => set({ variables }),
-      applyScriptScopes: (report, seen, serverId) =>
-        set(({ variables }) => ({ variables: withScriptScopes(variables, report, seen, serverId) })),
+      applyScriptScopes: (report, seen, ...homes) =>
+        set(({ variables }) => ({ variables: withScriptScopes(variables, report, seen, ...homes) })),
     }),
     {
       name: 'korrindal.request.variables.v1',

@@ -1,5 +1,6 @@
 import { visit } from 'jsonc-parser'
 import { notationOf } from './editor-mode'
+import { locate } from './locate'
 import type { Position, TextRange } from './text-range'
 import { analyzeYamlLine, indentationOf } from './yaml/line-rules'
 
@@ -9,8 +10,10 @@ export interface FindKeyRequest {
   path: string[]
 }
 
-/** Where the key at a path of keys stands, or else the last key on the way to it. */
+/** Where the key or list item at a path stands, or else the last key on the way to it. */
 export function findNearestKey({ text, mode, path }: FindKeyRequest): TextRange | null {
+  const [exact] = locate({ text, paths: [path] })
+  if (exact) return exact
   for (let length = path.length; length > 0; length--) {
     const range = findKey(text, notationOf(text, mode), path.slice(0, length))
     if (range) return range

@@ -12,7 +12,9 @@ const json = '{ "x": { "$ref": "#/definitions/Pet" },\n  "definitions": { "Pet":
 test.each([
   ['yaml', yaml, { line: 2, column: 20 }, 'line 5, column 5'],
   ['json', json, { line: 1, column: 25 }, 'line 2, column 20'],
-  ['yaml', yaml, { line: 2, column: 4 }, 'nowhere'],
+  ['yaml', yaml, { line: 2, column: 4 }, 'line 5, column 5'],
+  ['yaml', yaml, { line: 2, column: 36 }, 'line 5, column 5'],
+  ['yaml', yaml, { line: 2, column: 1 }, 'nowhere'],
   ['json', '{"$ref": "#/a/b", "a": 1, "c": {"b": 1}}', { line: 1, column: 12 }, 'nowhere'],
   [
     'json',

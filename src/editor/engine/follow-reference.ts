@@ -26,7 +26,8 @@ export function followReference({ text, mode, cursor }: FollowRequest): Referenc
   for (const { 0: whole, 1: key = '', 2: fragment = '', index } of line.matchAll(reference)) {
     const column = index + key.length + 1
     const endColumn = index + whole.length + 1
-    if (cursor.column < column || cursor.column > endColumn) continue
+    // Also from its name, and from behind the quote, where the cursor stands once it is written.
+    if (cursor.column <= index || cursor.column > endColumn + 1) continue
     const target = findKey(text, notationOf(text, mode), fragmentKeys(fragment))
     return target
       ? { reference: { line: cursor.line, column, endLine: cursor.line, endColumn }, target }

@@ -3,6 +3,7 @@ import { describe } from './describe'
 import { analyse } from './diagnostics/analyse'
 import { findNearestKey } from './find-key'
 import { followReference } from './follow-reference'
+import { locate } from './locate'
 import { formatYaml } from './yaml/format'
 
 /** What the editor asks its worker for: plain data in and out. */
@@ -13,6 +14,7 @@ export const operations = {
   describe,
   findNearestKey,
   followReference,
+  locate,
   formatYaml,
 }
 

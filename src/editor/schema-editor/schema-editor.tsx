@@ -13,6 +13,8 @@ import { addQuickFixes } from './quick-fixes'
 import './schema-editor.css'
 import { addClosingBrackets } from './closing-brackets'
 import { addFormatAction } from './format-action'
+import { addWayBack } from './go-back'
+import { addInlineBrackets } from './inline-brackets'
 import { addPastedLines } from './paste-lines'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
@@ -21,6 +23,7 @@ import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
 import { usePlace } from './use-place'
+import { type TextProblem, useProblems } from './use-problems'
 import { useReferences } from './use-references'
 
 type Instance = editor.IStandaloneCodeEditor | null
@@ -45,6 +48,8 @@ export interface SchemaEditorProps {
   diagnosticsDebounceMs?: number
   diagnosticsMode?: AnalyseRequest['check']
   onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
+  /** Marked besides what the editor finds itself. */
+  problems?: readonly TextProblem[]
   editorRef?: Ref<Instance>
   /** The keys that lead to what the editor has to show; a new list asks anew. */
   place?: string[]
@@ -93,6 +98,7 @@ export function SchemaEditor({
   diagnosticsDebounceMs = 300,
   diagnosticsMode = 'schema',
   onDiagnostics,
+  problems,
   editorRef,
   place,
   options,
@@ -117,6 +123,7 @@ export function SchemaEditor({
   useHovers(session, language, schema)
   useReferences(session, language)
   usePlace(session, language, value, place)
+  useProblems(session, value, problems)
 
   useEffect(() => {
     if (!session || !isCurrent || readOnly) return
@@ -142,8 +149,10 @@ export function SchemaEditor({
       addFormatAction(session, language),
       addClosingBrackets(instance),
       addSurroundingPairs(instance),
+      addWayBack(instance),
     ]
-    if (language === 'yaml') parts.push(addSmartEnter(instance), addPastedLines(instance))
+    if (language === 'yaml')
+      parts.push(addSmartEnter(instance), addPastedLines(instance), addInlineBrackets(instance))
     return () => {
       for (const part of parts) part.dispose()
     }

@@ -4,6 +4,7 @@ import { maxAnalysedLength } from '../engine/editor-mode'
 import { editor, type IDisposable, languages, type Position } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import { focusedEditor } from './focused-editor'
+import { noteNewBlock } from './inline-brackets'
 import type { EditorSession } from './use-editor-session'
 
 export type SuggestionSettings = Omit<SuggestRequest, 'text' | 'cursor' | 'indentSize' | 'onlyChoices'> & {
@@ -23,7 +24,11 @@ const itemKinds: Record<CompletionProposal['kind'], languages.CompletionItemKind
 const typeNext = 'schema-editor-type-next'
 editor.addCommand({
   id: typeNext,
-  run: (_, text: string) => focusedEditor()?.trigger('keyboard', 'type', { text }),
+  run(_, text: string) {
+    const instance = focusedEditor()
+    if (text) instance?.trigger('keyboard', 'type', { text })
+    if (instance) noteNewBlock(instance)
+  },
 })
 
 /** Offers the engine's suggestions in one editor; the answer takes them away again. */
@@ -46,7 +51,7 @@ export function addSuggestions(
   if (enableCompletion)
     parts.push(
       languages.registerCompletionItemProvider(settings.mode, {
-        triggerCharacters: settings.mode === 'javascript' ? ['.'] : [' ', '"', "'"],
+        triggerCharacters: settings.mode === 'javascript' ? ['.'] : [' ', '"', "'", '['],
         async provideCompletionItems(model, position, { triggerKind }) {
           if (!serves(model)) return
           const onlyChoices = triggerKind === CompletionTriggerKind.TriggerCharacter
@@ -77,6 +82,18 @@ export function addSuggestions(
       instance.onDidFocusEditorText(() => {
         if (own.getValueLength() === 0)
           instance.trigger('schema-editor', 'editor.action.inlineSuggest.trigger', {})
+      }),
+    )
+
+  if (enableCompletion && settings.mode === 'yaml')
+    parts.push(
+      own.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
+        const [change] = changes
+        if (!change || !/^\d$/.test(change.text) || isUndoing || isRedoing) return
+        // To the code editor a number is no word that anybody could complete.
+        const { startLineNumber, startColumn } = change.range
+        const before = own.getLineContent(startLineNumber).slice(0, startColumn - 1)
+        if (before.trim() === '') setTimeout(openForWord, 0, instance)
       }),
     )
 
@@ -115,7 +132,10 @@ function completionItem(
     insertTextRules:
       (keepWhitespace ? CompletionItemInsertTextRule.KeepWhitespace : 0) |
       (behindCursor ? CompletionItemInsertTextRule.InsertAsSnippet : 0),
-    command: thenTypes ? { id: typeNext, title: '', arguments: [thenTypes] } : undefined,
+    command:
+      thenTypes || insertText.includes('\n')
+        ? { id: typeNext, title: '', arguments: [thenTypes ?? ''] }
+        : undefined,
   }
 }
 

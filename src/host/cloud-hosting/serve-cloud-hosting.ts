@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { parseHostedDocumentLink } from '../../bridge/cloud/hosted-document-link'
 import { answering } from '../answering'
+import { cloudOrigin } from '../cloud-origin'
 import type { Caller, Host } from '../host'
-import { cloudOrigin } from './cloud-origin'
 import { publishInBrowser } from './publish-in-browser'
 
 const patienceMs = 600_000

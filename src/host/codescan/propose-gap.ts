@@ -3,7 +3,7 @@ import { languageDirective } from '../../ai/model/language-rule'
 import type { AiHttpResponse, AiTransport } from '../../ai/model/transport'
 import { UnreachableError } from '../../ai/model/transport'
 import { errorText } from '../../base/error-text'
-import { isRecord, recordOf } from '../../base/record'
+import { isRecord, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type {
   GapResolution,
@@ -85,24 +85,26 @@ const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiag
 async function patiently(post: () => Promise<AiHttpResponse>, signal: AbortSignal): Promise<AiHttpResponse> {
   for (const pause of pausesMs) {
     const response = await post()
-    const isPassing =
-      response.status === 429 || (response.status >= 500 && !isExplained(await response.text()))
-    if (!isPassing || signal.aborted) return response
+    const isPassing = response.status === 429 || response.status >= 500
+    if (!isPassing || lasting.has(codeIn(await response.text())) || signal.aborted) return response
     await new Promise((resolve) => setTimeout(resolve, pause))
   }
   return post()
 }
 
-/** Our own side says so when there is no model at all: asking again changes nothing. */
-const isExplained = (body: string) => isRecord(recordOf(tryJson(body)).explanation)
+/** There is no model, or nobody at its address: our own side says so, and asking again changes nothing. */
+const lasting = new Set(['model_missing', 'network_error'])
+const codeIn = (body: string) => textOf(recordOf(recordOf(tryJson(body)).explanation).code)
 
 function reasonFor(response: AiHttpResponse | undefined, error: unknown): ScanFailureReason {
-  if (!response || error instanceof UnreachableError) return 'network'
+  const { code } = Object(error)
+  if (!response || error instanceof UnreachableError || code === 'network_error') return 'network'
+  if (code === 'model_missing') return 'config'
   const { status } = response
   if (status === 401 || status === 403) return 'auth'
   if (status === 402) return 'credits'
   if (status === 429) return 'rate'
-  if (status >= 500) return /No model configured/.test(errorText(error)) ? 'config' : 'upstream'
+  if (status >= 500) return 'upstream'
   return response.ok ? 'parse' : 'config'
 }
 

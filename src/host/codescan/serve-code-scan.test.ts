@@ -240,7 +240,7 @@ test.each<[string, ReturnType<typeof httpResponse>, object, number]>([
 
 test('the snapshot of a scan stands in the folder as a file that people can read', async () => {
   const root = project(pets)
-  const { ask } = scanner([[root]])
+  const { ask } = scanner([[root], [root]])
   await ask('code-scan:select-folder')
   const { sidecar } = await ask('code-scan:run', { root })
   await ask('code-scan:write-sidecar', { root, sidecar: sidecar! })
@@ -249,5 +249,5 @@ test('the snapshot of a scan stands in the folder as a file that people can read
     { key: 'GET /pets', fingerprint: expect.stringMatching(/^[0-9a-f]{8}$/), method: 'GET', path: '/pets' },
   ])
   writeFileSync(join(root, '.korrindal/discovery.json'), '{"routes":[1]}')
-  expect(await ask('code-scan:read-sidecar', { root })).toEqual({ success: true, sidecar: null })
+  expect(await ask('code-scan:select-folder')).toEqual({ success: true, root, previousSidecar: null })
 })

@@ -87,10 +87,6 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
   host.handle('code-scan:finalize-review', ({ project }) => answering(() => checked(buildDocument(project))))
   host.handle('code-scan:validate-document', ({ document }) => answering(() => checked(document)))
 
-  host.handle('code-scan:read-sidecar', ({ root }, caller) =>
-    answering(async () => ({ sidecar: await readSidecar(await folders.permit(root, caller)) })),
-  )
-
   host.handle('code-scan:write-sidecar', ({ root, sidecar }, caller) =>
     answering(async () => {
       await writeSidecar(await folders.permit(root, caller), sidecar)

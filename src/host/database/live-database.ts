@@ -3,6 +3,7 @@ import type { LiveRow } from '../../bridge/services/database'
 import {
   type LiveColumn,
   type LiveForeignKey,
+  type LiveIndex,
   type LiveTableName,
   qualifiedTableName,
 } from '../../datamodel/core/live/live-table'
@@ -47,10 +48,15 @@ export class LiveDatabase {
   }
 
   async columns(qualifiedName: string): Promise<LiveColumn[]> {
-    const { schema = null, name } = await this.#find(qualifiedName)
-    const columns = await this.#use(async ({ read, catalogue }) =>
-      (await read(catalogue.columns, { names: { schema, name } })).rows.map(catalogue.toColumn),
-    )
+    const table = await this.#find(qualifiedName)
+    const { schema = null, name } = table
+    const columns = await this.#use(async ({ read, catalogue }) => {
+      const found = (await read(catalogue.columns, { names: { schema, name } })).rows.map(catalogue.toColumn)
+      const { definition } = catalogue
+      if (!definition || found.length === 0) return found
+      const { rows } = await read(definition.of(quoteLiveTable(this.#dialect, table)))
+      return definition.complete(found, String(rows[0]?.[1]))
+    })
     if (columns.length > 0) return columns
     this.#tables = undefined
     // Fails when it has been dropped since the tables were listed.
@@ -70,6 +76,19 @@ export class LiveDatabase {
         refColumn: String(refColumn),
       }))
       .filter(({ table }) => listed.has(table))
+  }
+
+  async indexes(): Promise<LiveIndex[]> {
+    const { rows } = await this.#use((session) => session.read(session.catalogue.indexes))
+    const indexes = new Map<string, LiveIndex>()
+    for (const [schema, name, index, column, unique] of rows) {
+      const table = qualifiedTableName(tableName(schema, name))
+      const key = JSON.stringify([table, index])
+      const known = indexes.get(key) ?? { table, columns: [], unique: Boolean(unique) }
+      indexes.set(key, known)
+      known.columns.push(String(column))
+    }
+    return [...indexes.values()]
   }
 
   async sample(qualifiedName: string, count: number): Promise<LiveRow[]> {

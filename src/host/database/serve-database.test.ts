@@ -75,7 +75,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
       success: true,
       tables: [{ name: 'customers' }, { name: 'odd.na`me' }],
     })
-    expect(await ask('database:tables:columns', { profileId, table: 'customers' })).toEqual({
+    expect(await ask('database:tables:columns', { profileId, table: 'customers' })).toMatchObject({
       success: true,
       columns: [
         { name: 'id', dataType: 'bigint(20) unsigned', nullable: false, isPrimaryKey: true },

@@ -91,6 +91,10 @@ export function serveDatabase(host: Host): void {
     reading(profileId, async (database) => ({ foreignKeys: await database.foreignKeys() })),
   )
 
+  host.handle('database:tables:indexes', ({ profileId }) =>
+    reading(profileId, async (database) => ({ indexes: await database.indexes() })),
+  )
+
   host.handle('database:tables:sample', ({ profileId, table, limit = 20 }) =>
     reading(profileId, async (database) => ({
       rows: await database.sample(table, Math.min(Math.max(1, Math.trunc(limit)), rowCap)),

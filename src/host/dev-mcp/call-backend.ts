@@ -62,10 +62,14 @@ export async function callBackend(
     signal,
   )
   if (response) return response
-  const hint =
-    error?.includes('no absolute server') && ' Call again with a baseUrl such as "http://localhost:8080".'
-  throw new Error(`${error}${hint || ''}`)
+  throw new Error(withHint(error))
 }
+
+/** What went wrong with a call, for an agent that can make it anew. */
+export const withHint = (error = ''): string =>
+  error.includes('no absolute server')
+    ? `${error} Call again with a baseUrl such as "http://localhost:8080".`
+    : error
 
 /** What the document's examples put into a request: no more than it needs. */
 export function exampleValues(document: OpenApiDocument, operation: LocatedOperation): CallValues {

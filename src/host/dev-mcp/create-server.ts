@@ -6,21 +6,12 @@ import { problemsIn } from './problems-in'
 import type { Tool, ToolContext } from './tool'
 import { codeTools } from './tools/code-tools'
 import { dataModelTools } from './tools/data-model-tools'
-import { laterTools } from './tools/later-tools'
 import { mockTools } from './tools/mock-tools'
 import { requestTools } from './tools/request-tools'
 import { scenarioTools } from './tools/scenario-tools'
 import { specTools } from './tools/spec-tools'
 
-const tools = [
-  ...specTools,
-  ...requestTools,
-  ...scenarioTools,
-  ...mockTools,
-  ...dataModelTools,
-  ...codeTools,
-  ...laterTools,
-]
+const tools = [...specTools, ...requestTools, ...scenarioTools, ...mockTools, ...dataModelTools, ...codeTools]
 
 const inputSchema = ({ parameters, required = [] }: Tool) => ({
   type: 'object' as const,

@@ -11,6 +11,7 @@ import { mocksAt } from '../mock/mock-line'
 import { MockProcess } from '../mock/mock-process'
 import { RequestEngine } from '../protocol/request-engine'
 import { createDevMcpServer } from './create-server'
+import { Documentation } from './documentation'
 import { passOn } from './pass-on'
 import { serveHttp } from './serve-http'
 import { Specification } from './specification'
@@ -40,6 +41,7 @@ async function main(): Promise<void> {
   const mocks = process.send ? mocksAt(process) : new MockProcess()
   const context = {
     ...{ specification, baseUrl, engine, mocks, folder: dataFolder(values.home) },
+    documentation: new Documentation(),
     mockPort: mockPort ? Number(mockPort) : undefined,
   }
   const createServer = () => createDevMcpServer(context)

@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { MockKeeper } from '../mock/mock-line'
 import type { RequestEngine } from '../protocol/request-engine'
+import type { Documentation } from './documentation'
 import type { Specification } from './specification'
 
 /** What the tools of one server work with. */
@@ -11,6 +12,7 @@ export interface ToolContext {
   /** Where mocks start as long as it is free. */
   mockPort?: number
   mocks: MockKeeper
+  documentation: Documentation
   engine: RequestEngine
   /** Of the user's data: requests leave as the settings there say. */
   folder: string

@@ -211,7 +211,6 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     })
 
   host.handle('quality:run-checks', ({ checks }, caller) => runChecks(checks, caller))
-  host.handle('quality:run-check', ({ check }, caller) => runChecks([check], caller))
 
   host.handle('quality:cancel-verification', (_, caller) => {
     const { checking } = windowOf(caller)

@@ -269,6 +269,23 @@ test('a request without an answer says why, and what was to go out', async () =>
   ])
 })
 
+test('a server named without its scheme gets the request, and no other one for a name that is none', async () => {
+  const real = await serve(() => expect.unreachable())
+  const mine = await serve((_, response) => response.end())
+  const { run } = openScenarios(engine)
+  const outcome = async (baseUrl: string, serverUrl?: string) => {
+    const operation: Operation = { servers: [{ url: real }] }
+    const steps = [{ ref: 'DELETE /a', request: { serverUrl } }]
+    const report = await run({ 'DELETE /a': operation }, { variables: { baseUrl }, steps })
+    return report.steps[0]!.request?.url ?? report.steps[0]!.error
+  }
+  const bare = mine.replace('http://', '')
+  expect(await outcome(bare)).toBe(`${mine}/a`)
+  expect(await outcome(real, `//${bare}`)).toBe(`${mine}/a`)
+  expect(await outcome('my server')).toContain('"my server" is no base URL.')
+  expect(await outcome(real, 'ftp://a.test')).toContain('"ftp://a.test" is no base URL.')
+})
+
 test('an id keeps all its digits on the way from one request to the next', async () => {
   const log: string[] = []
   const url = await serve(async (request, response) => {

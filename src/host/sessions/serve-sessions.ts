@@ -69,21 +69,18 @@ export function serveSessions(host: Host): void {
     return session
   }
 
-  /** Sends a message; MCP answers with the server's result. */
-  const send = async (sessionId: string, message: unknown) => {
+  host.handle('session:send', async ({ sessionId, message }) => {
     try {
-      return { success: true as const, result: await live(sessionId).send(message) }
+      return { success: true, result: await live(sessionId).send(message) }
     } catch (error) {
       if (error instanceof UnfitMessage) {
-        return { success: false as const, code: 'INVALID_MESSAGE', error: error.message }
+        return { success: false, code: 'INVALID_MESSAGE', error: error.message }
       }
-      if (!(error instanceof RpcRefusal)) return { success: false as const, error: failureText(error) }
+      if (!(error instanceof RpcRefusal)) return { success: false, error: failureText(error) }
       const { code, message } = error
-      return { success: false as const, code: 'MCP_RPC_ERROR', error: message, details: { code, message } }
+      return { success: false, code: 'MCP_RPC_ERROR', error: message, details: { code, message } }
     }
-  }
-
-  host.handle('session:send', ({ sessionId, message }) => send(sessionId, message))
+  })
 
   host.handle('session:finish', async ({ sessionId }) => {
     const { log } = sessions.get(sessionId) ?? {}
@@ -98,29 +95,4 @@ export function serveSessions(host: Host): void {
       return { success: false, error: failureText(error), events: events() }
     }
   })
-
-  for (const [channel, method] of plainMcpRequests) {
-    host.handle(channel, ({ sessionId, ...params }) => send(sessionId, { method, params }))
-  }
-  for (const [channel, method] of namedMcpRequests) {
-    host.handle(channel, ({ sessionId, args, ...params }) =>
-      send(sessionId, { method, params: { ...params, arguments: args } }),
-    )
-  }
-  for (const channel of ['session:mcp:request', 'session:mcp:notify'] as const) {
-    host.handle(channel, ({ sessionId, method, params }) => send(sessionId, { method, params }))
-  }
 }
-
-const plainMcpRequests = [
-  ['session:mcp:list-tools', 'tools/list'],
-  ['session:mcp:list-prompts', 'prompts/list'],
-  ['session:mcp:list-resources', 'resources/list'],
-  ['session:mcp:read-resource', 'resources/read'],
-  ['session:mcp:ping', 'ping'],
-] as const
-
-const namedMcpRequests = [
-  ['session:mcp:call-tool', 'tools/call'],
-  ['session:mcp:get-prompt', 'prompts/get'],
-] as const

@@ -83,13 +83,16 @@ export type Statement =
   | { is: 'return'; value?: Expression }
   | { is: 'give'; value: Expression }
   | { is: 'throw'; value?: Expression }
-  | { is: 'each'; to: Pattern; over: Expression; body: Statement[] }
+  /** `key` is a name for where each thing stands: its place in a list, its key in a map. */
+  | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /** `maybe` when it may be passed over, like the body of a loop. */
   | { is: 'block'; body: Statement[]; maybe?: boolean }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
   | { is: 'type'; code: TypeCode }
+  /** Files of these names run here, if they have not done so before. */
+  | { is: 'load'; from: string[] }
 
 export interface Way {
   when?: Expression
@@ -130,6 +133,8 @@ export interface FunctionCode {
   fixed?: boolean
   exported?: boolean
   hidden?: boolean
+  /** A property that is computed when somebody reads it. */
+  computed?: boolean
   line: number
   lastLine: number
 }
@@ -146,6 +151,8 @@ export interface TypeCode {
   inner: TypeCode[]
   /** What an alias stands for. */
   type?: Type
+  /** There are only things of the types that build on it. */
+  abstract?: boolean
   marks: Mark[]
   doc?: string
   exported?: boolean

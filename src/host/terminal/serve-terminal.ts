@@ -52,6 +52,5 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
     return { busyWith: await terminal.run(command) }
   })
   host.handle('terminal:resize', ({ cols, rows }) => terminal.resize(cols, rows))
-  host.handle('terminal:interrupt', () => terminal.write('\u0003'))
   host.handle('terminal:test-program', () => join(import.meta.dirname, '../page/specprobe/specprobe.mjs'))
 }

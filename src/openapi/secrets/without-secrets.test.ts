@@ -53,6 +53,7 @@ test.each([
   'password:\n  type: string\n  minLength: 8\ntoken:\n  $ref: "#/components/schemas/Token"',
   '{"authorization_decision": "APPROVED", "max_tokens": 4096, "pageToken": "h7Gf53kLmn0Q", "pass": 12}',
   '{"required": ["password", "token"], "securitySchemes": {"key": {"type": "apiKey", "name": "X-Api-Key", "in": "header"}}}',
+  '{"lines": ["1: const secretFile =", "2:   /env$/"], "more": ["password =" ], "path": "a.ts"}',
 ])('%s has none', (text) => {
   expect(withoutSecrets(text)).toBe(text)
 })

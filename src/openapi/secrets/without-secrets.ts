@@ -43,6 +43,9 @@ const beforeValue = new RegExp(
   'g',
 )
 
+/** The first line of `["const secret =", "  read()"]` ends where a value could begin. */
+const isBetweenTexts = /^[\s,:[\]{}]+$/
+
 function withoutNamed(text: string): string {
   let open = ''
   let from = 0
@@ -50,7 +53,8 @@ function withoutNamed(text: string): string {
     if (index < from || !mayNameSecret(name!)) continue
     const start = index + before.length
     const value = quotedAt(text, start) ?? bareAt(text, start, sign!)
-    if (!value || !isSecretValue(name!, value.text) || isOpen(value.text)) continue
+    if (!value || isBetweenTexts.test(value.text)) continue
+    if (!isSecretValue(name!, value.text) || isOpen(value.text)) continue
     open += text.slice(from, value.at) + removed
     from = value.at + value.text.length
   }

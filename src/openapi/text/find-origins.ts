@@ -39,14 +39,22 @@ function goneObjects(before: unknown, after: unknown): GoneObject[] {
   return found
 }
 
+/** Whether the object only changed, and has these keys in it now: then its text, comments included, stays with it. */
+function staysAround({ keys, value }: GoneObject, inner: string[], after: unknown): boolean {
+  if (keys.length >= inner.length || keys.some((key, index) => key !== inner[index])) return false
+  const now = valueAt(after, keys)
+  return isRecord(now) && Object.keys(value).some((name) => Object.hasOwn(now, name))
+}
+
 /** Where objects of `after` stood before, perhaps in another form; each text is taken along once, the largest first. */
 export function findOrigins(before: unknown, after: unknown): Map<JsonObject, GoneObject> {
   const origins = new Map<JsonObject, GoneObject>()
   let gone = goneObjects(before, after)
-  for (const { value } of gone.length > 0 ? goneObjects(after, before) : []) {
+  for (const { keys, value } of gone.length > 0 ? goneObjects(after, before) : []) {
+    const free = gone.filter((object) => !staysAround(object, keys, after))
     const origin =
-      gone.find((object) => sameValue(object.value, value)) ??
-      gone.find((object) => isAlike(object.value, value))
+      free.find((object) => sameValue(object.value, value)) ??
+      free.find((object) => isAlike(object.value, value))
     if (!origin) continue
     origins.set(value, origin)
     gone = gone.filter(({ keys }) => origin.keys.some((key, index) => key !== keys[index]))

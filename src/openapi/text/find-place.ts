@@ -16,17 +16,19 @@ export interface FoundEntry {
  * The entry that the keys lead to from a place; there must be one key at least.
  *
  * @param trustsLines see `readFlow`
+ * @param read may remember what it has read
  */
 export function findEntry(
   text: string,
   from: Place,
   keys: readonly string[],
   trustsLines = false,
+  read = readCollection,
 ): FoundEntry | undefined {
   let place = from
   let found: FoundEntry | undefined
   for (const key of keys) {
-    const collection = readCollection(text, place, trustsLines)
+    const collection = read(text, place, trustsLines)
     const entry =
       collection?.kind === 'list'
         ? collection.entries[Number(key)]

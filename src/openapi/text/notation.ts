@@ -1,3 +1,4 @@
+import { digitsIn } from './long-numbers'
 import type { Layout } from './read-collection'
 
 /** How a text is laid out, so that what is written into it looks as if it had always been there. */
@@ -39,15 +40,5 @@ export function readNotation(text: string): Notation {
     bareCodes: /^ +[1-5]\d\d:/m.test(sample),
     space: json ? (first(/":( ?)/) ?? ' ') : ' ',
     digitsOf: digitsIn(text),
-  }
-}
-
-/** 9223372036854775807 turns into ...808 on the way through the parser, and into ...6000 on the way back. */
-function digitsIn(text: string): (number: number) => string {
-  let spellings: Map<number, string> | undefined
-  return (number) => {
-    if (Number.isSafeInteger(number) || !Number.isInteger(number)) return String(number)
-    spellings ??= new Map(text.match(/-?\b\d{16,}\b/g)?.map((digits) => [Number(digits), digits]))
-    return spellings.get(number) ?? String(number)
   }
 }

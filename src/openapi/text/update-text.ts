@@ -215,15 +215,26 @@ function findOrigin(job: Job, value: unknown): Origin | undefined {
 function movedText(job: Job, value: unknown, layout: Layout, indent: string): string | undefined {
   const origin = findOrigin(job, value)
   const place = origin && placeOf(origin.collection, origin.entry)
-  if (place?.layout !== layout || place.holder !== 'member') return undefined
+  if (place?.holder !== 'member') return undefined
   const source = job.text.slice(place.start, place.end)
+  const isOther = place.layout !== layout
+  // Brackets may stand anywhere, and are worth it for their comments.
+  if (isOther && (job.notation.json || !/^\s*[{[]/.test(source) || !source.includes('#'))) return undefined
   // It is written out wherever an alias stood for it: its comments would multiply.
   if (!job.notation.json && /^\s*&/.test(source)) return undefined
   // An alias must not come to stand before its anchor.
   const aliases = job.notation.json ? [] : aliasesIn(source)
   const moving = { ...job, spelledOut: new Set([...job.spelledOut, ...aliases]) }
   job.placed.add(value)
-  return rewrite(moving, place, origin!.value, value).replaceAll(`\n${place.indent}`, `\n${indent}`)
+  const written = rewrite(moving, place, origin!.value, value)
+  if (!isOther) return written.replaceAll(`\n${place.indent}`, `\n${indent}`)
+  // The lines begin where somebody has put them; the last may be no more than the bracket that closes.
+  const lines = written.match(/(?<=\n) *(?=[^\s\]}])/g) ?? []
+  const least = Math.min(...lines.map(({ length }) => length))
+  return written.replace(/\n( *)/g, (_, { length }: string) => {
+    const deeper = length < least ? '' : job.notation.step + ' '.repeat(length - least)
+    return `\n${indent}${deeper}`
+  })
 }
 
 /** The comments right above an object that moves go with it, and those at what held nothing else. */
@@ -241,10 +252,11 @@ function movedComments(job: Job, value: unknown, indent: string): string {
 }
 
 function commentsAbove(job: Job, { collection, entry }: FoundEntry): string[] {
-  if (collection.layout !== 'block') return []
+  if (collection.layout === 'line') return []
   const above = collection.entries[collection.entries.indexOf(entry) - 1]
   const gap = job.text.slice(above?.end ?? collection.start, entry.start)
-  return gap.slice(detachedComments(gap).length).match(/#.*/g) ?? []
+  const own = collection.layout === 'lines' ? linesWithin(gap) : gap.slice(detachedComments(gap).length)
+  return own.match(/#.*/g) ?? []
 }
 
 /** Above it and beside its name. */
@@ -252,6 +264,9 @@ function commentsAt(job: Job, found: FoundEntry): string[] {
   const beside = firstComment(job.text.slice(found.entry.value, found.entry.end)).trim()
   return [...commentsAbove(job, found), ...(beside ? [beside] : [])]
 }
+
+/** The lines of a gap that belong to neither of the entries around it. */
+const linesWithin = (gap: string): string => gap.slice(gap.indexOf('\n') + 1, gap.lastIndexOf('\n') + 1)
 
 const aliasesIn = (source: string): string[] =>
   [...source.matchAll(/(?<![^\s,[{])\*([^\s,[\]{}]+)/g)].map(([, name]) => name!)
@@ -268,8 +283,12 @@ function assemble(job: Job, place: Place, collection: Collection, parts: Part[])
   const isUniform = isBlock && firstGap !== ''
   const gapAbove = (index: number | undefined, isFirst: boolean): string => {
     if (index !== undefined && (isUniform || (index === 0) === isFirst)) return gap(index)
+    if (layout === 'lines') {
+      const begin = isFirst ? firstGap.slice(0, firstGap.indexOf('\n') + 1) : `,${notation.lineBreak}`
+      return begin + (index === undefined ? '' : linesWithin(gap(index))) + indent
+    }
     if (isFirst && !isUniform) return isBlock && index && gap(index).includes('#') ? gap(index) : firstGap
-    return (isBlock ? '' : ',') + (layout === 'line' ? notation.space : notation.lineBreak + indent)
+    return isBlock ? notation.lineBreak + indent : `,${notation.space}`
   }
 
   dropMovedAnchors(job, entries, parts)

@@ -7,14 +7,16 @@ import { type ValidationIssue, withoutRepeats } from './issue'
 export function pathParameterIssues(document: JsonObject): ValidationIssue[] {
   if (!isRecord(document.paths)) return []
   return withoutRepeats(
-    Object.entries(document.paths).flatMap(([template, value]) => {
-      const pathItem = dereference(value, document)
-      return isRecord(pathItem) ? pathItemIssues(template, pathItem, document) : []
-    }),
+    Object.entries(document.paths).flatMap(([template, pathItem]) =>
+      pathItemIssues(template, pathItem, document),
+    ),
   )
 }
 
-function pathItemIssues(template: string, pathItem: JsonObject, document: JsonObject): ValidationIssue[] {
+/** Those of one path. */
+export function pathItemIssues(template: string, value: unknown, document: JsonObject): ValidationIssue[] {
+  const pathItem = dereference(value, document)
+  if (!isRecord(pathItem)) return []
   const operations = listOperations(pathItem)
   if (operations.length === 0) return []
   // "{path+}" takes the rest of the address, slashes included.

@@ -6,18 +6,28 @@ import type { ValidationIssue } from './issue'
 /** The references that lead nowhere, each once. The document must be a finite tree. */
 export function referenceIssues(document: JsonObject): ValidationIssue[] {
   const references = new Set<unknown>()
-  const collect = (value: object, context: ReferenceContext) => {
-    for (const key in value) {
-      const member = (value as JsonObject)[key]
-      if (key === '$ref' && allowsReference(context)) references.add(member)
-      if (typeof member !== 'object' || member === null) continue
-      const inner = referenceContext(context, key, member)
-      if (inner !== 'literal') collect(member, inner)
-    }
-  }
-  collect(document, 'document')
+  walkReferences(document, 'document', (reference) => references.add(reference))
   return [...references].flatMap((reference) => {
     const resolution = resolveReference(reference, document)
     return 'issue' in resolution ? [resolution.issue] : []
   })
+}
+
+/** Tells of each reference in a finite tree, and the keys that lead there; the list of keys is used again. */
+export function walkReferences(
+  value: object,
+  context: ReferenceContext,
+  found: (reference: unknown, keys: readonly string[]) => void,
+  keys: string[] = [],
+): void {
+  for (const key in value) {
+    const member = (value as JsonObject)[key]
+    keys.push(key)
+    if (key === '$ref' && allowsReference(context)) found(member, keys)
+    if (typeof member === 'object' && member !== null) {
+      const inner = referenceContext(context, key, member)
+      if (inner !== 'literal') walkReferences(member, inner, found, keys)
+    }
+    keys.pop()
+  }
 }

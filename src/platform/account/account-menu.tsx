@@ -1,17 +1,14 @@
 import { ExternalLink, LogOut, RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { onOfficialSite } from '../../base/web-addresses'
 import type { AccountSummary } from '../../bridge/services/account'
 import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
-import { openExternal } from '../open-external'
+import { AccountPageButton } from './account-page-button'
 import { AccountTrigger } from './account-trigger'
 import { useAccount } from './use-account'
 import '../progress.css'
 import './account-menu.css'
-
-const accountPage = onOfficialSite('/account')
 
 /**
  * Who is signed in to the hosted AI service, and how much of the plan is left.
@@ -54,15 +51,9 @@ export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
         {summary && <Allowances summary={summary} />}
         {problemText && <p role="alert">{problemText}</p>}
         <div className="kr-account-actions">
-          {accountPage && (
-            <Button
-              variant="ghost"
-              leadingIcon={<ExternalLink />}
-              onClick={() => void openExternal(accountPage)}
-            >
-              {t('accountMenu.manage')}
-            </Button>
-          )}
+          <AccountPageButton variant="ghost" leadingIcon={<ExternalLink />}>
+            {t('accountMenu.manage')}
+          </AccountPageButton>
           <Button
             variant="ghost"
             leadingIcon={<RefreshCw className={refreshing ? 'kr-account-spinning' : undefined} />}

@@ -3,15 +3,11 @@ import { useTranslation } from 'react-i18next'
 import { SpecDiffView } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { findOperation } from '../../openapi/operations-of'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
-import { DiffPlaceholder, DocumentPlaceholder } from '../../ui-kit/placeholders'
+import { DiffPlaceholder } from '../../ui-kit/placeholders'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
-import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import { defaultViewerOptions } from '../translated/default-viewer-options'
-import { LocalizedSpecleaf } from '../translated/localized-specleaf'
 import { definitionDocument, definitionYaml } from './definition-document'
-import { contractProtocolOf, ProtocolContract } from './protocol-contract'
+import { OperationDocumentation } from './operation-documentation'
 import './spec-definition-preview.css'
 
 interface SpecDefinitionPreviewProps {
@@ -37,7 +33,7 @@ export function SpecDefinitionPreview(props: SpecDefinitionPreviewProps) {
   function content(shown: OpenApiDocument): ReactNode {
     switch (mode) {
       case 'visual':
-        return <Documentation document={shown} path={path} method={method} />
+        return <OperationDocumentation document={shown} path={path} method={method} />
       case 'compare':
         return (
           <ChunkErrorBoundary scope="spec-diff-preview" loading={<DiffPlaceholder />}>
@@ -69,32 +65,6 @@ export function SpecDefinitionPreview(props: SpecDefinitionPreviewProps) {
       </header>
       {document ? <div>{content(document)}</div> : <p role="status">{json}</p>}
     </section>
-  )
-}
-
-interface DocumentationProps extends EndpointLocation {
-  document: OpenApiDocument
-}
-
-function Documentation({ document, path, method }: DocumentationProps) {
-  const { t } = useTranslation()
-  const theme = useThemeStore((state) => state.currentTheme)
-  const operation = findOperation(document, { path, method })?.operation ?? {}
-  const protocol = contractProtocolOf(operation)
-  if (protocol) return <ProtocolContract operation={operation} protocol={protocol} path={path} />
-  return (
-    <ChunkErrorBoundary
-      scope="spec-definition-preview"
-      loading={<DocumentPlaceholder label={t('scanFlow.loadingPreview')} />}
-    >
-      <LocalizedSpecleaf
-        input={document}
-        showTree={false}
-        showCodeExamples={false}
-        controlledTheme={theme}
-        header={defaultViewerOptions}
-      />
-    </ChunkErrorBoundary>
   )
 }
 

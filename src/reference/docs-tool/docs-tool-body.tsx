@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenTextNotice } from '../../documents/active-document/broken-text-notice'
+import { openInTest } from '../../documents/active-document/current-operation'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { openExternal } from '../../platform/open-external'
@@ -10,6 +11,7 @@ import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { DocumentPlaceholder } from '../../ui-kit/placeholders'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import type { SpecleafProps } from '..'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { defaultViewerOptions } from '../translated/default-viewer-options'
 import { DocumentSettings } from '../translated/document-settings'
@@ -20,12 +22,15 @@ import { HostingBar } from './hosting/hosting-bar'
 import { HostingControls } from './hosting/hosting-controls'
 import { useHosting } from './hosting/use-hosting'
 import { NoDocument } from './no-document'
+import { useCurrentOperation } from './use-current-operation'
 import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 import '../../ui-kit/tool-bar.css'
 import './docs-tool.css'
 
+type DocsToolBodyProps = Pick<SpecleafProps, 'renderOperationStatus'>
+
 /** Shows the active document as documentation, and hands that out. */
-export default function DocsToolBody() {
+export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProps) {
   const { t } = useTranslation()
   const activeId = useFrozenDocuments((state) => state.activeId)
   const hasDocuments = useFrozenDocuments(({ documents }) => documents.some(({ closed }) => !closed))
@@ -51,15 +56,20 @@ export default function DocsToolBody() {
       </div>
       <HostingBar {...hosting} />
       <BrokenTextNotice />
-      {activeId ? <Documentation key={activeId} onEdit={edit} /> : <NoDocument onError={setImportError} />}
+      {activeId ? (
+        <Documentation key={activeId} onEditOperation={edit} renderOperationStatus={renderOperationStatus} />
+      ) : (
+        <NoDocument onError={setImportError} />
+      )}
     </div>
   )
 }
 
-function Documentation({ onEdit }: { onEdit: ReturnType<typeof useProtocolDocsEditor>['edit'] }) {
+function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderOperationStatus'>) {
   const { t } = useTranslation()
   const { document, isBroken } = useActiveSpec((state) => state)
   const theme = useThemeStore((state) => state.currentTheme)
+  const current = useCurrentOperation()
   const placeholder = <DocumentPlaceholder label={t('docs.loading')} />
   // Neither read nor refused yet.
   if (!document && !isBroken) return placeholder
@@ -69,7 +79,9 @@ function Documentation({ onEdit }: { onEdit: ReturnType<typeof useProtocolDocsEd
     <ChunkErrorBoundary scope="docs-tool-body" shows={input} loading={placeholder}>
       <LocalizedSpecleaf
         input={input}
-        onEditOperation={onEdit}
+        {...actions}
+        {...current}
+        onTestOperation={openInTest}
         editOperationLabel={t('protocolDocs.edit')}
         controlledTheme={theme}
         style={{ height: '100%', minHeight: 0 }}

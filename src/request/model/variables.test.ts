@@ -80,3 +80,13 @@ test('what scripts changed is written back, unless the user changed it meanwhile
     ['token', 'new', true, undefined],
   ])
 })
+
+test('what scripts add stays with its document, save what is global', () => {
+  const added = { globals: { g: '1' }, collection: { c: '2' }, environment: { e: '3' }, local: { l: '4' } }
+  const variables = withScriptScopes([], { prerequest: [added], test: [] }, [], 'live', 'pets')
+  const seenBy = (...homes: [string, string]) =>
+    variablesForServer(variables, ...homes).map(({ name }) => name)
+  expect(seenBy('live', 'pets')).toEqual(['g', 'e', 'c', 'l'])
+  expect(seenBy('other', 'pets')).toEqual(['g', 'c', 'l'])
+  expect(seenBy('shops', 'shops')).toEqual(['g'])
+})

@@ -11,7 +11,10 @@ export interface Variable {
   scope: VariableScope
   enabled: boolean
   secret?: boolean
-  /** Binds an environment variable to one profile; without it the variable applies whatever profile is active. */
+  /**
+   * Binds an environment variable to one profile; without it the variable applies whatever profile is active. What
+   * scripts leave in the narrower scopes is bound to their document.
+   */
   serverId?: string
 }
 
@@ -41,7 +44,7 @@ export function scopeValues(variables: readonly Variable[], scope: VariableScope
   for (const variable of variables) {
     const name = variable.name.trim()
     if (!variable.enabled || variable.scope !== scope || !name) continue
-    const identity = JSON.stringify([name, (scope === 'environment' && variable.serverId) || null])
+    const identity = JSON.stringify([name, variable.serverId || null])
     if (seen.has(identity)) throw new Error(`Duplicate variable "${name}" in scope "${scope}".`)
     seen.add(identity)
     values.set(name, variable.value)
@@ -61,14 +64,22 @@ export const variableHome = (
 
 export const homeOfDocument = (documentId: string): string => `document:${documentId}`
 
-/** What applies while a profile is active, bound variables last so that they win. */
-export function variablesForServer(variables: readonly Variable[], serverId: string): Variable[] {
-  const bound = (variable: Variable) => variable.scope === 'environment' && Boolean(variable.serverId)
-  return [
-    ...variables.filter((variable) => !bound(variable)),
-    ...variables.filter((variable) => bound(variable) && variable.serverId === serverId),
-  ]
-}
+/**
+ * What applies while a profile is active, bound variables last so that they win.
+ *
+ * @param documentHome to whom those belong that scripts have left in other scopes than the environment
+ */
+export const variablesForServer = (
+  variables: readonly Variable[],
+  serverId: string,
+  documentHome = '',
+): Variable[] => [
+  ...variables.filter((variable) => !variable.serverId),
+  ...variables.filter(
+    (variable) =>
+      variable.serverId && variable.serverId === (variable.scope === 'environment' ? serverId : documentHome),
+  ),
+]
 
 /** Fills in every {{name}}. The name counts as written, blanks included. */
 export function substituteVariables(text: string, variables: readonly Variable[], baseUrl = ''): string {
@@ -113,7 +124,9 @@ export function withScriptScopes(
   report: ScriptScopes,
   seenByScripts: readonly Variable[],
   serverId = '',
+  documentHome = '',
 ): Variable[] {
+  const homes = { globals: '', collection: documentHome, environment: serverId, local: documentHome }
   let variables = [...current]
   for (const scope of scriptScopes) {
     const left = lastMap([...report.prerequest, ...report.test], scope)
@@ -123,7 +136,7 @@ export function withScriptScopes(
       const before = own(seen, name)
       const after = own(left, name)
       if (after === before) continue
-      const namesakes = variablesForServer(variables, serverId).filter(
+      const namesakes = variablesForServer(variables, serverId, documentHome).filter(
         (variable) => variable.scope === scope && variable.name.trim() === name,
       )
       // A disabled namesake is an alternative that the user keeps: the scripts never saw it.
@@ -132,7 +145,7 @@ export function withScriptScopes(
 
       variables = variables.filter((variable) => variable !== target)
       if (after === undefined || after === null) continue
-      const boundTo = scope === 'environment' ? (target ? target.serverId : serverId) : undefined
+      const boundTo = target ? target.serverId : homes[scope]
       variables.push({
         id: target?.id ?? newId(),
         name,

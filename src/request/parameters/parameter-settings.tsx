@@ -7,6 +7,7 @@ import { SettingsPanel, settingsPopover } from '../../schema-designer/form/setti
 import { SchemaEditorLabelsProvider } from '../../schema-designer/labels/designer-labels'
 import { useSchemaEditorLabels } from '../../schema-designer/labels/use-schema-editor-labels'
 import { IconButton } from '../../ui-kit/icon-button'
+import { LinesInput } from '../../ui-kit/lines-input'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { Popover } from '../../ui-kit/popover'
 import { Switch } from '../../ui-kit/switch'
@@ -131,7 +132,7 @@ function ParameterForm({ parameter, disabled, change }: ParameterFormProps) {
       {toggle('required', isPath || parameter.required === true)}
       <label>
         {t('debug.parameterTable.description')}
-        <TextInput
+        <LinesInput
           size="xs"
           value={parameter.description ?? ''}
           disabled={disabled}

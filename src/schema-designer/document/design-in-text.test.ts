@@ -27,14 +27,17 @@ components:
 `
 const json = JSON.stringify(parseSpecCached(yaml), null, 2)
 
-/** Does in the text what the designer does to a row. */
-function design(text: string, row: string, edit: RowEdit): string {
+/** Does in the text what the designer does to a row, in one go. */
+function design(text: string, row: string, ...edits: RowEdit[]): string {
   const path = ['components', 'schemas', 'Order']
   const document = parseSpecCached(text) as OpenApiDocument
-  const root = asWritten(text, getAt(document, path), path) as JsonObject
-  const tree = { root, expanded: new Set<string>() }
-  const node = flattenSchemaTree(tree).nodes.find(({ key }) => key === row)!
-  return updateSpecText(text, setAt(document, path, editRow(tree, node, edit).root))
+  let root = asWritten(text, getAt(document, path), path) as JsonObject
+  for (const edit of edits) {
+    const tree = { root, expanded: new Set<string>() }
+    const node = flattenSchemaTree(tree).nodes.find(({ key }) => key === row)!
+    root = editRow(tree, node, edit).root
+  }
+  return updateSpecText(text, setAt(document, path, root))
 }
 
 /** The lines that went and those that came. */
@@ -67,6 +70,18 @@ test.each<[string, RowEdit, string[]]>([
   ],
 ])('an edit of %s touches only its own lines', (row, edit, lines) => {
   expect(difference(yaml, design(yaml, row, edit))).toEqual(lines)
+})
+
+test('the comment beside a type stays there when its first field comes', () => {
+  const text = yaml.replace('"10":\n          type: string', '"10":\n          type: string # ten')
+  const changed = design(text, '10', { kind: 'type', type: 'object' }, { kind: 'add-nested' })
+  expect(difference(text, changed)).toEqual([
+    '-type: string # ten',
+    '+type: object # ten',
+    '+properties:',
+    '+newField:',
+    '+type: string',
+  ])
 })
 
 test.each([yaml, json])('fields are moved in the text, "10" among them', (text) => {

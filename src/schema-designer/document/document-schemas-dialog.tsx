@@ -16,7 +16,7 @@ import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { getAt, type SchemaPath, setAt } from '../model/paths'
 import { SchemaDesigner } from '../schema-designer'
-import { useDocumentSchema } from './use-document-schema'
+import { type DesignMemory, newMemory, useDocumentSchema } from './use-document-schema'
 import './document-schemas.css'
 
 interface DocumentSchemasDialogProps {
@@ -34,6 +34,7 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])
   const [chosen, setChosen] = useState<string>()
   const shown = chosen !== undefined && names.includes(chosen) ? chosen : names[0]
+  const [memories] = useState(() => new Map<string, DesignMemory>())
   const page = useRef<HTMLDivElement>(null)
   useUndoKeys(documentId, page)
   const list = useRef<TreeViewHandle>(null)
@@ -73,7 +74,7 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
         {shown === undefined ? (
           <EmptyState icon={<Braces />} title={t('schemaTree.noSchemas')} />
         ) : (
-          <NamedSchema key={shown} documentId={documentId} name={shown} home={home} />
+          <NamedSchema key={shown} documentId={documentId} name={shown} home={home} memories={memories} />
         )}
       </div>
     </Modal>
@@ -84,15 +85,18 @@ interface NamedSchemaProps {
   documentId: string
   name: string
   home: SchemaPath
+  memories: Map<string, DesignMemory>
 }
 
-function NamedSchema({ documentId, name, home }: NamedSchemaProps) {
+function NamedSchema({ documentId, name, home, memories }: NamedSchemaProps) {
   const document = useActiveSpec((spec) => spec.document)
-  const [schema, change] = useDocumentSchema(documentId, [...home, name])
+  const [memory] = useState(() => memories.get(name) ?? newMemory())
+  memories.set(name, memory)
+  const [schema, change] = useDocumentSchema(documentId, [...home, name], memory)
   return (
     <section aria-label={name}>
       <h3>{name}</h3>
-      <SchemaDesigner schema={schema} document={document} onChange={change} />
+      <SchemaDesigner schema={schema} document={document} onChange={change} history={memory.steps} />
     </section>
   )
 }
@@ -123,6 +127,8 @@ function NewSchema({ names, onCreate }: NewSchemaProps) {
         placeholder={t('schemaTree.newSchema')}
         aria-invalid={name !== '' && !isPossible}
         title={name !== '' && !isPossible ? t('schemaTree.invalidName') : undefined}
+        data-own-escape={text !== '' || undefined}
+        onKeyDown={({ key }) => key === 'Escape' && setText('')}
         value={text}
         onChange={({ target }) => setText(target.value)}
       />

@@ -7,16 +7,25 @@ import type { OpenApiDocument, Schema } from '../../openapi/document'
 import { asWritten } from '../../openapi/text/as-written'
 import { sameValue } from '../../openapi/text/same-value'
 import { getAt, type SchemaPath, setAt } from '../model/paths'
+import { newHistory, type TreeHistory } from '../tree/use-schema-tree'
 import { EarlierTexts } from './earlier-texts'
 import { mergeEdit } from './merge-edit'
 
 const pause = 300
 
+/** What leads back through the edits of one schema, also once another was looked at. */
+export interface DesignMemory {
+  steps: TreeHistory
+  texts?: EarlierTexts
+}
+
+export const newMemory = (): DesignMemory => ({ steps: newHistory() })
+
 /**
  * A schema of the active document while it is being designed. Its edits reach the document's text when they pause, and
  * before anybody else changes or saves the document. For a component that lives as long as the path stays the same.
  */
-export function useDocumentSchema(documentId: string, path: SchemaPath) {
+export function useDocumentSchema(documentId: string, path: SchemaPath, memory = newMemory()) {
   const stored = useActiveSpec(({ document }) => getAt(document, path)) as Schema
   const textNow = () => useDocumentStore.getState().documents.find(({ id }) => id === documentId)?.value ?? ''
   /** Only the text knows where a property called "10" stands. */
@@ -32,7 +41,7 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
     setState({ seen: stored, shown: own < 0 ? inOrder() : shown, sent: sent.slice(0, own + 1) })
   }
 
-  const [earlier] = useState(() => new EarlierTexts(shown, textNow()))
+  const [earlier] = useState(() => (memory.texts ??= new EarlierTexts(shown, textNow())))
 
   const waiting = useRef<{
     before: Schema

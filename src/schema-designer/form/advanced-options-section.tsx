@@ -3,7 +3,7 @@ import { TextArea } from '../../ui-kit/text-area'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { inferSchemaType } from '../model/designer-type'
 import { parseJsonOrText } from '../model/value-text'
-import { useDesigner } from './designer-context'
+import { useDesigner, useNewKeywords } from './designer-context'
 import { DraftField, TextField } from './draft-field'
 import { Field, SwitchField } from './fields'
 import type { SectionProps } from './section'
@@ -14,6 +14,7 @@ export function AdvancedOptionsSection({ schema, change }: SectionProps) {
   const labels = useDesignerLabels()
   const { disabled } = useDesigner()
   const type = inferSchemaType(schema)
+  const offers = useNewKeywords(schema)
   return (
     <section className="krDesignerSchemaSection">
       <header>
@@ -21,13 +22,15 @@ export function AdvancedOptionsSection({ schema, change }: SectionProps) {
       </header>
       <div className="kr-schema-grid">
         <TextField label={labels.title} value={schema.title} onChange={(title) => change({ title })} />
-        <DraftField
-          label={labels.const}
-          value={schema.const}
-          // Any JSON value; what is none is a text.
-          parse={(text) => (text === '' ? undefined : parseJsonOrText(text))}
-          onChange={(value) => change({ const: value })}
-        />
+        {offers('const') && (
+          <DraftField
+            label={labels.const}
+            value={schema.const}
+            // Any JSON value; what is none is a text.
+            parse={(text) => (text === '' ? undefined : parseJsonOrText(text))}
+            onChange={(value) => change({ const: value })}
+          />
+        )}
         <Field label={labels.description} wide>
           {(control) => (
             <TextArea
@@ -55,17 +58,19 @@ export function AdvancedOptionsSection({ schema, change }: SectionProps) {
           onChange={(value) => change({ default: value })}
         />
       </div>
-      <ValueList
-        title={labels.examples}
-        addLabel={labels.addExample}
-        emptyLabel={labels.noExamples}
-        entryLabel={labels.exampleN}
-        removeLabel={labels.removeExample}
-        values={Array.isArray(schema.examples) ? schema.examples : []}
-        type={type}
-        errorOf={(text) => valueTextError(type, text, labels)}
-        onChange={(examples) => change({ examples })}
-      />
+      {offers('examples') && (
+        <ValueList
+          title={labels.examples}
+          addLabel={labels.addExample}
+          emptyLabel={labels.noExamples}
+          entryLabel={labels.exampleN}
+          removeLabel={labels.removeExample}
+          values={Array.isArray(schema.examples) ? schema.examples : []}
+          type={type}
+          errorOf={(text) => valueTextError(type, text, labels)}
+          onChange={(examples) => change({ examples })}
+        />
+      )}
       <details className="kr-schema-details">
         <summary>{labels.showLessCommonOptions}</summary>
         <LessCommonOptions schema={schema} change={change} />
@@ -76,6 +81,7 @@ export function AdvancedOptionsSection({ schema, change }: SectionProps) {
 
 function LessCommonOptions({ schema, change }: SectionProps) {
   const labels = useDesignerLabels()
+  const offers = useNewKeywords(schema)
   const docs = isRecord(schema.externalDocs) ? schema.externalDocs : {}
   const flag = (keyword: 'deprecated' | 'writeOnly' | 'readOnly', label: string) => (
     <SwitchField
@@ -86,16 +92,14 @@ function LessCommonOptions({ schema, change }: SectionProps) {
   )
   return (
     <div className="kr-schema-grid">
-      <TextField
-        label={labels.contentEncoding}
-        value={schema.contentEncoding}
-        onChange={(contentEncoding) => change({ contentEncoding })}
-      />
-      <TextField
-        label={labels.contentMediaType}
-        value={schema.contentMediaType}
-        onChange={(contentMediaType) => change({ contentMediaType })}
-      />
+      {(['contentEncoding', 'contentMediaType'] as const).filter(offers).map((keyword) => (
+        <TextField
+          key={keyword}
+          label={labels[keyword]}
+          value={schema[keyword]}
+          onChange={(value) => change({ [keyword]: value })}
+        />
+      ))}
       <div className="kr-schema-field">
         <span>{labels.writeOnly}</span>
         {flag('writeOnly', labels.hiddenFromResponses)}

@@ -4,18 +4,20 @@ import { Button } from '../../ui-kit/button'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { fillLabel } from '../labels/fill-label'
 import { isSchema, itemsOf, prefixItemsOf, setSchemaList, typeWith } from '../model/sub-schemas'
-import { useDesigner } from './designer-context'
+import { useDesigner, useNewKeywords } from './designer-context'
 import { SwitchField } from './fields'
 import { NestedSchemaCard } from './nested-schema-card'
 import { NumberFields } from './number-fields'
 import type { SectionProps } from './section'
 
-const limits = ['minItems', 'maxItems', 'minContains', 'maxContains'] as const
+const limits = ['minItems', 'maxItems'] as const
+const containsLimits = ['minContains', 'maxContains'] as const
 /** Stands for a keyword that is not there yet; configuring it writes the keyword. */
 const text: Schema = { type: 'string' }
 
 export function ArrayItemsEditor({ schema, change }: SectionProps) {
   const labels = useDesignerLabels()
+  const offers = useNewKeywords(schema)
   const configure = (name: string) => fillLabel(labels.configureItem, { name })
   return (
     <>
@@ -28,22 +30,28 @@ export function ArrayItemsEditor({ schema, change }: SectionProps) {
         onChange={(items) => change({ type: typeWith(schema, 'array'), items })}
       />
       <div className="kr-schema-grid">
-        <NumberFields schema={schema} change={change} keywords={limits} />
+        <NumberFields
+          schema={schema}
+          change={change}
+          keywords={[...limits, ...containsLimits.filter(offers)]}
+        />
       </div>
       <SwitchField
         label={labels.uniqueItems}
         checked={schema.uniqueItems === true}
         onChange={(checked) => change({ uniqueItems: checked || undefined })}
       />
-      <NestedSchemaCard
-        title={labels.containsSchema}
-        description={labels.containsSchemaDescription}
-        configureLabel={configure(labels.containsSchema)}
-        schema={isSchema(schema.contains) ? schema.contains : text}
-        path={['contains']}
-        onChange={(contains) => change({ contains })}
-      />
-      <PrefixItems schema={schema} change={change} />
+      {offers('contains') && (
+        <NestedSchemaCard
+          title={labels.containsSchema}
+          description={labels.containsSchemaDescription}
+          configureLabel={configure(labels.containsSchema)}
+          schema={isSchema(schema.contains) ? schema.contains : text}
+          path={['contains']}
+          onChange={(contains) => change({ contains })}
+        />
+      )}
+      {offers('prefixItems') && <PrefixItems schema={schema} change={change} />}
     </>
   )
 }

@@ -2,6 +2,7 @@ import { Select } from '../../ui-kit/select'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { useDesigner } from './designer-context'
 import { TextField } from './draft-field'
+import { SwitchField } from './fields'
 import { NumberFields } from './number-fields'
 import type { SectionProps } from './section'
 
@@ -10,7 +11,8 @@ interface ConstraintsProps extends SectionProps {
 }
 
 const lengths = ['minLength', 'maxLength'] as const
-const limits = ['multipleOf', 'minimum', 'maximum', 'exclusiveMinimum', 'exclusiveMaximum'] as const
+const limits = ['multipleOf', 'minimum', 'maximum'] as const
+const exclusiveLimits = ['exclusiveMinimum', 'exclusiveMaximum'] as const
 
 export function StringConstraints({ schema, change, formats }: ConstraintsProps) {
   const labels = useDesignerLabels()
@@ -30,10 +32,24 @@ export function StringConstraints({ schema, change, formats }: ConstraintsProps)
 
 export function NumericConstraints({ schema, change, formats }: ConstraintsProps) {
   const labels = useDesignerLabels()
+  const { dialect } = useDesigner()
   return (
     <div className="kr-schema-grid">
       <FormatSelect schema={schema} change={change} formats={formats} />
       <NumberFields schema={schema} change={change} keywords={limits} labels={labels} />
+      {dialect === 'json-schema' ? (
+        <NumberFields schema={schema} change={change} keywords={exclusiveLimits} labels={labels} />
+      ) : (
+        // There they say whether the limit itself is allowed.
+        exclusiveLimits.map((keyword) => (
+          <SwitchField
+            key={keyword}
+            label={labels[keyword]}
+            checked={Boolean(schema[keyword])}
+            onChange={(checked) => change({ [keyword]: checked || undefined })}
+          />
+        ))
+      )}
     </div>
   )
 }

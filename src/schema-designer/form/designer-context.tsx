@@ -1,5 +1,7 @@
 import { createContext, type ReactNode, useContext } from 'react'
+import type { JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
+import type { Dialect } from '../model/dialect'
 
 export interface NestedEditor {
   schema: Schema
@@ -11,6 +13,7 @@ export interface NestedEditor {
 export interface DesignerSurroundings {
   /** Where references lead. */
   document: unknown
+  dialect: Dialect
   disabled: boolean
   /** Draws the designer of a part of the schema. */
   renderEditor: (editor: NestedEditor) => ReactNode
@@ -19,3 +22,12 @@ export interface DesignerSurroundings {
 export const DesignerContext = createContext<DesignerSurroundings | null>(null)
 
 export const useDesigner = (): DesignerSurroundings => useContext(DesignerContext)!
+
+/**
+ * Whether to offer a keyword that came with OpenAPI 3.1: in an older document only where it stands already, so that it
+ * can go.
+ */
+export function useNewKeywords(schema: JsonObject): (keyword: string) => boolean {
+  const { dialect } = useDesigner()
+  return (keyword) => dialect === 'json-schema' || schema[keyword] !== undefined
+}

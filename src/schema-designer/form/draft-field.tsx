@@ -1,3 +1,4 @@
+import { LinesInput } from '../../ui-kit/lines-input'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
 import { useDesigner } from './designer-context'
@@ -35,7 +36,8 @@ export function DraftField(props: DraftFieldProps) {
       {(control) => {
         const shared = { ...rest, ...control, disabled, value: text, onChange: change }
         if (isLong) return <TextArea {...shared} className="kr-text-area kr-schema-code" rows={4} />
-        return <TextInput {...shared} size="xs" autoComplete="off" />
+        if (rest.inputMode) return <TextInput {...shared} size="xs" autoComplete="off" />
+        return <LinesInput {...shared} size="xs" />
       }}
     </Field>
   )

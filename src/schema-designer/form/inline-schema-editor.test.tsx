@@ -6,6 +6,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../base/record'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
+import { parseSpecCached } from '../../openapi/parse-spec'
+import { writeJson } from '../../openapi/text/write-value'
 import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
 
 afterEach(cleanup)
@@ -71,6 +73,19 @@ test('a number stays as it is typed while it means the same', async () => {
   const now = show({ type: 'number' })
   await userEvent.type(field('Minimum'), '2.50')
   expect([now(), field('Minimum').value]).toEqual([{ type: 'number', minimum: 2.5 }, '2.50'])
+})
+
+test('an example keeps the order of its members, and an entry that goes takes its text along', async () => {
+  const now = show({ type: ['object', 'null'], examples: [{}, {}] })
+  await openTab('Advanced')
+  await userEvent.clear(field('Example 1'))
+  await userEvent.type(field('Example 1'), '{{"b": 2, "10": 1}')
+  expect(writeJson(now(), 0)).toContain('{"b":2,"10":1}')
+  await userEvent.clear(field('Example 1'))
+  await userEvent.type(field('Example 1'), '{{}')
+  await userEvent.type(field('Example 1'), 'unfinished')
+  await userEvent.click(screen.getAllByRole('button', { name: 'Remove example' })[0]!)
+  expect([field('Example 1').value, now()]).toEqual(['{}', { type: ['object', 'null'], examples: [{}] }])
 })
 
 test('properties get free names, keep their place, and are copied to the end', async () => {
@@ -178,4 +193,26 @@ test('the generated schema marks the lines of the latest burst of edits', async 
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('a document of 3.0 gets what 3.0 allows, and gets rid of the rest', async () => {
+  const now = show({ type: 'number', minimum: 3, const: 4 }, { fullSchema: { openapi: '3.0.3' } })
+  await userEvent.click(screen.getByRole('switch', { name: 'Exclusive minimum' }))
+  await userEvent.click(screen.getByRole('switch', { name: 'May be null' }))
+  await openTab('Advanced')
+  expect(screen.queryByRole('button', { name: 'Add example' })).toBeNull()
+  await userEvent.clear(field('Const'))
+  expect(now()).toEqual({ type: 'number', minimum: 3, exclusiveMinimum: true, nullable: true })
+})
+
+test('a text keeps its lines while it is edited, and all digits of a number are shown', async () => {
+  const now = show({ type: 'string', example: 'one\ntwo' })
+  await openTab('Advanced')
+  await userEvent.type(field('Example'), '!')
+  expect(now()).toEqual({ type: 'string', example: 'one\ntwo!' })
+  cleanup()
+  const text = '{"openapi": "3.1.0", "x": {"type": "integer", "maximum": 9223372036854775807}}'
+  const document = parseSpecCached(text) as JsonObject
+  show(document.x as Schema, { fullSchema: document })
+  expect(field('Maximum').value).toBe('9223372036854775807')
 })

@@ -6,6 +6,7 @@ import {
   SchemaEditorLabelsProvider,
   useDesignerLabels,
 } from '../labels/designer-labels'
+import { dialectOf } from '../model/dialect'
 import { type Patch, patched } from '../model/paths'
 import { DesignerContext, type DesignerSurroundings } from './designer-context'
 import { SwitchField } from './fields'
@@ -60,6 +61,7 @@ export function InlineSchemaEditor(props: InlineSchemaEditorProps) {
 
   const surroundings: DesignerSurroundings = {
     document: fullSchema,
+    dialect: dialectOf(fullSchema),
     disabled,
     renderEditor: (editor) => (
       <InlineSchemaEditor {...editor} nested fullSchema={fullSchema} disabled={disabled} />

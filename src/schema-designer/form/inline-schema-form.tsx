@@ -4,6 +4,7 @@ import { Select } from '../../ui-kit/select'
 import { Tabs } from '../../ui-kit/tabs'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { asDesignerType, type DesignerType, designerTypes, inferSchemaType } from '../model/designer-type'
+import { mayBeNull, nullPatch } from '../model/dialect'
 import type { Patch } from '../model/paths'
 import { compositionKeywords } from '../model/sub-schemas'
 import { treeTypeChange } from '../model/tree-types'
@@ -65,7 +66,7 @@ const formatsOfTypes: Partial<Record<DesignerType, readonly string[]>> = {
 export function InlineSchemaForm(props: FormProps) {
   const { schema, change, showAdvanced = true, showComposition = true } = props
   const labels = useDesignerLabels()
-  const type = props.schemaType ?? typeBesideNull(schema)
+  const type = props.schemaType ?? inferSchemaType(schema)
   const formats = props.formatOptions ?? formatsOfTypes[type] ?? []
   const replace = (next: JsonObject) => next !== schema && change(patchTo(schema, next))
   const section = { schema, change }
@@ -126,6 +127,8 @@ interface HeaderSectionProps extends FormProps {
 function HeaderSection(props: HeaderSectionProps) {
   const { schema, change, replace, type, onRequiredChange } = props
   const labels = useDesignerLabels()
+  const { dialect } = useDesigner()
+  const hasNull = dialect !== 'swagger' && type !== 'any' && type !== 'null' && schema.type !== undefined
   return (
     <section className="krDesignerSchemaSection kr-schema-grid">
       {!props.nested && (
@@ -150,6 +153,13 @@ function HeaderSection(props: HeaderSectionProps) {
       </div>
       {onRequiredChange && (
         <SwitchField label={labels.required} checked={props.required === true} onChange={onRequiredChange} />
+      )}
+      {hasNull && (
+        <SwitchField
+          label={labels.nullable}
+          checked={mayBeNull(schema)}
+          onChange={(checked) => change(nullPatch(schema, checked, dialect))}
+        />
       )}
       <TextField
         wide
@@ -181,7 +191,8 @@ function SchemaTypeSelect({
   onChange: (type: DesignerType) => void
 }) {
   const labels = useDesignerLabels()
-  const { disabled } = useDesigner()
+  const { disabled, dialect } = useDesigner()
+  const types = designerTypes.filter((name) => name !== 'null' || name === type || dialect === 'json-schema')
   return (
     <Select
       ariaLabel={labels.type}
@@ -191,7 +202,7 @@ function SchemaTypeSelect({
       placeholder={labels.selectTypePlaceholder}
       value={type}
       onValueChange={(value) => onChange(asDesignerType(value))}
-      options={designerTypes.map((value) => ({ value, label: labels[typeLabels[value]] }))}
+      options={types.map((value) => ({ value, label: labels[typeLabels[value]] }))}
     />
   )
 }
@@ -206,13 +217,6 @@ function CompositionSection(section: SectionProps) {
       <CompositionTabs {...section} />
     </details>
   )
-}
-
-/** A value that may also be null has the constraints of its other type. */
-function typeBesideNull(schema: JsonObject): DesignerType {
-  const { type } = schema
-  const others = Array.isArray(type) && type.includes('null') ? type.filter((name) => name !== 'null') : []
-  return others.length === 1 ? asDesignerType(others[0]) : inferSchemaType(schema)
 }
 
 /** The patch that makes one schema of another. */

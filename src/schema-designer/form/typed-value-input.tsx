@@ -28,6 +28,7 @@ export function TypedValueInput({ label, value, type, placeholder, onChange }: T
         onChange={onChange}
         isLong={type === 'array' || type === 'object' || type === 'any'}
         placeholder={placeholder}
+        inputMode={inputModeOf(type)}
       />
     )
   }
@@ -51,6 +52,9 @@ export function TypedValueInput({ label, value, type, placeholder, onChange }: T
     </div>
   )
 }
+
+export const inputModeOf = (type: DesignerType) =>
+  type === 'integer' || type === 'number' ? 'decimal' : undefined
 
 const advice: Partial<Record<DesignerType, keyof SchemaEditorLabels>> = {
   boolean: 'validTrueFalse',

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { cloneSchema } from './clone-schema'
 import { type DesignerType, inferSchemaType } from './designer-type'
+import { mayBeNull } from './dialect'
 import { patched } from './paths'
 
 /** What another type has no use for. */
@@ -46,16 +47,11 @@ const without = (keywords: string[]): JsonObject =>
 export function changeSchemaType(type: DesignerType, schema?: unknown): JsonObject {
   if (isRecord(schema) && inferSchemaType(schema) === type) return schema
   const kept = patched(isRecord(schema) ? cloneSchema(schema) : {}, without(typeSpecificKeywords))
-  switch (type) {
-    case 'any':
-      return patched(kept, { type: undefined })
-    case 'object':
-      return patched(kept, { type, properties: {} })
-    case 'array':
-      return patched(kept, { type, items: { type: 'string' } })
-    case 'null':
-      return patched(kept, { type, ...without(valueKeywords) })
-    default:
-      return patched(kept, { type })
-  }
+  if (type === 'any') return patched(kept, { type: undefined })
+  if (type === 'null') return patched(kept, { type, ...without(valueKeywords) })
+  const parts = { object: { properties: {} }, array: { items: { type: 'string' } } }
+  return patched(kept, {
+    type: Array.isArray(kept.type) && mayBeNull(kept) ? [type, 'null'] : type,
+    ...(type in parts && parts[type as keyof typeof parts]),
+  })
 }

@@ -2,6 +2,7 @@ import { memberNames } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import type { Schema } from '../../openapi/document'
+import { type Dialect, mayBeNull, nullPatch } from './dialect'
 import { pathId, pruneExpandedIds, renameExpandedIds } from './expanded-ids'
 import type { SchemaTreeNode } from './flatten-schema-tree'
 import { insertAfter, moveKey } from './keys'
@@ -15,6 +16,7 @@ export type RowEdit =
   | { kind: 'rename'; name: string }
   | { kind: 'describe'; text: string }
   | { kind: 'type'; type: SchemaTreeType }
+  | { kind: 'null'; dialect: Dialect }
   | { kind: 'required'; required: boolean }
   | { kind: 'move'; target: number }
   | { kind: 'add-below' }
@@ -59,6 +61,8 @@ export function editRow({ root, expanded }: SchemaTree, node: SchemaTreeNode, ed
       if (edit.type === 'array') ids.add(node.id)
       return changed(setAt(root, path, treeTypeChange(schema, edit.type)), ids)
     }
+    case 'null':
+      return changed(mergeAt(root, path, nullPatch(schema, !mayBeNull(schema), edit.dialect)))
     case 'required':
       return changed(owner ? setRequiredAt(root, owner, key, edit.required) : root)
     case 'move':

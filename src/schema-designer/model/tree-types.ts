@@ -1,10 +1,15 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { changeSchemaType } from './change-schema-type'
 import type { DesignerType } from './designer-type'
+import type { Dialect } from './dialect'
 
 /** The choices of the tree's type menu. */
 export const schemaTreeTypes = ['string', 'number', 'integer', 'boolean', 'object', 'array', 'null'] as const
 export type SchemaTreeType = (typeof schemaTreeTypes)[number]
+
+/** A type of its own came with JSON Schema; before, null was only ever allowed besides another. */
+export const typesIn = (dialect: Dialect): readonly SchemaTreeType[] =>
+  dialect === 'json-schema' ? schemaTreeTypes : schemaTreeTypes.filter((type) => type !== 'null')
 
 /** What a schema says about its type, if anything: one that is made of alternatives often says nothing. */
 export function declaredType(schema: unknown): string | undefined {

@@ -14,26 +14,20 @@ interface BufferedInputProps {
   'data-cell': string
 }
 
-/** Long enough to read why. */
-const rejectedFor = 2500
-
-/** An input whose text reaches the owner when it is left. Escape takes back what was typed. */
+/**
+ * An input whose text reaches the owner when it is left. One that is refused stays, and says why, until it is mended or
+ * Escape takes it back.
+ */
 export function BufferedInput({ value, invalidHint, ariaLabel, onCommit, ...rest }: BufferedInputProps) {
-  const [draft, setDraft] = useState({ value, text: value })
-  const [isRejected, setIsRejected] = useState(false)
+  const [draft, setDraft] = useState({ value, text: value, isRejected: false })
   // The owner's newest value wins, also over what is being typed.
-  if (draft.value !== value) setDraft({ value, text: value })
-
-  useEffect(() => {
-    if (!isRejected) return
-    const timer = setTimeout(setIsRejected, rejectedFor, false)
-    return () => clearTimeout(timer)
-  }, [isRejected])
+  const type = (text: string) => setDraft({ value, text, isRejected: false })
+  if (draft.value !== value) type(value)
+  const { isRejected } = draft
 
   function leave() {
     const isAccepted = draft.text === value || onCommit(draft.text)
-    if (!isAccepted) setDraft({ value, text: value })
-    setIsRejected(!isAccepted)
+    setDraft({ ...draft, isRejected: !isAccepted })
   }
 
   // Scrolled away or taken off the screen while it was being typed in: it was left all the same.
@@ -44,24 +38,25 @@ export function BufferedInput({ value, invalidHint, ariaLabel, onCommit, ...rest
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || draft.text === value || event.nativeEvent.isComposing) return
     event.stopPropagation()
-    setDraft({ value, text: value })
+    type(value)
   }
 
+  const control = {
+    ...rest,
+    'aria-label': ariaLabel,
+    'aria-invalid': isRejected || undefined,
+    title: isRejected ? invalidHint : draft.text,
+    spellCheck: false,
+    'data-own-escape': draft.text !== value || undefined,
+    value: draft.text,
+    onChange: ({ target }: { target: { value: string } }) => type(target.value),
+    onBlur: leave,
+    onKeyDown,
+  }
   return (
     <>
-      <input
-        {...rest}
-        aria-label={ariaLabel}
-        aria-invalid={isRejected || undefined}
-        title={isRejected ? invalidHint : draft.text}
-        spellCheck={false}
-        autoComplete="off"
-        data-own-escape={draft.text !== value || undefined}
-        value={draft.text}
-        onChange={({ target }) => setDraft({ value, text: target.value })}
-        onBlur={leave}
-        onKeyDown={onKeyDown}
-      />
+      {/* Any other input would lose the line breaks with the first letter typed. */}
+      {value.includes('\n') ? <textarea {...control} rows={1} /> : <input {...control} autoComplete="off" />}
       {isRejected && invalidHint && (
         <span role="alert" className="kr-schema-hint">
           {invalidHint}

@@ -1,9 +1,10 @@
 import { Check } from 'lucide-react'
 import { formatShortcut } from '../../platform/shortcuts/combo'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
+import { mayBeNull } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { mayHoldFields } from '../model/tree-edits'
-import { declaredType, schemaTreeTypes } from '../model/tree-types'
+import { declaredType, typesIn } from '../model/tree-types'
 import type { SchemaRowHandlers } from './schema-row'
 
 export interface OpenMenu {
@@ -33,14 +34,27 @@ export function RowMenu({ kind, node, x, y, handlers, onClose }: RowMenuProps) {
   )
 }
 
-function typeItems(node: SchemaTreeNode, { edit }: SchemaRowHandlers): ContextMenuItem[] {
+function typeItems(node: SchemaTreeNode, { edit, dialect }: SchemaRowHandlers): ContextMenuItem[] {
   const current = declaredType(node.resolved)
-  return schemaTreeTypes.map((type) => ({
+  const mark = (isChosen: boolean) => (isChosen ? <Check /> : <span />)
+  const types = typesIn(dialect).map((type) => ({
     key: type,
     label: type,
-    icon: type === current ? <Check /> : <span />,
-    onSelect: () => edit(node, { kind: 'type', type }),
+    icon: mark(type === current),
+    onSelect: () => void edit(node, { kind: 'type', type }),
   }))
+  // The type itself, null besides: what a reference leads to decides that for itself.
+  const isOpen = declaredType(node.schema) === current && current !== 'null' && dialect !== 'swagger'
+  if (!current || !isOpen) return types
+  return [
+    ...types,
+    {
+      key: 'nullable',
+      label: `${current} | null`,
+      icon: mark(mayBeNull(node.schema)),
+      onSelect: () => void edit(node, { kind: 'null', dialect }),
+    },
+  ]
 }
 
 function addItems(node: SchemaTreeNode, { edit, labels }: SchemaRowHandlers): ContextMenuItem[] {

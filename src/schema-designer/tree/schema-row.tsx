@@ -2,6 +2,7 @@ import { Asterisk, ChevronRight, GripVertical, Link2, Plus, Repeat, Settings2, T
 import { type CSSProperties, memo, useEffect, useRef, useState } from 'react'
 import { IconButton } from '../../ui-kit/icon-button'
 import { fillLabel } from '../labels/fill-label'
+import { type Dialect, mayBeNull } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { compositionKeywords } from '../model/sub-schemas'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
@@ -15,6 +16,7 @@ export interface SchemaRowHandlers {
   /** The table may be edited. */
   editable: boolean
   columns: { type: boolean; required: boolean; description: boolean }
+  dialect: Dialect
   /** False when the edit was refused. */
   edit: (node: SchemaTreeNode, edit: RowEdit) => boolean
   toggle: (node: SchemaTreeNode) => void
@@ -141,7 +143,8 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
           />
         </div>
       )}
-      <div className="kr-schema-actions">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in */}
+      <div role="group" aria-label={labels.actions} className="kr-schema-actions">
         {handlers.openSettings && (
           <IconButton
             data-cell="advanced"
@@ -206,7 +209,7 @@ function TypeCell({ node, labels, isEditable, openMenu }: TypeCellProps) {
       onClick={(event) => openMenu('type', node, event.currentTarget)}
     >
       {text}
-      {Array.isArray(resolved.type) && resolved.type.includes('null') && type && <i> | null</i>}
+      {mayBeNull(resolved) && type && type !== 'null' && <i> | null</i>}
     </button>
   )
 }

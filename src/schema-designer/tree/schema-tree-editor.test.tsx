@@ -52,8 +52,10 @@ test('a new name is taken without its blanks; one that is taken or empty is not'
   for (const refused of ['b', '  ']) {
     await user.clear(nameField('x'))
     await user.type(nameField('x'), `${refused}{Enter}`)
-    expect(names()).toEqual(['x', 'b', 'c'])
+    expect(names()).toEqual([refused, 'b', 'c'])
     expect(screen.getByRole('alert').textContent).toBe('Name is invalid or already used')
+    await user.keyboard('{Escape}')
+    expect(names()).toEqual(['x', 'b', 'c'])
   }
   expect(seen).toHaveLength(1)
 })
@@ -167,6 +169,30 @@ test('a schema of 6,000 fields shows the first rows, and says how many', () => {
   expect(screen.getByText('6000 fields')).toBeTruthy()
   expect(screen.getByRole('status').textContent).toMatch(/first 5000 rows/)
   expect(names().length).toBeLessThan(100)
+  // The new one is never out of sight.
+  fireEvent.click(screen.getAllByRole('button', { name: 'Add field' })[0]!)
+  expect(screen.queryByRole('status')).toBeNull()
+})
+
+test('a description keeps its lines, and Enter makes another', async () => {
+  const { seen, user } = show({ properties: { a: { description: 'one\ntwo' } } })
+  await user.type(row('a').getByRole('textbox', { name: 'Description' }), '!{Enter}three')
+  await user.tab()
+  expect(seen).toEqual([{ properties: { a: { description: 'one\ntwo!\nthree' } } }])
+})
+
+test.each([
+  ['3.1.0', { type: ['string', 'null'] }, { type: ['boolean', 'null'] }],
+  ['3.0.3', { type: 'string', nullable: true }, { type: 'boolean', nullable: true }],
+])('in a document of %s a field may be null, whatever its type', async (openapi, nullable, other) => {
+  const { seen, user } = show({ properties: { a: { type: 'string' } } }, { document: { openapi } })
+  await user.click(row('a').getByRole('button', { name: 'Type: string' }))
+  await user.click(await screen.findByRole('menuitem', { name: 'string | null' }))
+  row('a')
+    .getByRole('button', { name: /^Type: / })
+    .focus()
+  await user.keyboard('b')
+  expect(seen).toEqual([{ properties: { a: nullable } }, { properties: { a: other } }])
 })
 
 test('a schema that is just true is no table', async () => {

@@ -8,6 +8,7 @@ import { Popover } from '../../ui-kit/popover'
 import { useVirtualRows } from '../../ui-kit/tree/use-virtual-rows'
 import { SettingsPanel, settingsPopover } from '../form/settings-panel'
 import { fillLabel } from '../labels/fill-label'
+import { dialectOf } from '../model/dialect'
 import { flattenSchemaTree, rowLimit, type SchemaTreeNode } from '../model/flatten-schema-tree'
 import { type ReportError, runGuarded } from '../model/guard'
 import { getAt } from '../model/paths'
@@ -19,7 +20,7 @@ import type { SchemaTreeLabels } from './schema-tree-labels'
 import { endOfBranch, useFieldDrag } from './use-field-drag'
 import { useRowFocus } from './use-row-focus'
 import { useRowKeys } from './use-row-keys'
-import { useSchemaTree } from './use-schema-tree'
+import { type TreeHistory, useSchemaTree } from './use-schema-tree'
 import { useTableKeys } from './use-table-keys'
 import './schema-tree.css'
 
@@ -40,22 +41,27 @@ export interface SchemaTreeTableProps {
   renderSettings?: (node: SchemaTreeNode, fullSchema: unknown, edit: (edit: RowEdit) => void) => ReactNode
   onError?: ReportError
   strictExternalSchema: boolean
+  history?: TreeHistory
 }
 
 const rowHeight = 34
 
 export function SchemaTreeTable(props: SchemaTreeTableProps) {
-  const { schema, onChange, labels, readOnly, maxRows, document, renderSettings, onError } = props
+  const { schema, onChange, labels, readOnly, document, renderSettings, onError } = props
   const { showType, showRequired, showDescription } = props
   const { tree, setExpanded, commit, step } = useSchemaTree({
     received: schema,
     isStrict: props.strictExternalSchema,
     defaultExpanded: props.defaultExpanded,
+    history: props.history,
     readOnly,
     onChange,
     onError,
   })
   const { root, expanded } = tree
+  // As many as it takes to show a field that was just added.
+  const [rowsWanted, setRowsWanted] = useState(0)
+  const maxRows = Math.max(rowLimit(props.maxRows), rowsWanted)
   const { nodes, overflow } = useMemo(
     () => flattenSchemaTree({ root, document, expanded, maxRows, onError }),
     [root, document, expanded, maxRows, onError],
@@ -69,7 +75,10 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
 
   function apply(next: SchemaTree, isTyping = false): boolean {
     const isChanged = commit(next, isTyping)
-    if (isChanged && next.added !== undefined) focusRow(next.added, 'name')
+    if (isChanged && next.added !== undefined) {
+      if (nodes.length >= maxRows) setRowsWanted(rowsUpTo(next, next.added, document))
+      focusRow(next.added, 'name')
+    }
     return isChanged
   }
 
@@ -95,6 +104,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
   const [settings, setSettings] = useState<{ id: string; anchor: HTMLElement }>()
   const shownNode = settings && nodes.find(({ id }) => id === settings.id)
   const hasSettings = renderSettings !== undefined
+  const dialect = dialectOf(document)
   const latest = useRef({ edit })
   latest.current = { edit }
   const handlers = useMemo(
@@ -102,6 +112,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
       labels,
       editable: !readOnly,
       columns: { type: showType, required: showRequired, description: showDescription },
+      dialect,
       edit: (node, change) => latest.current.edit(node, change),
       toggle: ({ id }) =>
         setExpanded((ids) =>
@@ -115,7 +126,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
         ? ({ id }, anchor) => setSettings((open) => (open?.id === id ? undefined : { id, anchor }))
         : undefined,
     }),
-    [labels, readOnly, showType, showRequired, showDescription, setExpanded, hasSettings],
+    [labels, readOnly, showType, showRequired, showDescription, dialect, setExpanded, hasSettings],
   )
 
   const { line, handlers: dragHandlers } = useFieldDrag(nodes, !readOnly, (dragged, target) =>
@@ -124,6 +135,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
   const onKeyDown = useTableKeys({
     nodes,
     editable: !readOnly,
+    dialect,
     edit: handlers.edit,
     toggle: handlers.toggle,
     step,
@@ -213,7 +225,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
       </div>
       {overflow && (
         <p role="status" className="kr-schema-overflow">
-          {fillLabel(labels.overflow, { count: rowLimit(maxRows) })}
+          {fillLabel(labels.overflow, { count: maxRows })}
         </p>
       )}
       {shownNode && (
@@ -233,4 +245,9 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
       {menu && <RowMenu {...menu} handlers={handlers} onClose={() => setMenu(undefined)} />}
     </section>
   )
+}
+
+function rowsUpTo({ root, expanded }: SchemaTree, id: string, document: unknown): number {
+  const { nodes } = flattenSchemaTree({ root, document, expanded, maxRows: Number.MAX_SAFE_INTEGER })
+  return nodes.findIndex((node) => node.id === id) + 1
 }

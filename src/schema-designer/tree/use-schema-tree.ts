@@ -21,7 +21,19 @@ interface Options {
   defaultExpanded?: Iterable<string>
   onChange: (schema: JsonObject) => void
   onError?: ReportError
+  /** Of an owner that shows the schema again later. */
+  history?: TreeHistory
 }
+
+/** The way back through the edits of a schema, and forward again. */
+export interface TreeHistory {
+  past: SchemaTree[]
+  future: SchemaTree[]
+  now?: JsonObject
+  typedAt: number
+}
+
+export const newHistory = (): TreeHistory => ({ past: [], future: [], typedAt: 0 })
 
 const ways = ['past', 'future'] as const
 type Way = (typeof ways)[number]
@@ -52,7 +64,9 @@ export function useSchemaTree(options: Options) {
     for (const problem of problems) report(onError, problem)
   }, [checked, problems, onError])
 
-  const history = useRef({ past: [] as SchemaTree[], future: [] as SchemaTree[], now: root, typedAt: 0 })
+  const [ownHistory] = useState(newHistory)
+  const history = useRef(options.history ?? ownHistory)
+  history.current.now ??= root
   const remember = useCallback((before: SchemaTree, isTyping: boolean) => {
     const { past, typedAt } = history.current
     const now = isTyping ? Date.now() : 0
@@ -69,7 +83,7 @@ export function useSchemaTree(options: Options) {
     return next
   }, [])
   useEffect(() => {
-    const { now } = history.current
+    const { now = root } = history.current
     if (sameValue(now, root)) return
     history.current.now = root
     // Changed beside the table, by a form or by somebody else: that is a step of its own, unless it goes back.

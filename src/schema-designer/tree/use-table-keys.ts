@@ -1,13 +1,15 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
+import type { Dialect } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
-import { declaredType, type SchemaTreeType, schemaTreeTypes } from '../model/tree-types'
+import { declaredType, type SchemaTreeType, typesIn } from '../model/tree-types'
 import { rowAt } from './row-at'
 
 interface Table {
   nodes: readonly SchemaTreeNode[]
   editable: boolean
+  dialect: Dialect
   edit: (node: SchemaTreeNode, edit: RowEdit) => boolean
   toggle: (node: SchemaTreeNode) => void
   /** Back or forward through the edits. */
@@ -29,9 +31,10 @@ export function useTableKeys(table: Table) {
 
 /** Whether the table has a use for the key. */
 function press(event: KeyboardEvent, now: () => Table): boolean {
-  const { nodes, editable, edit, toggle, step, focus, move } = now()
+  const { nodes, editable, dialect, edit, toggle, step, focus, move } = now()
   const { key, target } = event
-  const input = target instanceof HTMLInputElement ? target : undefined
+  const input =
+    target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined
   const isCommand = event.ctrlKey || event.metaKey
   if (isCommand && /^[zy]$/i.test(key)) {
     // What is still being typed is the input's own to undo.
@@ -39,6 +42,9 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
     step(event.shiftKey || key.toLowerCase() === 'y' ? 'future' : 'past')
     return true
   }
+
+  const hasLines = target instanceof HTMLTextAreaElement
+  if (hasLines && !isCommand && !event.altKey && (!event.shiftKey || key !== 'Enter')) return false
 
   const { index = -1, cell } = rowAt(target) ?? {}
   const node = nodes[index]
@@ -60,7 +66,7 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
     if (node.expandable && node.expanded === (key === 'ArrowLeft')) toggle(node)
     return true
   }
-  const type = cell === 'type' ? typeByLetter(key, node) : undefined
+  const type = cell === 'type' ? typeByLetter(key, node, typesIn(dialect)) : undefined
   return type !== undefined && edit(node, { kind: 'type', type })
 }
 
@@ -68,7 +74,7 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
 function enter(
   { shiftKey, altKey }: KeyboardEvent,
   index: number,
-  input: HTMLInputElement | undefined,
+  input: HTMLInputElement | HTMLTextAreaElement | undefined,
   now: () => Table,
 ): boolean {
   if (input) flushSync(() => input.blur())
@@ -87,10 +93,14 @@ function enter(
 }
 
 /** As in a native list of choices: the next type with this letter. */
-function typeByLetter(key: string, { resolved }: SchemaTreeNode): SchemaTreeType | undefined {
+function typeByLetter(
+  key: string,
+  { resolved }: SchemaTreeNode,
+  types: readonly SchemaTreeType[],
+): SchemaTreeType | undefined {
   if (key.length !== 1) return undefined
-  const next = schemaTreeTypes.indexOf(declaredType(resolved) as SchemaTreeType) + 1
-  const inTurn = [...schemaTreeTypes.slice(next), ...schemaTreeTypes.slice(0, next)]
+  const next = types.indexOf(declaredType(resolved) as SchemaTreeType) + 1
+  const inTurn = [...types.slice(next), ...types.slice(0, next)]
   return inTurn.find((type) => type.startsWith(key.toLowerCase()))
 }
 

@@ -11,6 +11,7 @@ import { useHostState } from './use-host-state'
 
 const noRequests: MockRequestRecord[] = []
 const longestBody = 400
+const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium', hourCycle: 'h23' })
 
 /** The last requests that a mock received, newest first. */
 export function RequestLog({ mock: { id, url } }: { mock: RunningMock }) {
@@ -90,5 +91,5 @@ function RequestRow({
 
 function timeText(timestamp: number): string {
   const time = new Date(timestamp)
-  return Number.isNaN(time.getTime()) ? '' : time.toLocaleTimeString(undefined, { hourCycle: 'h23' })
+  return Number.isNaN(time.getTime()) ? '' : clock.format(time)
 }

@@ -1,4 +1,4 @@
-import type { HighlighterCore } from 'shiki/core'
+import type { GrammarState, HighlighterCore } from 'shiki/core'
 import { type Grammar, grammarOf, grammars } from './grammars'
 
 export interface CodeToken {
@@ -13,8 +13,16 @@ const longestTokenizedCode = 300_000
 const colors = {
   themes: { light: 'github-light', dark: 'github-dark' },
   defaultColor: 'light-dark()',
-  // Names in the one and comments in the other are too faint to read on our surfaces.
-  colorReplacements: { 'github-light': { '#e36209': '#a94400' }, 'github-dark': { '#6a737d': '#8b949e' } },
+  // These are too faint to read on our surfaces, or on the grounds of changed lines.
+  colorReplacements: {
+    'github-light': {
+      '#e36209': '#a94400',
+      '#d73a49': '#b31d28',
+      '#6a737d': '#586069',
+      '#22863a': '#176f2c',
+    },
+    'github-dark': { '#6a737d': '#9ba4ae' },
+  },
 } as const
 
 let core: Promise<HighlighterCore | null> | undefined
@@ -106,14 +114,35 @@ export const loadedGrammars = (): number => ready.size
 
 /** One list of tokens per line of code; null without a grammar, for very long code and after a failure. */
 export async function highlightTokens(code: string, language: string): Promise<CodeToken[][] | null> {
-  const grammar = grammarOf(language)
-  if (!grammar || code.length > longestTokenizedCode) return null
-  const highlighter = await highlighterFor(grammar)
-  if (!highlighter) return null
+  if (!grammarOf(language) || code.length > longestTokenizedCode) return null
+  const lines: CodeToken[][] = []
   try {
-    const { tokens } = highlighter.codeToTokens(code, { lang: grammar, ...colors })
-    return tokens.map((line) => line.map(({ content, htmlStyle }) => ({ content, color: htmlStyle?.color })))
+    for await (const piece of tokenPieces(code, language)) lines.push(...piece)
   } catch {
     return null
+  }
+  return lines.length > 0 ? lines : null
+}
+
+/** The first piece fills a screen: it is waited for. */
+const [firstPiece, otherPieces] = [80, 250]
+/** No hand has written such a line. */
+const longestLine = 5000
+
+/** The same a few lines at a time, for code of any length. Without a grammar there are none. */
+export async function* tokenPieces(code: string, language: string): AsyncGenerator<CodeToken[][]> {
+  const lang = grammarOf(language)
+  const highlighter = lang && (await highlighterFor(lang))
+  if (!highlighter) return
+  const lines = code.split('\n')
+  let grammarState: GrammarState | undefined
+  for (let start = 0, end = firstPiece; start < lines.length; start = end, end += otherPieces) {
+    const piece = highlighter.codeToTokens(lines.slice(start, end).join('\n'), {
+      ...{ lang, ...colors, grammarState, tokenizeMaxLineLength: longestLine },
+    })
+    grammarState = piece.grammarState
+    yield piece.tokens.map((line) =>
+      line.map(({ content, htmlStyle }) => ({ content, color: htmlStyle?.color })),
+    )
   }
 }

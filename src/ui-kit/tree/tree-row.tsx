@@ -138,7 +138,6 @@ export const TreeViewRow = memo(function TreeViewRow(props: TreeRowProps) {
         </span>
       )}
       {metadata.required && <span className="kre-tree-requiredDot" title={labels.required} />}
-      {props.renderSuffix && <span className="kre-tree-nodeSuffix">{props.renderSuffix(context)}</span>}
       {props.hasMenu && (
         <button
           type="button"
@@ -152,6 +151,8 @@ export const TreeViewRow = memo(function TreeViewRow(props: TreeRowProps) {
           <Ellipsis />
         </button>
       )}
+      {/* Last: it must not move away when the button beside it comes. */}
+      {props.renderSuffix && <span className="kre-tree-nodeSuffix">{props.renderSuffix(context)}</span>}
     </div>
   )
   return props.renderNode ? props.renderNode(context, row) : row

@@ -231,6 +231,8 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     const row = rowAt(event)
     if (!row) return
     const more = (event.target as Element).closest('.kre-tree-moreButton')
+    // What a host has put into the row answers for itself.
+    if (!more && (event.target as Element).closest('button, input')) return
     if (!more) return activate(row.id)
     const box = more.getBoundingClientRect()
     openMenu(row, box.left, box.bottom + 4)

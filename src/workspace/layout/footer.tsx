@@ -1,7 +1,8 @@
-import { Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-react'
+import { CircleAlert, Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
+import { showProblem, useDocumentProblems } from '../../documents/active-document/document-problems'
 import type { DocumentStore } from '../../documents/document-store'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -44,6 +45,7 @@ export function Footer() {
         {status.text}
       </span>
       <DocumentPlace />
+      <Problems />
       <span className="kr-footer-views">
         {panels.map(({ tab, Icon, labelKey }) => {
           const isOpen = !isCollapsed && activeTab === tab
@@ -64,6 +66,28 @@ export function Footer() {
         />
       </span>
     </footer>
+  )
+}
+
+/** How many problems the document has; each press leads to the next. */
+function Problems() {
+  const { t } = useTranslation()
+  const { problems, asked } = useDocumentProblems((state) => state)
+  const [first] = problems
+  if (!first) return null
+  const at = problems.findIndex(({ keys }) => keys.join('\n') === asked?.join('\n'))
+  const messages = problems.slice(0, 5).map(({ message }) => message)
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      className="kr-footer-problems"
+      leadingIcon={<CircleAlert />}
+      title={[...messages, ...(problems.length > messages.length ? ['…'] : [])].join('\n')}
+      onClick={() => showProblem(problems[at + 1] ?? first)}
+    >
+      {t('shell.footer.problems', { count: problems.length })}
+    </Button>
   )
 }
 

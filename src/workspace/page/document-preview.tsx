@@ -25,12 +25,13 @@ const readUpTo = new Map<string, string>()
 export function DocumentPreview({ conversation, preview }: DocumentPreviewProps) {
   const { t } = useTranslation()
   const { documentId, store, stage, sendPrepared, applyPatch, revertDiff } = conversation
-  const isBusy = useStore(store, isRunning)
   const text = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.value ?? '')
   const { document, isBroken, isReading } = useActiveSpec((state) => state)
   const previewSpec = usePreviewSpec(document)
   const [firstOperationId] = useState(() => readUpTo.get(documentId))
   const { documentError, diffView, proposalPreview, revisionText } = preview
+  // Only a proposal's buttons need to know; a large document would be drawn anew for nothing.
+  const isBusy = useStore(store, (state) => proposalPreview !== null && isRunning(state))
 
   const scenario = useScenarioPayload(conversation)
   const { showDesign, showText, source } = useViewChange(preview, document)

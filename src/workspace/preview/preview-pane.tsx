@@ -2,6 +2,8 @@ import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
 import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
+import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
+import { openInTest } from '../../documents/active-document/current-operation'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -21,6 +23,7 @@ import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Switch } from '../../ui-kit/switch'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { useEditorPreferencesStore } from './editor-preferences'
+import { ProblemsNotice } from './problems-notice'
 import { type Proposal, ProposalPreview } from './proposal-preview'
 import './preview-pane.css'
 
@@ -50,7 +53,7 @@ export interface PreviewPaneProps {
   firstOperationId?: string
   yamlValue: string
   /** The editor of the text, and where it has to lead. */
-  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place'>
+  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place' | 'problems'>
   onYamlChange: (text: string) => void
   errorMessage?: string | null
   /** Without it the message is about the document's text. */
@@ -66,7 +69,14 @@ export interface PreviewPaneProps {
   previewRef?: Ref<SpecleafHandle>
 }
 
-type DocumentProps = Pick<SpecleafProps, 'defaultOperationId' | 'onEditOperation' | 'editOperationLabel'>
+type DocumentProps = Pick<
+  SpecleafProps,
+  | 'defaultOperationId'
+  | 'onEditOperation'
+  | 'editOperationLabel'
+  | 'onTestOperation'
+  | 'renderOperationStatus'
+>
 
 /** The document beside the conversation: as documentation, or as its text. */
 export function PreviewPane(props: PreviewPaneProps) {
@@ -76,6 +86,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const theme = useThemeStore((state) => state.currentTheme)
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
+  const scanReviewBadge = useScanReviewBadge()
   const isVisual = viewMode === 'visual'
   const isJson = /^\s*\{/.test(partOf(props.yamlValue, 0, 1000))
 
@@ -120,6 +131,8 @@ export function PreviewPane(props: PreviewPaneProps) {
         defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
+        onTestOperation: openInTest,
+        renderOperationStatus: scanReviewBadge,
       })
     }
     if (props.isLoading) return <DocumentPlaceholder />
@@ -176,6 +189,7 @@ export function PreviewPane(props: PreviewPaneProps) {
           {errorMessage} {t('preview.lastReadable')}
         </Notice>
       )}
+      {isVisual && !diff && !scenario && !proposal && props.hasSelectedPath && <ProblemsNotice />}
       <KeepAlive visible={isVisual}>{visualContent()}</KeepAlive>
       {/* Kept as well: with the editor its undo steps would go. */}
       <KeepAlive visible={!isVisual}>

@@ -4,7 +4,7 @@ import { tableKey } from '../entities/naming'
 import { addForeignKey, createTableText } from '../sql/create-tables'
 import type { DialectId } from '../sql/dialects'
 import { referencingColumns } from '../sql/foreign-keys'
-import { planIndexes } from '../sql/secondary-indexes'
+import { furtherIndexes } from '../sql/secondary-indexes'
 import { sqlComment } from '../sql/sql-comment'
 import { type StoredColumn, storedColumns } from '../sql/stored-columns'
 import { addColumn, changeType, forReview, isAddedFreely } from '../sql/sync-statements'
@@ -93,12 +93,10 @@ function isKeyReady({ dialectId, entities }: TablePlan, { refEntityId }: EntityC
 }
 
 function newIndexes(next: TablePlan, old: TablePlan, before: Built): string[] {
-  const known = new Set(planIndexes(old).statements)
-  const { indexes, statements } = planIndexes(next)
+  const known = new Set(furtherIndexes(old).map(({ statement }) => statement))
   const byTable = new Map(next.entities.map((entity) => [entity.tableName, entity]))
-  return statements.flatMap((statement, position) => {
+  return furtherIndexes(next).flatMap(({ statement, table, columns, unique }) => {
     if (known.has(statement)) return []
-    const { table, columns, unique } = indexes[position]!
     const entity = byTable.get(table)!
     const isFree =
       !before.hasTable(entity) ||
@@ -109,10 +107,10 @@ function newIndexes(next: TablePlan, old: TablePlan, before: Built): string[] {
 }
 
 function keptIndexes(next: TablePlan, old: TablePlan): string[] {
-  const wanted = new Set(planIndexes(next).statements)
-  return planIndexes(old)
-    .statements.filter((statement) => !wanted.has(statement))
-    .map((statement) =>
+  const wanted = new Set(furtherIndexes(next).map(({ statement }) => statement))
+  return furtherIndexes(old)
+    .filter(({ statement }) => !wanted.has(statement))
+    .map(({ statement }) =>
       sqlComment(
         `REVIEW: index removed or changed in the new design; existing index is preserved.\nPrevious definition: ${statement}`,
       ),

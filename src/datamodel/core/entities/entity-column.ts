@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { EntityColumn, JsonType } from './entity'
-import { type FlattenSchema, typesOf } from './flatten-schema'
+import { componentName, type FlattenSchema, typesOf } from './flatten-schema'
 import { physicalName } from './naming'
 
 const jsonTypes: ReadonlySet<unknown> = new Set(['string', 'integer', 'number', 'boolean', 'object', 'array'])
@@ -17,6 +17,7 @@ export function columnFromProperty(
   const isReference = refId !== undefined && (typeOf(schema) === 'object' || isRecord(schema.properties))
   const { format, maxLength, example } = schema
   const description = textOf(schema.description)
+  const listed = isRecord(schema.items) && componentName(schema.items)
   return {
     name,
     columnName: physicalName(name) || name,
@@ -28,6 +29,7 @@ export function columnFromProperty(
     nullable: !primaryKey && !(isRequired && !acceptsNull(property) && !acceptsNull(schema)),
     unique: schema.unique === true || schema['x-unique'] === true,
     ...(isReference && { refEntityId: `schema:${refId}` }),
+    ...(listed && { listedEntityId: `schema:${listed}` }),
     ...enumOf(schema),
     ...(description && { description }),
     ...(example !== undefined && { example }),

@@ -1,3 +1,5 @@
+import type { LiveColumn } from '../live/live-table'
+
 export type JsonType = 'string' | 'integer' | 'number' | 'boolean' | 'object' | 'array' | 'unknown'
 
 /** One table of the model. */
@@ -5,7 +7,6 @@ export interface DataModelEntity {
   /** Unique in its list: "schema:Pet", "request:POST /pets", "response:GET /pets:200:item", "junction:pets_tags". */
   id: string
   name: string
-  /** As derived; `tableNameOf` knows what the user typed instead. */
   tableName: string
   /** The table name is written schema.table, as a live database names it. */
   isQualified?: true
@@ -19,6 +20,9 @@ export interface DataModelEntity {
   junction?: JunctionInfo
 }
 
+/** What finds the live table of an entity. */
+export type NamedTable = Pick<DataModelEntity, 'id' | 'name' | 'tableName'>
+
 export interface EntityColumn {
   /** The property as the schema names it. */
   name: string
@@ -31,8 +35,10 @@ export interface EntityColumn {
   unique: boolean
   /** The entity that the column points to. */
   refEntityId?: string
-  /** The type that the key there has in a live database, as `integerSize` knows it. */
-  liveKeyType?: string
+  /** The entity whose records the column lists. */
+  listedEntityId?: string
+  /** The key there, where a live database has it: the column takes its type. */
+  liveKey?: LiveColumn
   enumValues?: (string | number | boolean)[]
   /** The schema allows more values than `enumValues` holds. */
   hasMoreValues?: true
@@ -59,8 +65,16 @@ interface JunctionInfo {
 /** Table names that the user typed, by entity id. */
 export type TableOverrides = Readonly<Record<string, string>>
 
-export const tableNameOf = ({ id, tableName }: DataModelEntity, overrides: TableOverrides = {}): string =>
-  (Object.hasOwn(overrides, id) && overrides[id]!.trim()) || tableName
+export function withTableNames(
+  entities: readonly DataModelEntity[],
+  typed: TableOverrides,
+): DataModelEntity[] {
+  return entities.map((entity) => {
+    const tableName = Object.hasOwn(typed, entity.id) && typed[entity.id]!.trim()
+    if (!tableName || tableName === entity.tableName) return entity
+    return { ...entity, tableName, isQualified: undefined }
+  })
+}
 
 export const keyColumns = ({ columns }: DataModelEntity): EntityColumn[] =>
   columns.filter(({ primaryKey }) => primaryKey)

@@ -2,29 +2,48 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { operationsOf } from '../../../openapi/operations-of'
-import type { DataModelEntity, EntityColumn } from './entity'
+import type { DataModelEntity, EntityColumn, NamedTable } from './entity'
 import { columnFromProperty, textOf } from './entity-column'
 import { type FlattenSchema, namedSchemas, schemaFlattener, typesOf } from './flatten-schema'
 import { detectJunctions } from './junctions'
+import { namesApart } from './names-apart'
 import { defaultTableName, inlineEntityName } from './naming'
 import { alignReferences, withReferencedKeys } from './reference-keys'
 
 /** A document may describe more; link tables come on top. */
-export const mostEntities = 200
+const mostEntities = 200
 const mostColumns = 200
 
+export interface DataModel {
+  entities: DataModelEntity[]
+  /** What the document describes besides. */
+  leftOut: NamedTable[]
+}
+
 /** The tables of a document: its component schemas, the bodies that operations describe inline, and link tables. */
-export function extractEntities(doc: unknown): DataModelEntity[] {
+export function readDataModel(doc: unknown): DataModel {
   const entities = new Map<string, DataModelEntity>()
+  const leftOut: NamedTable[] = []
   const flatten = schemaFlattener(doc)
   for (const candidate of candidates(doc, flatten)) {
-    if (entities.size >= mostEntities) break
     if (entities.has(candidate.id)) continue
-    const entity = entityFromSchema(candidate, flatten)
-    if (entity) entities.set(entity.id, entity)
+    if (entities.size < mostEntities) {
+      const entity = entityFromSchema(candidate, flatten)
+      if (entity) entities.set(entity.id, entity)
+      continue
+    }
+    const { id, name, schema } = candidate
+    const flat = flatten(schema).schema
+    if (isRecord(flat.properties)) leftOut.push({ id, name, tableName: tableNameFor(name, flat) })
   }
-  return alignReferences(detectJunctions(doc, withReferencedKeys([...entities.values()])))
+  const named = withReferencedKeys(namesApart([...entities.values()]))
+  return { entities: alignReferences(detectJunctions(doc, named)), leftOut }
 }
+
+export const extractEntities = (doc: unknown): DataModelEntity[] => readDataModel(doc).entities
+
+const tableNameFor = (name: string, schema: JsonObject): string =>
+  textOf(schema['x-table-name']) ?? defaultTableName(name)
 
 interface Candidate extends Pick<DataModelEntity, 'id' | 'name' | 'source' | 'ref'> {
   schema: unknown
@@ -119,13 +138,13 @@ function entityFromSchema(
   if (columns.size === 0) return
 
   const { id, name, source, ref } = candidate
-  const tableName = textOf(schema['x-table-name'])
+  const tableName = tableNameFor(name, schema)
   const description = textOf(schema.description)
   return {
     id,
     name,
-    tableName: tableName ?? defaultTableName(name),
-    ...(tableName?.includes('.') && { isQualified: true }),
+    tableName,
+    ...(tableName.includes('.') && { isQualified: true }),
     source,
     ...(ref && { ref }),
     ...(description && { description }),

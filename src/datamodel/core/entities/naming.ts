@@ -28,11 +28,15 @@ const capitalize = (word: string): string => word.charAt(0).toUpperCase() + word
 export const pascalCase = (text: string): string =>
   (text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map(capitalize).join('')
 
+/** "Users", but not "Address", "Status" or "Analysis". */
+const isPlural = (word: string): boolean =>
+  /[^siu]s$/i.test(word) && !/[A-Z]S$|(?:[Aa]lias|[Aa]tlas|[Bb]ias|[Cc]anvas|[Ll]ens)$/.test(word)
+
 export function pluralize(word: string): string {
   const trimmed = word.trim()
   const irregular = irregularPlurals.get(trimmed.toLowerCase())
   if (irregular) return irregular
-  if (/(?!\p{Script=Latin})\p{L}$/u.test(trimmed)) return trimmed
+  if (/(?!\p{Script=Latin})\p{L}$/u.test(trimmed) || isPlural(trimmed)) return trimmed
   if (/(?:[sxz]|[cs]h)$/i.test(trimmed)) return `${trimmed}es`
   if (/[b-df-hj-np-tv-z]y$/i.test(trimmed)) return `${trimmed.slice(0, -1)}ies`
   return `${trimmed}s`
@@ -58,16 +62,17 @@ export const defaultTableName = (name: string): string => physicalName(pluralize
 
 const verbs: Record<string, string> = { post: 'Create', put: 'Replace', patch: 'Update', delete: 'Delete' }
 
-/** What the inline schema of an operation's body is called: "CreateUserRequest" for POST /users. */
+/** What the inline schema of an operation's body is called, by the end of its path: "CreateUserRequest" for POST /users. */
 export function inlineEntityName(
   method: string,
   path: string,
   suffix: 'Request' | 'Response' | 'Item',
+  segments = 1,
 ): string {
   const reading = suffix === 'Request' ? 'Query' : 'List'
   const verb = method === 'get' ? reading : (verbs[method] ?? method)
-  const segment = path.split('/').findLast(Boolean) ?? 'Resource'
-  const resource = segment
+  const end = path.split('/').filter(Boolean).slice(-segments).join('-') || 'Resource'
+  const resource = end
     .replace(/\{([^}]*)\}/g, '$1')
     .split(/[-_]/)
     .map(singularize)

@@ -1,7 +1,5 @@
-import { findLiveColumn, type LiveTable } from '../live/live-table'
 import { referencingColumns } from '../sql/foreign-keys'
-import { integerSize } from '../sql/sql-types'
-import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } from './entity'
+import { type DataModelEntity, type EntityColumn, keyColumns } from './entity'
 
 /** The key of a table whose schema has none, so that others can point to it. */
 const surrogateKey: EntityColumn = {
@@ -58,23 +56,4 @@ export function alignReferences(entities: DataModelEntity[]): DataModelEntity[] 
       return { ...column, jsonType, format, maxLength, enumValues, hasMoreValues }
     }),
   }))
-}
-
-/** The same where the other table exists: its key may be smaller than one that we would make. */
-export function alignWithLiveKeys(
-  entities: readonly DataModelEntity[],
-  liveTableOf: (entity: DataModelEntity) => LiveTable | undefined,
-): DataModelEntity[] {
-  const keyTypes = new Map(
-    entities.map((entity) => {
-      const table = liveTableOf(entity)
-      const key = table && findLiveColumn(table, keyColumnName(entity))
-      return [entity.id, integerSize(key?.dataType ?? '')]
-    }),
-  )
-  const align = (column: EntityColumn): EntityColumn => {
-    const liveKeyType = column.jsonType === 'integer' ? keyTypes.get(column.refEntityId ?? '') : undefined
-    return liveKeyType ? { ...column, liveKeyType } : column
-  }
-  return entities.map((entity) => ({ ...entity, columns: entity.columns.map(align) }))
 }

@@ -1,7 +1,7 @@
-import { type DataModelEntity, type JsonType, type TableOverrides, tableNameOf } from '../entities/entity'
+import type { DataModelEntity, JsonType } from '../entities/entity'
 import type { DialectId } from '../sql/dialects'
 import { fitsLiveType, storedColumns } from '../sql/stored-columns'
-import { findLiveColumn, type LiveTable, namedAsLive } from './live-table'
+import { findLiveColumn, type LiveTable } from './live-table'
 
 /** A difference, with a sentence for reports. Screens word it themselves from `kind` and the fields. */
 export type ComparisonItem = { message: string } & (
@@ -21,16 +21,15 @@ export interface LiveComparison {
   actionableCount: number
 }
 
+/** The entity has to speak the words of the live database already, as `asLive` teaches it. */
 export function compareWithLive(
   dialectId: DialectId,
   entity: DataModelEntity,
   liveTable?: LiveTable,
-  overrides?: TableOverrides,
 ): LiveComparison {
-  const table = tableNameOf(entity, overrides)
-  const named = namedAsLive(entity, liveTable)
+  const table = entity.tableName
   const items = liveTable
-    ? [...modeledColumns(dialectId, named, liveTable), ...extraColumns(named, liveTable)]
+    ? [...modeledColumns(dialectId, entity, liveTable), ...extraColumns(entity, liveTable)]
     : [missingTable(table)]
   const actionableCount = items.filter(({ severity }) => severity === 'actionable').length
   const drift = actionableCount > 0 ? 'drift' : 'matched'

@@ -1,6 +1,3 @@
-import type { DataModelEntity } from '../entities/entity'
-import { physicalName } from '../entities/naming'
-
 /** How a live database's catalogue names a table. */
 export interface LiveTableName {
   schema?: string
@@ -17,6 +14,12 @@ export interface LiveColumn {
   dataType?: string
   nullable?: boolean
   isPrimaryKey: boolean
+  /** Of a text, as a definition names it: "COLLATE latin1_bin". A column that points here has to share it. */
+  collation?: string
+  /** False where no foreign key may point to: its values may repeat, or the table's engine knows none. */
+  isReferable?: boolean
+  /** What a changed definition has to repeat, or it is lost: default, comment, how the value is generated. */
+  attributes?: string
 }
 
 /** A foreign key that the database enforces. */
@@ -25,6 +28,12 @@ export interface LiveForeignKey {
   column: string
   refTable: string
   refColumn: string
+}
+
+export interface LiveIndex {
+  table: string
+  columns: string[]
+  unique: boolean
 }
 
 export const qualifiedTableName = ({ schema, name }: LiveTableName): string =>
@@ -43,23 +52,3 @@ export function findLiveTable<Table extends LiveTableName>(
 
 export const findLiveColumn = ({ columns }: LiveTable, name: string): LiveColumn | undefined =>
   columns.find((column) => column.name.toLowerCase() === name.toLowerCase())
-
-/** The entity with the column names of its live table, which may have "userId" for our "user_id". */
-export function namedAsLive(entity: DataModelEntity, table: LiveTable | undefined): DataModelEntity {
-  if (!table) return entity
-  const { columns, compositePrimaryKey, compositeIndexes } = entity
-  const liveNames = new Map(
-    [physicalName, (name: string) => name.toLowerCase()].flatMap((keyOf) =>
-      table.columns.map(({ name }) => [keyOf(name), name]),
-    ),
-  )
-  const liveName = (name: string) => liveNames.get(name.toLowerCase()) ?? name
-  return {
-    ...entity,
-    columns: columns.map((column) => ({ ...column, columnName: liveName(column.columnName) })),
-    ...(compositePrimaryKey && { compositePrimaryKey: compositePrimaryKey.map(liveName) }),
-    ...(compositeIndexes && {
-      compositeIndexes: compositeIndexes.map((index) => ({ ...index, columns: index.columns.map(liveName) })),
-    }),
-  }
-}

@@ -1,10 +1,12 @@
-import { type DataModelEntity, keyColumnName, type TableOverrides, tableNameOf } from '../entities/entity'
+import { type DataModelEntity, keyColumnName, type NamedTable } from '../entities/entity'
 import { tableKey } from '../entities/naming'
-import { alignWithLiveKeys } from '../entities/reference-keys'
+import { asLive } from '../live/as-live'
 import { compareWithLive, type LiveComparison } from '../live/compare-with-live'
-import { type LiveForeignKey, type LiveTable, namedAsLive, qualifiedTableName } from '../live/live-table'
+import { type LiveForeignKey, type LiveTable, qualifiedTableName } from '../live/live-table'
+import { matchTables } from '../live/match-tables'
 import type { DialectId } from '../sql/dialects'
 import { referencingColumns } from '../sql/foreign-keys'
+import { planSync } from '../sql/sync-statements'
 import { planTables, type TablePlan } from '../sql/table-plan'
 import type { Relationship } from './reconciliation'
 
@@ -15,16 +17,18 @@ export interface ComparedTables {
   relationships: readonly Relationship[]
   liveTable(name: string): LiveTable | undefined
   compare(entity: DataModelEntity): LiveComparison
-  /** Live tables that no entity stands for. */
+  /** What brings the live table towards its entity, or creates it. Without end marks. */
+  sync(entity: DataModelEntity): string[]
+  /** Live tables that nothing in the document stands for. */
   orphans: readonly LiveTable[]
 }
 
 export function compareTables(
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
-  overrides?: TableOverrides,
   liveTables?: readonly LiveTable[],
   liveForeignKeys: readonly LiveForeignKey[] = [],
+  leftOut: readonly NamedTable[] = [],
 ): ComparedTables {
   const live = new Map<string, LiveTable>()
   for (const table of liveTables ?? []) {
@@ -32,23 +36,28 @@ export function compareTables(
     if (!live.has(key)) live.set(key, table)
   }
   const liveTable = (name: string) => live.get(tableKey(name))
-  const liveTableOf = (entity: DataModelEntity) => liveTable(tableNameOf(entity, overrides))
-  const named = entities.map((entity) => namedAsLive(entity, liveTableOf(entity)))
-  const plan = planTables(dialectId, alignWithLiveKeys(named, liveTableOf), overrides, liveTable)
+  const plan = planTables(dialectId, asLive(entities, [...live.values()], liveForeignKeys), liveTable)
+  const byId = new Map(plan.entities.map((entity) => [entity.id, entity]))
   const compared = new Map(
     plan.entities.map((entity) => {
       const owner = plan.twinOf(entity) ?? entity
-      return [entity, compareWithLive(dialectId, owner, liveTableOf(owner), overrides)]
+      return [entity.id, compareWithLive(dialectId, owner, liveTable(owner.tableName))]
     }),
   )
-  const modeled = new Set(plan.entities.map((entity) => tableKey(tableNameOf(entity, overrides))))
+  const modeled = new Set(plan.entities.map(({ tableName }) => tableKey(tableName)))
+  const unmodeled = [...live].filter(([key]) => !modeled.has(key)).map(([, table]) => table)
+  const described = new Set(matchTables(leftOut, unmodeled).values())
   return {
     plan,
     isConnected: liveTables !== undefined,
     relationships: relationshipsOf(plan, liveTables ? liveForeignKeys : []),
     liveTable,
-    compare: (entity) => compared.get(entity)!,
-    orphans: [...live].filter(([key]) => !modeled.has(key)).map(([, table]) => table),
+    compare: ({ id }) => compared.get(id)!,
+    sync: ({ id }) => {
+      const entity = byId.get(id)!
+      return planSync(plan, entity, liveTable(entity.tableName))
+    },
+    orphans: unmodeled.filter((table) => !described.has(table)),
   }
 }
 
@@ -56,7 +65,7 @@ const relationshipId = (child: string, column: string, parent: string): string =
   `${tableKey(child)}::${column.trim().toLowerCase()}->${tableKey(parent)}`
 
 function relationshipsOf(
-  { entities, overrides }: TablePlan,
+  { entities }: TablePlan,
   liveForeignKeys: readonly LiveForeignKey[],
 ): Relationship[] {
   const relationships = new Map<string, Relationship>()
@@ -65,8 +74,8 @@ function relationshipsOf(
     for (const { columnName, refEntityId } of referencingColumns(entity)) {
       const target = byId.get(refEntityId!)
       if (!target) continue
-      const fromTable = tableNameOf(entity, overrides)
-      const toTable = tableNameOf(target, overrides)
+      const fromTable = entity.tableName
+      const toTable = target.tableName
       const id = relationshipId(fromTable, columnName, toTable)
       relationships.set(id, {
         id,

@@ -1,17 +1,18 @@
 import type { DataModelEntity } from '../entities/entity'
 import { tableKey } from '../entities/naming'
-import { qualifiedTableName } from '../live/live-table'
+import { type LiveIndex, qualifiedTableName } from '../live/live-table'
 import { createTableText, lateForeignKeys, twinNote } from '../sql/create-tables'
 import { quoteLiveTable } from '../sql/dialects'
 import { referencingColumns } from '../sql/foreign-keys'
-import { planIndexes } from '../sql/secondary-indexes'
-import { fitReference, forReview, planSync } from '../sql/sync-statements'
+import { furtherIndexes, type IndexDefinition, planIndexes } from '../sql/secondary-indexes'
+import { onOneLine } from '../sql/sql-comment'
+import { fitReference, forReview } from '../sql/sync-statements'
 import type { ComparedTables } from './compare-tables'
 import type { MigrationStep } from './reconciliation'
 
 /** The additive way from the live database to the model, in the order in which it can be gone. */
-export function migrationPlan(tables: ComparedTables): MigrationStep[] {
-  const { plan, compare, liveTable, relationships } = tables
+export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly LiveIndex[]): MigrationStep[] {
+  const { plan, compare, sync, liveTable, relationships } = tables
   const steps: MigrationStep[] = []
   const add = (step: Pick<MigrationStep, 'kind' | 'target' | 'description'> & Partial<MigrationStep>) =>
     steps.push({ order: steps.length + 1, sql: [], blockedBy: [], requiresReview: false, ...step })
@@ -20,6 +21,7 @@ export function migrationPlan(tables: ComparedTables): MigrationStep[] {
   const parentSteps = (entity: DataModelEntity) =>
     referencingColumns(entity).flatMap(({ refEntityId }) => orders.get(refEntityId!) ?? [])
 
+  const further = furtherIndexes(plan)
   const missing = plan.order.filter((entity) => compare(entity).status === 'missing')
   const created = new Set(missing.map((entity) => tableKey(compare(entity).table)))
   for (const entity of missing) {
@@ -27,7 +29,12 @@ export function migrationPlan(tables: ComparedTables): MigrationStep[] {
       kind: 'create_table',
       target: compare(entity).table,
       description: creation(entity, compare(entity).table),
-      sql: [twinNote(plan, entity) ?? createTableText(plan, entity)],
+      sql: plan.twinOf(entity)
+        ? [twinNote(plan, entity)!]
+        : [
+            createTableText(plan, entity),
+            ...further.filter(({ table }) => table === entity.tableName).map(({ statement }) => statement),
+          ],
       blockedBy: parentSteps(entity),
     })
     orders.set(entity.id, steps.length)
@@ -41,7 +48,7 @@ export function migrationPlan(tables: ComparedTables): MigrationStep[] {
       kind: 'alter_table',
       target,
       description: `Bring live table ${target} in line with the ${entity.name} model using additive changes.`,
-      sql: planSync(plan, entity, liveTable(target)),
+      sql: sync(entity),
       blockedBy: parentSteps(entity),
       requiresReview: true,
     })
@@ -65,34 +72,51 @@ export function migrationPlan(tables: ComparedTables): MigrationStep[] {
   for (const { fromTable, fromColumn, toTable, toColumn, origin, childEntityId } of relationships) {
     const entity = byId.get(childEntityId ?? '')
     const live = liveTable(fromTable)
-    if (!entity || origin !== 'model' || !live) continue
+    const isBarred =
+      entity?.columns.find(({ columnName }) => columnName === fromColumn)?.liveKey?.isReferable === false
+    // A new table has all the keys that it can have.
+    if (!entity || origin !== 'model' || !(live || isBarred)) continue
     const child = `ALTER TABLE ${quoteTable(fromTable)} ADD FOREIGN KEY (${plan.quote(fromColumn)})`
     const parent = `REFERENCES ${quoteTable(toTable)} (${plan.quote(toColumn)})`
+    const reason = isBarred
+      ? `${onOneLine(`${toTable}.${toColumn}`)} takes no foreign key yet: its values may repeat, or its table is partitioned or of an engine without such keys.`
+      : 'validate existing rows before enforcing the relationship.'
     add({
       kind: 'alter_table',
       target: fromTable,
       description: 'Review orphan rows and key compatibility before adding this foreign key.',
       sql: [
-        ...fitReference(plan, entity, live, fromColumn),
-        forReview('validate existing rows before enforcing the relationship.', `${child} ${parent}`),
+        ...(live ? fitReference(plan, entity, live, fromColumn) : []),
+        forReview(reason, `${child} ${parent}`),
       ],
       requiresReview: true,
     })
   }
 
-  const { indexes, statements } = planIndexes(plan)
-  for (const [position, { table }] of indexes.entries()) {
-    if (created.has(tableKey(table))) continue
+  const missingIndexes = planIndexes(plan).indexes.filter(
+    (index) => !created.has(tableKey(index.table)) && !liveIndexes?.some((live) => serves(live, index)),
+  )
+  if (missingIndexes.length > 0) {
     add({
       kind: 'alter_table',
-      target: table,
-      description: 'Review index definitions; existing index metadata is not available.',
-      sql: [forReview('verify existing indexes and duplicates.', statements[position]!)],
+      target: [...new Set(missingIndexes.map(({ table }) => table))].join(', '),
+      description: liveIndexes
+        ? 'Review index definitions; the database has no index on these columns.'
+        : 'Review index definitions; existing index metadata is not available.',
+      sql: missingIndexes.map(({ statement }) =>
+        forReview('verify existing indexes and duplicates.', statement),
+      ),
       requiresReview: true,
     })
   }
   return steps
 }
+
+/** An index finds what another one would that begins with the same columns. */
+const serves = (live: LiveIndex, { table, columns, unique }: IndexDefinition): boolean =>
+  tableKey(live.table) === tableKey(table) &&
+  columns.every((name, place) => live.columns[place]?.toLowerCase() === name.toLowerCase()) &&
+  (!unique || (live.unique && live.columns.length === columns.length))
 
 const creation = ({ junction, name }: DataModelEntity, table: string): string =>
   junction

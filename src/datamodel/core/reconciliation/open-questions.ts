@@ -1,16 +1,14 @@
-import { tableNameOf } from '../entities/entity'
+import type { NamedTable } from '../entities/entity'
+import { leftOutText } from '../entities/left-out-text'
 import { qualifiedTableName } from '../live/live-table'
 import type { ComparedTables } from './compare-tables'
 import type { OpenQuestion } from './reconciliation'
 
 /** What only a person can decide. */
-export function openQuestions({
-  plan,
-  isConnected,
-  relationships,
-  liveTable,
-  orphans,
-}: ComparedTables): OpenQuestion[] {
+export function openQuestions(
+  { plan, isConnected, relationships, liveTable, orphans }: ComparedTables,
+  leftOut: readonly NamedTable[],
+): OpenQuestion[] {
   const questions: OpenQuestion[] = []
   const ask = (code: string, severity: OpenQuestion['severity'], message: string, table?: string) =>
     questions.push({ code, severity, ...(table && { table }), message })
@@ -22,9 +20,15 @@ export function openQuestions({
       'No live database was provided. This is a forward-only plan: every modeled table is reported as missing. Connect a read-only database to reconcile against real tables, columns and foreign keys.',
     )
   }
+  if (leftOut.length > 0) ask('tables_left_out', 'warning', leftOutText(leftOut))
   for (const entity of plan.entities) {
+    const twin = plan.twinOf(entity)
+    if (twin) {
+      const message = `${entity.id} has the same table name as ${twin.id}, which the table is made of.`
+      ask('table_shared', 'info', message, entity.tableName)
+    }
     if (!entity.junction) continue
-    const table = tableNameOf(entity, plan.overrides)
+    const table = entity.tableName
     const { leftTable, rightTable, derivedFrom } = entity.junction
     ask(
       'junction_table_inferred',

@@ -110,6 +110,7 @@ test('names are written as the live database does', () => {
   })
   expect(migrationPlan.flatMap(({ sql }) => sql)).toEqual([
     expect.stringContaining('FOREIGN KEY ("customer") REFERENCES "CUSTOMERS" ("ID")'),
+    'CREATE INDEX "idx_orders_customer" ON "orders" ("customer")',
     'ALTER TABLE "CUSTOMERS" ADD ("vip" NUMBER(1) NULL)',
   ])
 })

@@ -1,10 +1,15 @@
 import { ownMember } from '../../../openapi/document'
-import type { DataModelEntity, TableOverrides } from '../entities/entity'
-import { extractEntities } from '../entities/extract-entities'
+import type { DataModelEntity, NamedTable } from '../entities/entity'
+import { readDataModel } from '../entities/extract-entities'
 import { tableKey } from '../entities/naming'
-import { type LiveColumn, type LiveForeignKey, type LiveTable, qualifiedTableName } from '../live/live-table'
+import {
+  type LiveColumn,
+  type LiveForeignKey,
+  type LiveIndex,
+  type LiveTable,
+  qualifiedTableName,
+} from '../live/live-table'
 import type { DialectId } from '../sql/dialects'
-import { planSync } from '../sql/sync-statements'
 import { type ComparedTables, compareTables } from './compare-tables'
 import { migrationPlan } from './migration-plan'
 import { openQuestions } from './open-questions'
@@ -21,10 +26,13 @@ interface ReconciliationOptions {
   dialectId?: DialectId
   /** Else those of the document. */
   entities?: readonly DataModelEntity[]
+  /** What the document describes besides; where entities are given, it has to be given too. */
+  leftOut?: readonly NamedTable[]
   /** Given, even empty: a live database is connected. */
   liveTables?: readonly LiveTable[]
   liveForeignKeys?: readonly LiveForeignKey[]
-  overrides?: TableOverrides
+  /** Absent where the database does not tell. */
+  liveIndexes?: readonly LiveIndex[]
   database?: { name?: string; host?: string; database?: string }
   specDigest?: string
   now?: () => Date
@@ -41,15 +49,17 @@ export const reconciliationSafeguards = [
 export function reconcileDataModel({
   doc,
   dialectId = 'mysql',
-  entities = extractEntities(doc),
+  entities: given,
+  leftOut: others = [],
   liveTables,
   liveForeignKeys,
-  overrides,
+  liveIndexes,
   database = {},
   specDigest,
   now = () => new Date(),
 }: ReconciliationOptions): Reconciliation {
-  const compared = compareTables(dialectId, entities, overrides, liveTables, liveForeignKeys)
+  const { entities, leftOut } = given ? { entities: given, leftOut: others } : readDataModel(doc)
+  const compared = compareTables(dialectId, entities, liveTables, liveForeignKeys, leftOut)
   const usage = schemaUsage(doc)
   const tables = compared.plan.entities.map((entity) => reconciledTable(compared, entity, usage))
   const info = ownMember(doc, 'info')
@@ -83,8 +93,8 @@ export function reconcileDataModel({
       columns: table.columns,
     })),
     relationships: [...compared.relationships],
-    migrationPlan: migrationPlan(compared),
-    openQuestions: openQuestions(compared),
+    migrationPlan: migrationPlan(compared, liveIndexes),
+    openQuestions: openQuestions(compared, leftOut),
     safeguards: reconciliationSafeguards,
   }
 }
@@ -119,7 +129,7 @@ function summaryOf(
 }
 
 function reconciledTable(
-  { plan, compare, relationships, liveTable }: ComparedTables,
+  { compare, sync, relationships, liveTable }: ComparedTables,
   entity: DataModelEntity,
   usage: SchemaUsage,
 ): ReconciledTable {
@@ -144,8 +154,8 @@ function reconciledTable(
     diffs: live ? items : [],
     impactedOperations: [...operations].sort(),
     proposedSql: {
-      createStatements: status === 'missing' ? planSync(plan, entity) : [],
-      alterStatements: status === 'drift' ? planSync(plan, entity, live) : [],
+      createStatements: status === 'missing' ? sync(entity) : [],
+      alterStatements: status === 'drift' ? sync(entity) : [],
     },
   }
 }

@@ -1,31 +1,38 @@
-import type { DataModelEntity, EntityColumn, TableOverrides } from '../entities/entity'
+import type { DataModelEntity, EntityColumn } from '../entities/entity'
 import { type DialectId, sqlDialects } from './dialects'
 import { referencingColumns } from './foreign-keys'
+import type { IndexDefinition } from './secondary-indexes'
 import { onOneLine } from './sql-comment'
 import { primaryKeyNames, type StoredColumn, storedColumns } from './stored-columns'
-import { planTables, type TablePlan } from './table-plan'
+import { planTables, type SqlStatements, type TablePlan } from './table-plan'
 
 interface CreateOptions {
   /** MySQL only: the others have no such guard. */
   ifNotExists?: boolean
-  overrides?: TableOverrides
-}
-
-export interface SqlStatements {
-  /** Without their end marks. */
-  statements: string[]
-  sql: string
 }
 
 export function columnDefinition(dialectId: DialectId, stored: StoredColumn): string {
   const { identityType, quoteIdent } = sqlDialects[dialectId]
-  const { column, type, isIdentity, isNullable } = stored
+  const { column, type, collation, isIdentity, isNullable } = stored
   const name = quoteIdent(column.columnName)
   if (isIdentity) return `${name} ${identityType} NOT NULL PRIMARY KEY`
-  return `${name} ${type} ${isNullable ? 'NULL' : 'NOT NULL'}${column.unique ? ' UNIQUE' : ''}`
+  const parts = [name, type, collation, isNullable ? 'NULL' : 'NOT NULL', column.unique && 'UNIQUE']
+  return parts.filter(Boolean).join(' ')
 }
 
-export function createTableText(plan: TablePlan, entity: DataModelEntity, ifNotExists = false): string {
+interface TableText {
+  ifNotExists?: boolean
+  /** Further lines of the definition. */
+  indexes?: readonly IndexDefinition[]
+  /** Keys to tables that are still to come stand there, too. */
+  hasLateKeys?: boolean
+}
+
+export function createTableText(
+  plan: TablePlan,
+  entity: DataModelEntity,
+  { ifNotExists, indexes = [], hasLateKeys }: TableText = {},
+): string {
   const columns = storedColumns(plan.dialectId, entity)
   const lines = columns.map((column) => columnDefinition(plan.dialectId, column))
   const key = primaryKeyNames(entity)
@@ -34,7 +41,10 @@ export function createTableText(plan: TablePlan, entity: DataModelEntity, ifNotE
   }
   for (const column of referencingColumns(entity)) {
     const foreignKey = plan.foreignKey(entity, column)
-    if (foreignKey && !foreignKey.isLate) lines.push(foreignKey.constraint)
+    if (foreignKey && (hasLateKeys || !foreignKey.isLate)) lines.push(foreignKey.constraint)
+  }
+  for (const { unique, name, columns } of indexes) {
+    lines.push(`${unique ? 'UNIQUE ' : ''}INDEX ${plan.quote(name)} (${columns.map(plan.quote).join(', ')})`)
   }
   const guard = ifNotExists && plan.dialectId === 'mysql' ? 'IF NOT EXISTS ' : ''
   return `CREATE TABLE ${guard}${plan.quoteTable(entity)} (\n${lines.map((line) => `  ${line}`).join(',\n')}\n)`
@@ -45,10 +55,10 @@ export function createTable(
   dialectId: DialectId,
   entity: DataModelEntity,
   entities: readonly DataModelEntity[],
-  { ifNotExists, overrides }: CreateOptions = {},
+  { ifNotExists }: CreateOptions = {},
 ): string {
   const all = entities.some(({ id }) => id === entity.id) ? entities : [...entities, entity]
-  return createTableText(planTables(dialectId, all, overrides), entity, ifNotExists)
+  return createTableText(planTables(dialectId, all), entity, { ifNotExists })
 }
 
 export const addForeignKey = (plan: TablePlan, entity: DataModelEntity, column: EntityColumn): string =>
@@ -70,23 +80,25 @@ interface TableStatements extends SqlStatements {
 export const createTables = (
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
-  { ifNotExists = true, overrides }: CreateOptions = {},
-): TableStatements => createAll(planTables(dialectId, entities, overrides), ifNotExists)
+  { ifNotExists = true }: CreateOptions = {},
+): TableStatements => createAll(planTables(dialectId, entities), ifNotExists)
 
 export function createAll(plan: TablePlan, ifNotExists: boolean): TableStatements {
   const statements = [
-    ...plan.order
-      .filter((entity) => !plan.twinOf(entity))
-      .map((entity) => createTableText(plan, entity, ifNotExists)),
+    ...ownTables(plan).map((entity) => createTableText(plan, entity, { ifNotExists })),
     ...lateForeignKeys(plan, plan.entities),
   ]
+  return { statements, skippedForeignKeys: [...plan.unenforceable], sql: tablesSql(plan, statements) }
+}
+
+/** Parents first, and each table once. */
+export const ownTables = (plan: TablePlan): DataModelEntity[] =>
+  plan.order.filter((entity) => !plan.twinOf(entity))
+
+export function tablesSql(plan: TablePlan, statements: readonly string[]): string {
   const leftOut = plan.entities.flatMap((entity) => twinNote(plan, entity) ?? [])
   const body = [...statements.map((statement) => `${statement};`), ...leftOut].join('\n\n')
-  return {
-    statements,
-    skippedForeignKeys: [...plan.unenforceable],
-    sql: `-- Generated by Korrindal (${sqlDialects[plan.dialectId].label})\n${body}\n`,
-  }
+  return `-- Generated by Korrindal (${sqlDialects[plan.dialectId].label})\n${body}\n`
 }
 
 /** Stands where the second table of one name would be created. */

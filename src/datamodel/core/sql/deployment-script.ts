@@ -1,10 +1,11 @@
-import type { DataModelEntity, TableOverrides } from '../entities/entity'
-import { createAll } from './create-tables'
+import type { DataModelEntity, NamedTable } from '../entities/entity'
+import { leftOutText } from '../entities/left-out-text'
+import { createAll, createTableText, lateForeignKeys, ownTables, tablesSql } from './create-tables'
 import { type DialectId, sqlDialects } from './dialects'
 import { sampleInserts } from './sample-inserts'
-import { planIndexes } from './secondary-indexes'
+import { furtherIndexes, planIndexes } from './secondary-indexes'
 import { onOneLine, sqlComment } from './sql-comment'
-import { planTables } from './table-plan'
+import { planTables, type TablePlan } from './table-plan'
 
 interface DeploymentScript {
   sql: string
@@ -15,20 +16,26 @@ interface DeploymentScript {
   skippedForeignKeys: number
 }
 
+interface ScriptOptions {
+  ifNotExists?: boolean
+  /** For each table. */
+  sampleRows?: number
+  /** What the document describes besides. */
+  leftOut?: readonly NamedTable[]
+}
+
 const rule = '-'.repeat(75)
 
 export function deploymentScript(
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
-  {
-    ifNotExists = true,
-    overrides,
-    sampleRows = 5,
-  }: { ifNotExists?: boolean; overrides?: TableOverrides; sampleRows?: number } = {},
+  { ifNotExists = true, sampleRows = 5, leftOut = [] }: ScriptOptions = {},
 ): DeploymentScript {
-  const plan = planTables(dialectId, entities, overrides)
-  const tables = createAll(plan, ifNotExists)
-  const indexes = planIndexes(plan)
+  const plan = planTables(dialectId, entities)
+  const canRunTwice = dialectId === 'mysql' && ifNotExists
+  const { tables, indexes } = canRunTwice
+    ? repeatable(plan)
+    : { tables: createAll(plan, ifNotExists), indexes: planIndexes(plan) }
   const inserts = sampleRows > 0 ? sampleInserts(plan, sampleRows) : { statements: [], rowCount: 0 }
   const skipped = tables.skippedForeignKeys
 
@@ -41,11 +48,10 @@ export function deploymentScript(
   ]
   const sections = [
     sqlComment(header.join('\n')),
+    ...(leftOut.length > 0 ? [`-- ${onOneLine(leftOutText(leftOut))}`] : []),
     `-- 1. Tables (${tables.statements.length})`,
     tables.sql,
-    ...(indexes.statements.length > 0
-      ? [`-- 2. Secondary indexes (${indexes.statements.length})`, indexes.sql]
-      : []),
+    ...(indexes.sql ? [`-- 2. Secondary indexes (${indexes.indexes.length})`, indexes.sql] : []),
     ...(inserts.rowCount > 0
       ? [`-- 3. Sample data (${inserts.rowCount} rows)`, inserts.statements.join('\n')]
       : []),
@@ -54,9 +60,31 @@ export function deploymentScript(
   return {
     sql: sections.join('\n\n'),
     tableCount: tables.statements.length,
-    indexCount: indexes.statements.length,
+    indexCount: indexes.indexes.length,
     insertRowCount: inserts.rowCount,
     skippedForeignKeys: skipped.length,
+  }
+}
+
+/**
+ * MySQL knows "if not exists" of tables only, so that all that belongs to a table has to stand in its definition. Keys in
+ * a circle point to tables that are still to come.
+ */
+function repeatable(plan: TablePlan) {
+  const indexes = furtherIndexes(plan)
+  const statements = ownTables(plan).map((entity) =>
+    createTableText(plan, entity, {
+      ...{ ifNotExists: true, hasLateKeys: true },
+      indexes: indexes.filter(({ table }) => table === entity.tableName),
+    }),
+  )
+  const hasCircles = lateForeignKeys(plan, plan.entities).length > 0
+  const checked = hasCircles
+    ? ['SET FOREIGN_KEY_CHECKS = 0', ...statements, 'SET FOREIGN_KEY_CHECKS = 1']
+    : statements
+  return {
+    tables: { statements, skippedForeignKeys: [...plan.unenforceable], sql: tablesSql(plan, checked) },
+    indexes: { indexes, sql: '' },
   }
 }
 

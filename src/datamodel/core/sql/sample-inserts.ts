@@ -34,6 +34,11 @@ function insertStatements(plan: TablePlan, entity: DataModelEntity, rows: string
   const head = `INSERT INTO ${table} (${names}) VALUES\n`
   const lines = rows.map((values) => `  (${values.join(', ')})`)
   if (plan.dialectId === 'oracle') return lines.map((line) => `${head}${line};`)
+  if (plan.dialectId === 'mysql') {
+    // A second run finds its rows there and leaves them alone.
+    const column = plan.quote(entity.columns[0]!.columnName)
+    return [`${head}${lines.join(',\n')}\nON DUPLICATE KEY UPDATE ${column} = ${column};`]
+  }
   const statement = `${head}${lines.join(',\n')};`
   const hasIdentity = storedColumns(plan.dialectId, entity).some(({ isIdentity }) => isIdentity)
   if (plan.dialectId !== 'sqlserver' || !hasIdentity) return [statement]

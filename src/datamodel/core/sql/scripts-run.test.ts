@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TableOverrides } from '../entities/entity'
+import { type TableOverrides, withTableNames } from '../entities/entity'
 import { extractEntities } from '../entities/extract-entities'
 import { componentNameForTable } from '../entities/naming'
 import type { LiveColumn, LiveForeignKey } from '../live/live-table'
@@ -43,7 +43,8 @@ test.skipIf(!hasMariaDb)(
   () => {
     for (const [name, doc] of [['hard', hardDocument], ['large', largeDocument()], ...published()] as const) {
       const script = deploymentScript('mysql', extractEntities(doc), { sampleRows: 12 })
-      const live = readCatalogue(runOnMariaDb<CatalogueRow>(script.sql, catalogue))
+      // Whoever runs it once more finds everything there.
+      const live = readCatalogue(runOnMariaDb<CatalogueRow>(`${script.sql}\n${script.sql}`, catalogue))
       const { summary, relationships } = reconcileDataModel({ doc, ...live })
       expect(summary, name).toMatchObject({ missing: 0, drift: 0, extra: 0, warningItems: 0 })
       const loose = relationships.filter(({ enforced }) => !enforced)
@@ -115,7 +116,9 @@ test.each(['sqlserver', 'oracle'] as const)(
   (dialect) => {
     for (const [name, doc] of [['hard', hardDocument], ...published()] as const) {
       const overrides: TableOverrides = dialect === 'oracle' ? { [`schema:${oddName}`]: 'odd table' } : {}
-      const { sql } = deploymentScript(dialect, extractEntities(doc), { sampleRows: 2, overrides })
+      const { sql } = deploymentScript(dialect, withTableNames(extractEntities(doc), overrides), {
+        sampleRows: 2,
+      })
       expect(syntaxErrors(sql, dialect), name).toEqual([])
     }
   },

@@ -1,20 +1,16 @@
-import {
-  type CompositeIndex,
-  type DataModelEntity,
-  type TableOverrides,
-  tableNameOf,
-} from '../entities/entity'
-import type { SqlStatements } from './create-tables'
+import type { CompositeIndex, DataModelEntity } from '../entities/entity'
 import type { DialectId } from './dialects'
 import { primaryKeyNames } from './stored-columns'
-import { constraintNames, planTables, type TablePlan } from './table-plan'
+import { constraintNames, planTables, type SqlStatements, type TablePlan } from './table-plan'
 
-interface IndexDefinition {
+export interface IndexDefinition {
   table: string
   name: string
   columns: string[]
   unique: boolean
   reason: string
+  /** Without its end mark. */
+  statement: string
 }
 
 interface SecondaryIndexes extends SqlStatements {
@@ -24,24 +20,35 @@ interface SecondaryIndexes extends SqlStatements {
 export const secondaryIndexes = (
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
-  overrides?: TableOverrides,
-): SecondaryIndexes => planIndexes(planTables(dialectId, entities, overrides))
+): SecondaryIndexes => planIndexes(planTables(dialectId, entities))
 
 export function planIndexes(plan: TablePlan): SecondaryIndexes {
   const nameFor = constraintNames()
   const indexes: IndexDefinition[] = []
-  const statements: string[] = []
   for (const entity of plan.order) {
     if (plan.twinOf(entity)) continue
-    const table = tableNameOf(entity, plan.overrides)
+    const table = entity.tableName
     for (const { columns, unique, reason, name: given } of wantedIndexes(plan.dialectId, entity)) {
       const name = given ?? nameFor(`${unique ? 'uq' : 'idx'}_${table}_${columns.join('_')}`)
-      indexes.push({ table, name, columns, unique, reason })
       const place = `${plan.quoteTable(entity)} (${columns.map(plan.quote).join(', ')})`
-      statements.push(`CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${plan.quote(name)} ON ${place}`)
+      const statement = `CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${plan.quote(name)} ON ${place}`
+      indexes.push({ table, name, columns, unique, reason, statement })
     }
   }
+  const statements = indexes.map(({ statement }) => statement)
   return { indexes, statements, sql: statements.map((statement) => `${statement};`).join('\n') }
+}
+
+/** Those that have to be made beside the tables: in MySQL unique columns and foreign keys have one by themselves. */
+export function furtherIndexes(plan: TablePlan): IndexDefinition[] {
+  const { indexes } = planIndexes(plan)
+  if (plan.dialectId !== 'mysql') return indexes
+  const byTable = new Map(plan.order.map((entity) => [entity.tableName, entity]))
+  return indexes.filter(({ table, reason, columns: [name] }) => {
+    const entity = byTable.get(table)!
+    const column = entity.columns.find(({ columnName }) => columnName === name)
+    return reason !== 'unique' && !(reason === 'foreign-key' && column && plan.foreignKey(entity, column))
+  })
 }
 
 function wantedIndexes(dialectId: DialectId, entity: DataModelEntity): CompositeIndex[] {

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { DataModelEntity, EntityColumn } from '../entities/entity'
 import { extractEntities } from '../entities/extract-entities'
 import type { LiveColumn } from '../live/live-table'
+import { compareTables } from '../reconciliation/compare-tables'
 import { createTable, createTables } from './create-tables'
 import { deploymentScript } from './deployment-script'
 import { type DialectId, sqlDialects } from './dialects'
 import { secondaryIndexes } from './secondary-indexes'
-import { syncStatements } from './sync-statements'
 
 const column = (name: string, more: Partial<EntityColumn> = {}): EntityColumn => ({
   name,
@@ -88,8 +88,8 @@ test('circles are closed once all tables stand; only missing tables leave a refe
   ])
   expect(skippedForeignKeys).toEqual(['schema:egg->schema:farm'])
   expect(deploymentScript('mysql', entities, { sampleRows: 0 })).toMatchObject({
-    tableCount: 4,
-    indexCount: 4,
+    tableCount: 2,
+    indexCount: 1,
     insertRowCount: 0,
     skippedForeignKeys: 1,
   })
@@ -149,9 +149,9 @@ test.each<[DialectId, string, string]>([
 ])('%s adds what is missing; what could harm data is only proposed', (dialect, add, change) => {
   const entity = table('users', [id, column('size')])
   const sync = (columns: LiveColumn[]) =>
-    syncStatements(dialect, entity, { name: 'users', columns }, [entity]).map((text) =>
-      text.replace(/.users. /g, ''),
-    )
+    compareTables(dialect, [entity], [{ name: 'users', columns }])
+      .sync(entity)
+      .map((text) => text.replace(/.users. /g, ''))
   expect(sync([live('ID')])).toEqual([`ALTER TABLE ${add}`])
   expect(sync([live('id', 'date'), live('size')])).toEqual([
     `-- REVIEW ONLY: type change may truncate data or alter constraints.\n-- ALTER TABLE ${change}`,
@@ -168,6 +168,18 @@ test('MySQL gets no sign that its names refuse', () => {
 
 test('a commented statement stays a comment over all its lines', () => {
   const entity = table('users', [column('a', { nullable: false, columnName: 'a\nDROP TABLE users' })])
-  const [text] = syncStatements('mysql', entity, { name: 'users', columns: [] }, [entity])
+  const [text] = compareTables('mysql', [entity], [{ name: 'users', columns: [] }]).sync(entity)
   expect(text!.split('\n').every((line) => line.startsWith('-- '))).toBe(true)
+})
+
+test('Oracle lets an empty text stand where a text has to, as it keeps it as nothing', () => {
+  const must = { jsonType: 'string', nullable: false } as const
+  const entity = table('notes', [
+    id,
+    column('text', must),
+    column('state', { ...must, enumValues: ['open'] }),
+  ])
+  expect(createTable('oracle', entity, [entity])).toContain(
+    '"text" VARCHAR2(255 CHAR) NULL,\n  "state" VARCHAR2(4 CHAR) NOT NULL',
+  )
 })

@@ -1,11 +1,13 @@
 import { type DataModelEntity, type EntityColumn, keyColumns } from '../entities/entity'
 import { type DialectId, sqlDialects } from './dialects'
-import { jsonSchemaForSqlType, sqlTypesCompatible } from './sql-types'
+import { integerSize, jsonSchemaForSqlType, sqlTypesCompatible } from './sql-types'
 
 /** A column as the database holds it: its table's other columns have a say in that. */
 export interface StoredColumn {
   column: EntityColumn
   type: string
+  /** Where the column can't have that of its table. */
+  collation?: string
   /** The key that the database numbers itself. */
   isIdentity: boolean
   isNullable: boolean
@@ -38,8 +40,11 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
     const isKey = key.includes(column.columnName)
     const isIdentity =
       isKey && key.length === 1 && column.jsonType === 'integer' && column.refEntityId === undefined
-    const type =
-      column.liveKeyType ?? dialect.columnType(isIdentity ? { ...column, format: 'int64' } : column)
+    const { dataType, collation } = column.liveKey ?? {}
+    // What stands in a live key fits an index.
+    if (dataType)
+      return { column, type: keyType(dataType), collation, isIdentity, isNullable: column.nullable && !isKey }
+    const type = dialect.columnType(isIdentity ? { ...column, format: 'int64' } : column)
     const room = roomFor(column)
     const isIndexable =
       room === undefined || (!isUnbounded(type) && (!/CHAR/.test(type) || lengthOf(type) <= room))
@@ -47,12 +52,20 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
       column,
       type: isIndexable ? type : dialect.columnType({ jsonType: 'string', maxLength: Math.min(255, room) }),
       isIdentity,
-      isNullable: column.nullable && !isKey,
+      isNullable: !isKey && (column.nullable || (dialectId === 'oracle' && canBeEmpty(column))),
     }
   })
   if (dialectId === 'mysql') fitRow(stored, (column) => roomFor(column) !== undefined)
   return stored
 }
+
+/** Oracle keeps an empty text as NULL. */
+const canBeEmpty = ({ jsonType, format, enumValues }: EntityColumn): boolean =>
+  jsonType === 'string' && format === undefined && (!enumValues || enumValues.includes(''))
+
+/** What a column has to be to hold such a key. */
+const keyType = (liveType: string): string =>
+  integerSize(liveType) ?? (liveType.includes("'") ? liveType : liveType.toUpperCase())
 
 /** Also where the live type says no more than the schema: "a number" may have any precision, "a text" any length. */
 export function fitsLiveType({ column, type }: StoredColumn, liveType: string): boolean {
@@ -69,12 +82,18 @@ export function fitsLiveType({ column, type }: StoredColumn, liveType: string): 
 /** No database puts these into an index. */
 const isUnbounded = (type: string): boolean => /^(?:TEXT|JSON|CLOB|BLOB)$|\(MAX\)/.test(type)
 
-/** The bytes that MySQL allows a row, at four a character. */
-const longestRow = 65_000
+/** The bytes that MySQL allows a row. */
+export const longestRow = 65_000
+
+/** What a column takes of them. */
+export function rowBytes(type: string, collation = ''): number {
+  const width = /SET (?:latin|ascii|binary)/.test(collation) ? 1 : 4
+  return /CHAR|BINARY/i.test(type) ? width * lengthOf(type) + 2 : 12
+}
 
 /** Moves the longest texts out of a row that would be too long: MySQL keeps no more than a pointer to a TEXT there. */
 function fitRow(stored: StoredColumn[], isIndexed: (column: EntityColumn) => boolean) {
-  const bytes = ({ type }: StoredColumn) => (/CHAR/.test(type) ? 4 * lengthOf(type) + 2 : 12)
+  const bytes = ({ type }: StoredColumn) => rowBytes(type)
   let total = stored.reduce((sum, column) => sum + bytes(column), 0)
   if (total <= longestRow) return
   const movable = stored

@@ -1,45 +1,44 @@
-import { type DataModelEntity, type TableOverrides, tableNameOf } from '../entities/entity'
-import { findLiveColumn, type LiveTable, namedAsLive } from '../live/live-table'
+import type { DataModelEntity } from '../entities/entity'
+import { findLiveColumn, type LiveColumn, type LiveTable } from '../live/live-table'
 import { columnDefinition, createTableText } from './create-tables'
 import { type DialectId, sqlDialects } from './dialects'
 import { sqlComment } from './sql-comment'
 import { integerSize } from './sql-types'
-import { fitsLiveType, type StoredColumn, storedColumns } from './stored-columns'
-import { planTables, type TablePlan } from './table-plan'
+import { fitsLiveType, longestRow, rowBytes, type StoredColumn, storedColumns } from './stored-columns'
+import type { TablePlan } from './table-plan'
 
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
-export function syncStatements(
-  dialectId: DialectId,
-  entity: DataModelEntity,
-  liveTable: LiveTable | undefined,
-  entities: readonly DataModelEntity[],
-  overrides?: TableOverrides,
-): string[] {
-  const named = namedAsLive(entity, liveTable)
-  const others = entities.some(({ id }) => id === entity.id) ? entities : [...entities, entity]
-  const all = others.map((other) => (other.id === entity.id ? named : other))
-  const table = tableNameOf(entity, overrides)
-  const plan = planTables(dialectId, all, overrides, (name) => (name === table ? liveTable : undefined))
-  return planSync(plan, named, liveTable)
-}
-
 export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: LiveTable): string[] {
   if (!liveTable) return [createTableText(plan, entity)]
   const { dialectId } = plan
+  let bytes = liveTable.columns.reduce(
+    (sum, { dataType = '', collation }) => sum + rowBytes(dataType, collation),
+    0,
+  )
   return storedColumns(dialectId, entity).flatMap((stored) => {
     const live = findLiveColumn(liveTable, stored.column.columnName)
-    if (!live) return [addColumn(plan, entity, stored)]
+    if (!live) {
+      bytes += rowBytes(stored.type, stored.collation)
+      return [addColumn(plan, entity, stored, dialectId === 'mysql' && bytes > longestRow)]
+    }
     if (!live.dataType || fitsLiveType(stored, live.dataType)) return []
-    return [changeType(plan, entity, stored)]
+    return [changeType(plan, entity, stored, live)]
   })
 }
 
 /** A new column that asks nothing of the rows that are there. */
 export const isAddedFreely = ({ column, isNullable }: StoredColumn): boolean => isNullable && !column.unique
 
-export function addColumn(plan: TablePlan, entity: DataModelEntity, stored: StoredColumn): string {
+export function addColumn(
+  plan: TablePlan,
+  entity: DataModelEntity,
+  stored: StoredColumn,
+  isFull = false,
+): string {
   const definition = columnDefinition(plan.dialectId, stored)
   const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${addition[plan.dialectId](definition)}`
+  if (isFull)
+    return forReview('the rows of this table may have no room left; TEXT takes less of it.', statement)
   if (isAddedFreely(stored)) return statement
   return forReview('existing rows require a backfill and constraint review.', statement)
 }
@@ -51,14 +50,20 @@ export function fitReference(
   liveTable: LiveTable,
   columnName: string,
 ): string[] {
-  const size = integerSize(findLiveColumn(liveTable, columnName)?.dataType ?? '')
+  const live = findLiveColumn(liveTable, columnName)
+  const size = integerSize(live?.dataType ?? '')
   return storedColumns(plan.dialectId, entity)
     .filter(({ column, type }) => column.columnName === columnName && size && integerSize(type) !== size)
-    .map((stored) => changeType(plan, entity, stored))
+    .map((stored) => changeType(plan, entity, stored, live))
 }
 
-export function changeType(plan: TablePlan, entity: DataModelEntity, stored: StoredColumn): string {
-  const change = changeColumn[plan.dialectId](plan.quote(stored.column.columnName), stored)
+export function changeType(
+  plan: TablePlan,
+  entity: DataModelEntity,
+  stored: StoredColumn,
+  live?: LiveColumn,
+): string {
+  const change = changeColumn[plan.dialectId](plan.quote(stored.column.columnName), stored, live)
   const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${change}`
   return forReview('type change may truncate data or alter constraints.', statement)
 }
@@ -73,13 +78,27 @@ const addition: Record<DialectId, (definition: string) => string> = {
   oracle: (definition) => `ADD (${definition})`,
 }
 
-const nullability = ({ isNullable }: StoredColumn) => (isNullable ? 'NULL' : 'NOT NULL')
+/** Whether NULL may stand there is another matter than the type. */
+const nullability = ({ isNullable }: StoredColumn, live?: LiveColumn) =>
+  (live?.nullable ?? isNullable) ? 'NULL' : 'NOT NULL'
+
+const collationOf = ({ type, collation }: StoredColumn, live?: LiveColumn) =>
+  /CHAR|TEXT|ENUM/i.test(type) ? (collation ?? live?.collation) : undefined
 
 /** The column keeps its keys: no database takes them with a change, or it makes second ones. */
-const changeColumn: Record<DialectId, (name: string, stored: StoredColumn) => string> = {
-  mysql: (name, stored) =>
-    `MODIFY COLUMN ${name} ${stored.isIdentity ? sqlDialects.mysql.identityType : stored.type} ${nullability(stored)}`,
-  sqlserver: (name, stored) => `ALTER COLUMN ${name} ${stored.type} ${nullability(stored)}`,
+const changeColumn: Record<DialectId, (name: string, stored: StoredColumn, live?: LiveColumn) => string> = {
+  mysql: (name, stored, live) => {
+    const type = stored.isIdentity ? sqlDialects.mysql.identityType : stored.type
+    // A value that is generated says itself whether it can be NULL.
+    const rule = live?.attributes?.startsWith('GENERATED') ? undefined : nullability(stored, live)
+    return ['MODIFY COLUMN', name, type, collationOf(stored, live), rule, live?.attributes]
+      .filter(Boolean)
+      .join(' ')
+  },
+  sqlserver: (name, stored, live) =>
+    ['ALTER COLUMN', name, stored.type, collationOf(stored, live), nullability(stored, live)]
+      .filter(Boolean)
+      .join(' '),
   // It refuses to be told once more whether NULL may stand there.
   oracle: (name, { type }) => `MODIFY (${name} ${type})`,
 }

@@ -1,15 +1,15 @@
 import { uniqueName } from '../../../base/unique-name'
-import {
-  type DataModelEntity,
-  type EntityColumn,
-  keyColumnName,
-  type TableOverrides,
-  tableNameOf,
-} from '../entities/entity'
+import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
 import type { LiveTableName } from '../live/live-table'
 import { type DialectId, quoteLiveTable, sqlDialects } from './dialects'
 import { foreignKeyOrder, referenceEdge, referencingColumns } from './foreign-keys'
 import { primaryKeyNames } from './stored-columns'
+
+export interface SqlStatements {
+  /** Without their end marks. */
+  statements: string[]
+  sql: string
+}
 
 interface ForeignKey {
   /** "CONSTRAINT … FOREIGN KEY … REFERENCES …" */
@@ -24,7 +24,6 @@ export interface TablePlan {
   entities: readonly DataModelEntity[]
   /** Parents first. */
   order: readonly DataModelEntity[]
-  overrides: TableOverrides | undefined
   quote(name: string): string
   /** As the live database writes it, where the table exists. */
   quoteTable(entity: DataModelEntity): string
@@ -47,11 +46,11 @@ export function constraintNames(): (wanted: string) => string {
 }
 
 /** By entity id, the earlier entity with the same table name. */
-function tableTwins(entities: readonly DataModelEntity[], overrides?: TableOverrides) {
+function tableTwins(entities: readonly DataModelEntity[]) {
   const first = new Map<string, DataModelEntity>()
   const twins = new Map<string, DataModelEntity>()
   for (const entity of entities) {
-    const name = tableNameOf(entity, overrides).toLowerCase()
+    const name = entity.tableName.toLowerCase()
     const other = first.get(name)
     if (other) twins.set(entity.id, other)
     else first.set(name, entity)
@@ -62,20 +61,17 @@ function tableTwins(entities: readonly DataModelEntity[], overrides?: TableOverr
 export function planTables(
   dialectId: DialectId,
   entities: readonly DataModelEntity[],
-  overrides?: TableOverrides,
   liveTable?: (name: string) => LiveTableName | undefined,
 ): TablePlan {
   const quote = sqlDialects[dialectId].quoteIdent
   const quoteTable = (entity: DataModelEntity) => {
-    const name = tableNameOf(entity, overrides)
-    const live = liveTable?.(name)
+    const { tableName, isQualified } = entity
+    const live = liveTable?.(tableName)
     if (live) return quoteLiveTable(dialectId, live)
-    return entity.isQualified && name === entity.tableName
-      ? name.split('.').map(quote).join('.')
-      : quote(name)
+    return isQualified ? tableName.split('.').map(quote).join('.') : quote(tableName)
   }
 
-  const twins = tableTwins(entities, overrides)
+  const twins = tableTwins(entities)
   const { order, skipped } = foreignKeyOrder(entities)
   const byId = new Map(entities.map((entity) => [entity.id, entity]))
   const nameFor = constraintNames()
@@ -91,7 +87,8 @@ export function planTables(
         unenforceable.add(edge)
         continue
       }
-      const name = nameFor(`fk_${tableNameOf(entity, overrides)}_${column.columnName}`)
+      if (column.liveKey?.isReferable === false) continue
+      const name = nameFor(`fk_${entity.tableName}_${column.columnName}`)
       const child = `FOREIGN KEY (${quote(column.columnName)})`
       const parent = `REFERENCES ${quoteTable(target)} (${quote(keyColumnName(target))})`
       foreignKeys.set(keyOf(entity, column), {
@@ -105,7 +102,6 @@ export function planTables(
     dialectId,
     entities,
     order,
-    overrides,
     quote,
     quoteTable,
     foreignKey: (entity, column) => foreignKeys.get(keyOf(entity, column)),

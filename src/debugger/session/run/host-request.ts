@@ -28,7 +28,8 @@ export async function sendThroughHost(
 
   for (const event of answer.events ?? []) link.take(event)
   if (scripts) {
-    useVariablesStore.getState().applyScriptScopes(scripts, context.variables, context.variableHome)
+    const { variables, variableHome, documentHome } = context
+    useVariablesStore.getState().applyScriptScopes(scripts, variables, variableHome, documentHome)
   }
   store.setState({
     warnings: answer.warnings ?? [],

@@ -3,6 +3,7 @@ import type { Services } from '../../../bridge/services'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
 import type { Protocol } from '../../../openapi/operation-protocol'
+import { filledAuth } from '../../../request/model/auth/documented-auth'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
 import { isLocalProcess, type RequestContext } from '../../../request/model/sending/request-context'
@@ -17,6 +18,7 @@ export interface RequestSource {
   parsed: () => ParsedOperation
   baseUrl: () => string
   variableHome: () => string
+  documentHome: () => string
 }
 
 /** Undefined in a browser tab. */
@@ -32,6 +34,7 @@ export function requestContext({
   parsed,
   baseUrl,
   variableHome,
+  documentHome,
 }: RequestSource): RequestContext {
   const state = store.getState()
   // A gRPC call sends the message that is selected.
@@ -41,9 +44,10 @@ export function requestContext({
     request: { ...state, body },
     protocol,
     document: parsed().doc,
-    auth: state.auth,
-    variables: variablesForServer(variables, variableHome()),
+    auth: filledAuth(state.auth, parsed()),
+    variables: variablesForServer(variables, variableHome(), documentHome()),
     variableHome: variableHome(),
+    documentHome: documentHome(),
     baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import { inferSchemaTypes } from '../schema/kinds'
 import { collectProperties } from '../schema/members'
 import { lineStartAt } from '../text-lines'
+import { valuesInWords } from './document-words'
 import type { JsonCompletionContext } from './json-context'
 import {
   type CompletionProposal,
@@ -74,7 +75,7 @@ function keyProposals(
 
 /** What somebody would type behind a new key. */
 function startOfValue(name: string, schema: JsonObject): string {
-  if (name === '$ref' || isChoice(schema)) return ' '
+  if (valuesInWords.has(name) || isChoice(schema)) return ' '
   const kinds = inferSchemaTypes(schema)
   if (kinds.includes('object')) return ' {\n'
   if (kinds.includes('array')) return ' ['

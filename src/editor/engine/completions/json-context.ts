@@ -4,7 +4,7 @@ import type { DocumentPath } from '../document-path'
 import { JsonDocumentModel, objectKeys } from '../json-document-model'
 import { accepting, itemSchemas, propertyValueSchemas, schemasAtPath } from '../schema/members'
 import { resolveSchemaVariants } from '../schema/resolve'
-import { referenceSchema } from './component-references'
+import { keyWords, valueWords } from './document-words'
 import { documentWord, wordStart } from './word'
 
 export interface JsonCompletionContext {
@@ -95,6 +95,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
     const containerPath = path.slice(0, -1)
     const container = document.findNode(containerPath)
     if (container && container.type !== 'object') return noContext
+    const declared = accepting(schemasAtPath(schema, containerPath), 'object')
     return {
       ...word,
       ...after,
@@ -102,7 +103,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
       kind: 'property-key',
       containerPath,
       valuePath: path,
-      containerSchemas: accepting(schemasAtPath(schema, containerPath), 'object'),
+      containerSchemas: [...declared, ...keyWords(text, 'json', containerPath, declared, schema)],
       valueSchemas: [],
       existingKeys: objectKeys(container).filter((key) => key !== word.currentWord),
     }
@@ -112,7 +113,7 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
   if (step === undefined) return noContext
   const containerPath = path.slice(0, -1)
   const containerSchemas = schemasAtPath(schema, containerPath)
-  const reference = step === '$ref' ? referenceSchema(text, 'json', containerPath) : undefined
+  const words = valueWords(text, 'json', containerPath, step, word.currentWord, schema)
   return {
     ...word,
     ...after,
@@ -121,8 +122,8 @@ function findContext(text: string, offset: number, schema: JsonObject): JsonComp
     containerPath,
     valuePath: path,
     containerSchemas,
-    valueSchemas: reference
-      ? [reference]
+    valueSchemas: words
+      ? [words]
       : typeof step === 'number'
         ? itemSchemas(accepting(containerSchemas, 'array'), step, schema)
         : propertyValueSchemas(accepting(containerSchemas, 'object'), step, schema),

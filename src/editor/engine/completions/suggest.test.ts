@@ -261,3 +261,56 @@ test('every suggestion leaves a document that can be read', () => {
     chooseAll('json', json.toSpliced(line, 0, '    |').join('\n'))
   expect(count).toBeGreaterThan(200)
 })
+
+const shop = `openapi: 3.1.0
+tags:
+  - name: books
+  - name: old tales
+paths:
+  /a:
+    get:
+      tags: [a, b]
+      security:
+        - ¹
+      responses:
+        ²
+        '404':
+          content:
+            ³
+    put:
+      tags: [⁴]
+    post:
+      tags:
+        - ⁵
+      responses:
+        '⁶'
+components:
+  securitySchemes:
+    login: {}
+  schemas:
+    A:
+      required: [id, ⁷]
+      properties:
+        id:
+          type: integer
+          format: ⁸
+        name: {}
+`
+
+test.each([
+  ['¹', 'login', '- login: []'],
+  ['²', '200', `'200':\n          `],
+  ['³', 'application/json', 'application/json:\n              '],
+  ['⁴', 'old tales', 'tags: [old tales]'],
+  ['⁵', 'books', '- books'],
+  ['⁶', '201', `'201':\n          `],
+  ['⁷', 'name', 'required: [id, name]'],
+  ['⁸', 'int64', 'format: int64'],
+])('at %s, %s is a word of the document or of everybody', (mark, label, expected) => {
+  const marked = shop.replace(mark, '|').replace(/[¹²³⁴-⁸]/g, '')
+  const asked = { ...request(marked, 'yaml'), schema: metaSchemaOf(shop) }
+  const list = suggest(asked)!
+  const suggestion = list.suggestions.find((each) => each.label === label)!
+  expect(suggestion, list.suggestions.map((each) => each.label).join()).toBeDefined()
+  expect(replaced(asked.text, list.range, suggestion.insertText)).toContain(expected)
+})

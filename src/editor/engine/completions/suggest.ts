@@ -87,8 +87,10 @@ function listAt(request: SuggestRequest): SuggestionList | null {
 const isJsonChoice = ({ kind, valueSchemas, insideQuotes }: JsonCompletionContext): boolean =>
   kind === 'property-key' ? insideQuotes : valueSchemas.some(isChoice)
 
-const isYamlChoice = ({ kind, valueSchemas, inSequenceItem }: YamlCompletionContext): boolean =>
-  kind === 'sequence-item' ? inSequenceItem : kind === 'value' && valueSchemas.some(isChoice)
+const isYamlChoice = (context: YamlCompletionContext): boolean => {
+  if (context.kind === 'sequence-item') return context.inSequenceItem
+  return context.kind === 'value' ? context.valueSchemas.some(isChoice) : context.isQuotedKey === true
+}
 
 /** The ghost text: in an empty JSON text a whole sample, else a value that the schema states, in scripts a snippet. */
 export function suggestInline(request: SuggestRequest): InlineSuggestion | null {

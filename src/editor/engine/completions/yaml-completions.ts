@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import { inferSchemaTypes } from '../schema/kinds'
 import { accepting, collectProperties } from '../schema/members'
+import { valuesInWords } from './document-words'
 import {
   type CompletionProposal,
   documentPreview,
@@ -51,10 +52,13 @@ function keyProposals(
   return collectProperties(schemas, root)
     .filter(({ name }) => !context.existingKeys.has(name))
     .map((property) => {
-      const key = yamlScalar(property.name)
-      if (context.hasColonAfter) return propertyProposal(property, { insertText: key })
-      const { insertText, ...rest } = afterNewKey(property.name, property.schema, context, deeper)
-      return propertyProposal(property, { ...rest, insertText: `${key}:${insertText}` })
+      const { name } = property
+      const { codeQuote } = context
+      const key = /^[1-5]\d\d$/.test(name) ? codeQuote + name + codeQuote : yamlScalar(name)
+      const filterText = context.isQuotedKey ? context.prefix[0] + name : name
+      if (context.hasColonAfter) return propertyProposal(property, { insertText: key }, filterText)
+      const { insertText, ...rest } = afterNewKey(name, property.schema, context, deeper)
+      return propertyProposal(property, { ...rest, insertText: `${key}:${insertText}` }, filterText)
     })
 }
 
@@ -66,7 +70,7 @@ function afterNewKey(
   deeper: string,
 ): NewKey {
   const kinds = inferSchemaTypes(schema)
-  if (name === '$ref' || isChoice(schema)) return { insertText: '', thenTypes: ' ' }
+  if (valuesInWords.has(name) || isChoice(schema)) return { insertText: '', thenTypes: ' ' }
   if (context.inFlow) {
     if (kinds.includes('object')) return { insertText: '', thenTypes: ' {' }
     if (kinds.includes('array')) return { insertText: '', thenTypes: ' [' }

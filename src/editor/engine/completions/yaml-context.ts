@@ -5,7 +5,7 @@ import { resolveSchemaVariants } from '../schema/resolve'
 import type { Position } from '../text-range'
 import { YamlLineModel, type YamlLineRecord } from '../yaml/line-model'
 import { commentStart, mappingColon, opensBlock } from '../yaml/line-rules'
-import { referenceSchema } from './component-references'
+import { keyWords, valueWords } from './document-words'
 import { flowPlace } from './flow-place'
 import { type TypedPart, typedPart, wordEnd } from './typed-part'
 import { documentWord, wordStart } from './word'
@@ -26,6 +26,10 @@ export interface YamlCompletionContext extends TypedPart {
   inFlow: boolean
   /** The key at the cursor has its colon. */
   hasColonAfter: boolean
+  /** It stands in quotes, which are a part of what is typed. */
+  isQuotedKey?: boolean
+  /** The quotes around a status code, as in the rest of the document. */
+  codeQuote: string
   /** One-based. */
   cursorColumn: number
 }
@@ -52,6 +56,7 @@ export function yamlCompletionContext(
     inSequenceItem: false,
     inFlow: false,
     hasColonAfter: line.hasColon,
+    codeQuote: /^ +(["']?)[1-5](?:\d\d|XX)\1:/m.exec(text)?.[1] ?? "'",
     cursorColumn: column,
   }
   const nothing: YamlCompletionContext = { ...context, kind: 'text' }
@@ -78,8 +83,10 @@ export function yamlCompletionContext(
       existingKeys,
       hasColonAfter,
     }
-    if (key === undefined) return typed.quote ? nothing : inside
-    return { ...inside, kind: 'value', valueSchemas: valueSchemasOf(text, inside, key, schema) }
+    if (key !== undefined)
+      return { ...inside, kind: 'value', valueSchemas: valueSchemasOf(text, inside, key, schema) }
+    const words = keyWords(text, 'yaml', parentPath, containerSchemas, schema)
+    return typed.quote ? nothing : { ...inside, containerSchemas: [...containerSchemas, ...words] }
   }
 
   if (continuesValue(model, line, context.indent)) return nothing
@@ -96,11 +103,14 @@ export function yamlCompletionContext(
   if (isItem) {
     const typed = typedPart(raw, contentStart, cursor)
     if (!typed) return nothing
+    const index = line.sequenceIndex ?? 0
+    const valueSchemas = valueSchemasOf(text, { ...context, ...typed }, index, schema)
+    const words = keyWords(text, 'yaml', [...parentPath, index], valueSchemas, schema)
     return {
       ...context,
       ...typed,
       kind: 'sequence-item',
-      valueSchemas: itemSchemas(context.containerSchemas, line.sequenceIndex ?? 0, schema),
+      valueSchemas: [...valueSchemas, ...words],
       existingKeys: isNewItem ? new Set() : otherKeys(model, line.path, lineNumber),
       indent: isNewItem ? cursor + 2 : context.indent,
       inSequenceItem: !isNewItem,
@@ -115,29 +125,39 @@ export function yamlCompletionContext(
       ...context,
       ...typed,
       kind: 'value',
-      valueSchemas: valueSchemasOf(text, context, line.key!, schema),
+      valueSchemas: valueSchemasOf(text, { ...context, ...typed }, line.key!, schema),
     }
   }
-  const keyStart = Math.max(contentStart, wordStart(raw, cursor, documentWord))
-  // A path or a status code in quotes, or a text that is no key.
+  const words = keyWords(text, 'yaml', parentPath, context.containerSchemas, schema)
+  const wordBegin = Math.max(contentStart, wordStart(raw, cursor, documentWord))
+  // Status codes stand in quotes, which people type first.
+  const quote = words.length > 0 ? /["']$/.exec(raw.slice(contentStart, wordBegin))?.[0] : undefined
+  const keyStart = quote ? wordBegin - 1 : wordBegin
+  // A path in quotes, or a text that is no key.
   if (raw.slice(contentStart, keyStart).trim() !== '') return nothing
+  const end = wordEnd(raw, cursor)
+  const keyEnd = quote && raw[end] === quote ? end + 1 : end
   return {
     ...context,
+    containerSchemas: [...context.containerSchemas, ...words],
+    isQuotedKey: quote !== undefined,
     prefix: raw.slice(keyStart, cursor),
-    suffix: raw.slice(cursor, colon === -1 ? wordEnd(raw, cursor) : colon),
+    suffix: raw.slice(cursor, colon === -1 ? keyEnd : colon),
     existingKeys: otherKeys(model, parentPath, lineNumber),
   }
 }
 
 function valueSchemasOf(
   text: string,
-  { parentPath, containerSchemas }: YamlCompletionContext,
+  { parentPath, containerSchemas, prefix, suffix }: YamlCompletionContext,
   key: string | number,
   schema: JsonObject,
 ): JsonObject[] {
-  if (typeof key === 'number') return itemSchemas(containerSchemas, key, schema)
-  const reference = key === '$ref' ? referenceSchema(text, 'yaml', parentPath) : undefined
-  return reference ? [reference] : propertyValueSchemas(containerSchemas, key, schema)
+  const words = valueWords(text, 'yaml', parentPath, key, prefix + suffix, schema)
+  if (words) return [words]
+  return typeof key === 'number'
+    ? itemSchemas(containerSchemas, key, schema)
+    : propertyValueSchemas(containerSchemas, key, schema)
 }
 
 /** Deeper than a key that has its value, a line only goes on with that value. */

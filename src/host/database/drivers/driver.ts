@@ -43,8 +43,15 @@ export interface Catalogue {
   tables: string
   columns: string
   toColumn(row: unknown[]): LiveColumn
+  /** What shows the definition of a table, where the columns' rows don't tell all. */
+  definition?: {
+    of(table: string): string
+    complete(columns: LiveColumn[], definition: string): LiveColumn[]
+  }
   /** Rows of schema, table and column, and of those that they refer to. */
   foreignKeys: string
+  /** Rows of schema, table, index, column and whether its values are unique; the columns in their order. */
+  indexes: string
   /** Rows of owner and name of functions that look like columns, where there are such. */
   functions?: string
   firstRows(table: string, count: number, columns: readonly LiveColumn[]): string

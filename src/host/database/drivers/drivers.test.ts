@@ -10,11 +10,12 @@ test('the statements for SQL Server and Oracle are well formed', { timeout: 60_0
     sqlServer.tables,
     sqlServer.columns,
     sqlServer.foreignKeys,
+    sqlServer.indexes,
     sqlServer.firstRows('[a].[b]', 5, []),
   ])
     expect(syntaxErrors(readingOnly(ask, 200), 'sqlserver')).toEqual([])
-  const { tables, columns, foreignKeys, functions, firstRows } = oracle
-  for (const ask of [tables, columns, foreignKeys, functions!, firstRows('"A"."B"', 5, [])])
+  const { tables, columns, foreignKeys, indexes, functions, firstRows } = oracle
+  for (const ask of [tables, columns, foreignKeys, indexes, functions!, firstRows('"A"."B"', 5, [])])
     expect(syntaxErrors(`${ask};`, 'oracle')).toEqual([])
 })
 
@@ -27,11 +28,13 @@ test.each([
   [['datetime2', 8, 27, 7], 'datetime2(7)'],
   [['bigint', 8, 19, 0], 'bigint'],
 ])('SQL Server calls %j %s', (type, dataType) => {
-  expect(sqlServer.toColumn(['a', ...type, false, 1])).toEqual({
+  expect(sqlServer.toColumn(['a', ...type, false, 1, 'Latin1_BIN', 1])).toEqual({
     name: 'a',
     dataType,
     nullable: false,
     isPrimaryKey: true,
+    collation: 'COLLATE Latin1_BIN',
+    isReferable: true,
   })
 })
 
@@ -46,11 +49,12 @@ test.each([
   [['TIMESTAMP(6)', 11, 0, null, null, 6], 'TIMESTAMP(6)'],
   [['RAW', 16, 0, null, null, null], 'RAW(16)'],
 ])('Oracle calls %j %s', (type, dataType) => {
-  expect(oracle.toColumn(['A', ...type, 'Y', 0])).toEqual({
+  expect(oracle.toColumn(['A', ...type, 'Y', 0, 1])).toEqual({
     name: 'A',
     dataType,
     nullable: true,
     isPrimaryKey: false,
+    isReferable: true,
   })
 })
 

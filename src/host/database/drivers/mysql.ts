@@ -13,6 +13,7 @@ import {
   shortened,
   statementSeconds,
 } from './driver'
+import { withDefinitions } from './mysql-definition'
 
 /** Of MySQL, MariaDB and TiDB. */
 export async function openMySql(login: Login): Promise<Session> {
@@ -125,20 +126,25 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
   return {
     tables: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
       WHERE table_schema ${isChosen} AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1, 2`,
-    columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'}
+    columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'},
+        character_set_name, collation_name
       FROM information_schema.columns c WHERE table_schema = ${schema} AND table_name = :name
       ORDER BY ordinal_position`,
-    toColumn: ([name, type, nullable, key, isJson]) => ({
+    toColumn: ([name, type, nullable, key, isJson, letters, collation]) => ({
       name: String(name),
       // MariaDB adds how it stores the column: varchar(10) /*M!100301 COMPRESSED*/
       dataType: isJson ? 'json' : String(type).replace(/ \/\*M?!.*\*\/$/, ''),
       nullable: nullable === 'YES',
       isPrimaryKey: key === 'PRI',
+      ...(collation !== null && { collation: `CHARACTER SET ${letters} COLLATE ${collation}` }),
     }),
+    definition: { of: (table) => `SHOW CREATE TABLE ${table}`, complete: withDefinitions },
     foreignKeys: `SELECT NULLIF(table_schema, DATABASE()), table_name, column_name,
         NULLIF(referenced_table_schema, DATABASE()), referenced_table_name, referenced_column_name
       FROM information_schema.key_column_usage
       WHERE table_schema ${isChosen} AND referenced_table_name IS NOT NULL`,
+    indexes: `SELECT NULLIF(table_schema, DATABASE()), table_name, index_name, column_name, non_unique = 0
+      FROM information_schema.statistics WHERE table_schema ${isChosen} ORDER BY 1, 2, 3, seq_in_index`,
     firstRows: (table, count, columns) =>
       `SELECT ${columns.map(beginningOf).join(', ')} FROM ${table} LIMIT ${count}`,
   }

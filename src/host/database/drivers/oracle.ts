@@ -93,13 +93,20 @@ export const catalogue: Catalogue = {
         SELECT COUNT(*) FROM all_constraints p
         JOIN all_cons_columns k ON k.owner = p.owner AND k.constraint_name = p.constraint_name
         WHERE p.constraint_type = 'P' AND p.owner = c.owner AND p.table_name = c.table_name
-          AND k.column_name = c.column_name)
+          AND k.column_name = c.column_name), (
+        SELECT COUNT(*) FROM all_constraints p
+        JOIN all_cons_columns k ON k.owner = p.owner AND k.constraint_name = p.constraint_name
+        WHERE p.constraint_type IN ('P', 'U') AND p.status = 'ENABLED' AND p.owner = c.owner
+          AND p.table_name = c.table_name AND k.column_name = c.column_name AND NOT EXISTS (
+            SELECT 1 FROM all_cons_columns o
+            WHERE o.owner = p.owner AND o.constraint_name = p.constraint_name AND o.position = 2))
     FROM all_tab_columns c WHERE c.owner = NVL(:schema, ${own}) AND c.table_name = :name ORDER BY c.column_id`,
-  toColumn: ([name, type, bytes, characters, unit, precision, scale, nullable, isKey]) => ({
+  toColumn: ([name, type, bytes, characters, unit, precision, scale, nullable, isKey, uniqueKeys]) => ({
     name: String(name),
     dataType: typeText(String(type), { bytes, characters, unit, precision, scale }),
     nullable: nullable === 'Y',
     isPrimaryKey: Number(isKey) > 0,
+    isReferable: Number(uniqueKeys) > 0,
   }),
   foreignKeys: `SELECT NULLIF(c.owner, ${own}), c.table_name, a.column_name,
       NULLIF(b.owner, ${own}), b.table_name, b.column_name
@@ -108,6 +115,11 @@ export const catalogue: Catalogue = {
     JOIN all_cons_columns b
       ON b.owner = c.r_owner AND b.constraint_name = c.r_constraint_name AND b.position = a.position
     WHERE c.constraint_type = 'R' AND c.status = 'ENABLED' AND c.owner ${ofUsers}`,
+  indexes: `SELECT NULLIF(i.table_owner, ${own}), i.table_name, i.index_name, k.column_name,
+      CASE i.uniqueness WHEN 'UNIQUE' THEN 1 ELSE 0 END
+    FROM all_indexes i
+    JOIN all_ind_columns k ON k.index_owner = i.owner AND k.index_name = i.index_name
+    WHERE i.table_owner ${ofUsers} ORDER BY 1, 2, 3, k.column_position`,
   functions: `WITH written AS (
       SELECT owner, object_name AS name FROM all_objects
       WHERE object_type IN ('FUNCTION', 'PACKAGE') AND owner ${ofUsers}

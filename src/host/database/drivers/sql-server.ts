@@ -127,20 +127,35 @@ export const catalogue: Catalogue = {
       c.scale, c.is_nullable, CASE WHEN EXISTS (
         SELECT 1 FROM sys.index_columns k
         JOIN sys.indexes i ON i.object_id = k.object_id AND i.index_id = k.index_id AND i.is_primary_key = 1
-        WHERE k.object_id = c.object_id AND k.column_id = c.column_id) THEN 1 ELSE 0 END
+        WHERE k.object_id = c.object_id AND k.column_id = c.column_id) THEN 1 ELSE 0 END,
+      c.collation_name, CASE WHEN EXISTS (
+        SELECT 1 FROM sys.index_columns k
+        JOIN sys.indexes i ON i.object_id = k.object_id AND i.index_id = k.index_id
+          AND i.is_unique = 1 AND i.has_filter = 0 AND i.is_disabled = 0
+        WHERE k.object_id = c.object_id AND k.column_id = c.column_id AND k.key_ordinal = 1 AND NOT EXISTS (
+          SELECT 1 FROM sys.index_columns o
+          WHERE o.object_id = k.object_id AND o.index_id = k.index_id AND o.key_ordinal = 2)) THEN 1 ELSE 0 END
     FROM sys.columns c WHERE c.object_id = OBJECT_ID(CONCAT(QUOTENAME(@schema), '.', QUOTENAME(@name)))
     ORDER BY c.column_id`,
-  toColumn: ([name, type, length, precision, scale, nullable, isKey]) => ({
+  toColumn: ([name, type, length, precision, scale, nullable, isKey, collation, isReferable]) => ({
     name: String(name),
     dataType: typeText(String(type), Number(length), Number(precision), Number(scale)),
     nullable: Boolean(nullable),
     isPrimaryKey: Boolean(isKey),
+    ...(collation !== null && { collation: `COLLATE ${collation}` }),
+    isReferable: Boolean(isReferable),
   }),
   foreignKeys: `SELECT OBJECT_SCHEMA_NAME(k.parent_object_id), OBJECT_NAME(k.parent_object_id),
       COL_NAME(k.parent_object_id, k.parent_column_id), OBJECT_SCHEMA_NAME(k.referenced_object_id),
       OBJECT_NAME(k.referenced_object_id), COL_NAME(k.referenced_object_id, k.referenced_column_id)
     FROM sys.foreign_key_columns k
     JOIN sys.foreign_keys f ON f.object_id = k.constraint_object_id WHERE f.is_disabled = 0`,
+  indexes: `SELECT OBJECT_SCHEMA_NAME(i.object_id), OBJECT_NAME(i.object_id), i.name,
+      COL_NAME(k.object_id, k.column_id), i.is_unique
+    FROM sys.indexes i
+    JOIN sys.index_columns k ON k.object_id = i.object_id AND k.index_id = i.index_id AND k.key_ordinal > 0
+    JOIN sys.tables t ON t.object_id = i.object_id AND t.is_ms_shipped = 0
+    WHERE i.is_disabled = 0 AND i.has_filter = 0 ORDER BY 1, 2, 3, k.key_ordinal`,
   firstRows: (table, count) => `SELECT TOP (${count}) * FROM ${table}`,
 }
 

@@ -9,6 +9,7 @@ import type { RequestEngine } from '../../protocol/request-engine'
 import { hostForTests } from '../../test/host-for-tests'
 import { longestAnswer } from '../answer-size'
 import { createDevMcpServer } from '../create-server'
+import { Documentation } from '../documentation'
 import { Specification } from '../specification'
 
 /** The tools as an agent has them, for a document on the disk. */
@@ -21,7 +22,10 @@ export async function agentTools(
   const mocks = new Mocks()
   onTestFinished(() => mocks.stop())
   const specification = new Specification(path)
-  const server = createDevMcpServer({ specification, baseUrl, engine, folder, mocks })
+  const server = createDevMcpServer({
+    ...{ specification, baseUrl, engine, folder, mocks },
+    documentation: new Documentation(),
+  })
   const client = new Client({ name: 'agent', version: '1' })
   const [one, other] = InMemoryTransport.createLinkedPair()
   await Promise.all([server.connect(one), client.connect(other)])

@@ -2,13 +2,21 @@ import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { frameworksByLanguage } from '../../../codescan/model/frameworks-by-language'
 import type { ScanResult } from '../../../codescan/model/records'
+import { cloudOrigin } from '../../cloud-origin'
 import { askReader } from '../../source-code/ask-reader'
 import { largestFile } from '../../source-code/project-files'
+import { openExternal } from '../../system'
 import { pageOf, textPage } from '../answer-size'
+import { operationsOf } from '../operations'
 import type { Tool } from '../tool'
 
 /** The last one: an agent reads its document page by page. */
 let kept: { root: string; result: ScanResult } | undefined
+
+const rootParameter = {
+  type: 'string',
+  description: "The project's folder, as an absolute path. Nothing outside of it is read.",
+}
 
 export const codeTools: Tool[] = [
   {
@@ -23,10 +31,7 @@ export const codeTools: Tool[] = [
     description:
       'Make an OpenAPI 3.2 document from the source code of a project. Runs no code, writes no files, and sends nothing anywhere. Answers first what was found and what the code leaves open; then call it with "from" to read the document.',
     parameters: {
-      root: {
-        type: 'string',
-        description: "The project's folder, as an absolute path. Nothing outside of it is read.",
-      },
+      root: rootParameter,
       from: {
         type: 'integer',
         minimum: 0,
@@ -55,7 +60,38 @@ export const codeTools: Tool[] = [
       }
     },
   },
+  {
+    name: 'publish_code_docs',
+    description:
+      'Scan the source code of a project and open its API documentation in the user\'s browser, at the address that it answers. Only this machine sees it, until the user presses "Host on Cloud" there and agrees to it; get_code_docs_status then tells the link to share.',
+    parameters: { root: rootParameter },
+    required: ['root'],
+    effect: 'acts',
+    async run({ root }, { documentation }, signal) {
+      const { document } = await scan(String(root), signal)
+      const operations = operationsOf(document).length
+      if (operations === 0) throw new Error('The code of this folder serves no API that a scan can find.')
+      const { id, address } = await documentation.show(document.info!.title!, JSON.stringify(document))
+      await openExternal(address)
+      return { id, address, operations, publishing: publishing() }
+    },
+  },
+  {
+    name: 'get_code_docs_status',
+    description:
+      'See whether a browser has shown the documentation of publish_code_docs, and whether the user has published it; then get its link.',
+    parameters: {
+      id: { type: 'string', description: 'That publish_code_docs has told; the last one without it.' },
+    },
+    effect: 'reads',
+    run: ({ id }, { documentation }) => documentation.publicationOf(id as string | undefined),
+  },
 ]
+
+const publishing = (): string =>
+  cloudOrigin()
+    ? `The user can publish it on ${cloudOrigin()}, with "Host on Cloud" on that page.`
+    : 'No Cloud is set up: it can only be read on this machine.'
 
 async function scan(root: string, signal: AbortSignal): Promise<ScanResult> {
   const isFolder = isAbsolute(root) && (await stat(root).catch(() => undefined))?.isDirectory()

@@ -1,6 +1,6 @@
 import { clipped } from '../../../base/clipped'
 import { type JsonObject, listOf } from '../../../base/record'
-import { extractEntities } from '../../../datamodel/core/entities/extract-entities'
+import { type DataModel, readDataModel } from '../../../datamodel/core/entities/extract-entities'
 import { tableKey } from '../../../datamodel/core/entities/naming'
 import type { LiveForeignKey, LiveTable } from '../../../datamodel/core/live/live-table'
 import { markdownReport } from '../../../datamodel/core/reconciliation/markdown-report'
@@ -62,14 +62,17 @@ const comparison = {
 }
 
 /** What the document describes, or the part of it that the agent wants. */
-async function entitiesFor({ tables: wanted }: JsonObject, { specification }: ToolContext) {
-  const entities = extractEntities(await specification.document())
-  if (wanted === undefined) return entities
+async function modelFor({ tables: wanted }: JsonObject, { specification }: ToolContext): Promise<DataModel> {
+  const model = readDataModel(await specification.document())
+  if (wanted === undefined) return model
+  const { entities, leftOut } = model
   const names = new Set(listOf(wanted).map((name) => tableKey(String(name))))
   const found = entities.filter(
     ({ name, tableName }) => names.has(tableKey(tableName)) || names.has(tableKey(name)),
   )
-  if (found.length > 0) return found
+  if (found.length > 0) {
+    return { entities: found, leftOut: [...entities.filter((entity) => !found.includes(entity)), ...leftOut] }
+  }
   const known = clipped(entities.map(({ tableName }) => tableName).join(', '), 2000)
   throw new Error(`The document describes none of these tables. It has: ${known}.`)
 }
@@ -77,7 +80,7 @@ async function entitiesFor({ tables: wanted }: JsonObject, { specification }: To
 async function reconcile(args: JsonObject, context: ToolContext) {
   return reconcileDataModel({
     doc: await context.specification.document(),
-    entities: await entitiesFor(args, context),
+    ...(await modelFor(args, context)),
     dialectId: args.dialect as DialectId | undefined,
     liveTables: args.liveTables as LiveTable[] | undefined,
     liveForeignKeys: args.liveForeignKeys as LiveForeignKey[] | undefined,
@@ -149,8 +152,8 @@ export const dataModelTools: Tool[] = [
     effect: 'reads',
     async run(args, context) {
       const { dialect: chosen = 'mysql', sampleRows, from } = args
-      const entities = await entitiesFor(args, context)
-      const options = { sampleRows: sampleRows as number | undefined }
+      const { entities, leftOut } = await modelFor(args, context)
+      const options = { sampleRows: sampleRows as number | undefined, leftOut }
       return textPage(deploymentScript(chosen as DialectId, entities, options).sql, from)
     },
   },

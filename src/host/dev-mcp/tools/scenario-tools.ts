@@ -7,7 +7,7 @@ import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/sce
 import { runScenario } from '../../scenario/run-scenario'
 import { storedTransport } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
-import { chosenBackend } from '../call-backend'
+import { chosenBackend, withHint } from '../call-backend'
 import { checkScenario, withoutSecretValues } from '../scenarios/read-scenario'
 import { SavedScenarios } from '../scenarios/saved-scenarios'
 import { scenarioSchema } from '../scenarios/scenario-schema'
@@ -166,7 +166,7 @@ function failureOf({ index, ref, error, assertions = [], request, response }: Re
   return {
     step: index + 1,
     ref,
-    ...(error && { error: clipped(error, 500) }),
+    ...(error && { error: clipped(withHint(error), 500) }),
     problems: assertions
       .filter(({ passed }) => !passed)
       .map((each) => clipped(`${each.name}: ${textOf(each.error)}`, 500)),

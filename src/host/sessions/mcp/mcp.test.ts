@@ -62,7 +62,8 @@ test('an MCP server over HTTP: what is said, what is refused, and the end of the
     { jsonrpc: '2.0', id: 2, error: { code: -32601, message: 'Method not found' } },
   ])
 
-  expect(await ask('session:mcp:read-resource', { sessionId: 'one', uri: 'memo://notes' })).toMatchObject({
+  const readNotes = { method: 'resources/read', params: { uri: 'memo://notes' } }
+  expect(await ask('session:send', { sessionId: 'one', message: readNotes })).toMatchObject({
     result: { contents: [{ text: 'Milk' }] },
   })
   expect(server.sessions()).toBe(1)
@@ -182,7 +183,8 @@ test('a local program ends with its window, and all that it started', async () =
     args: [mcpProgram, '--with-child'],
     env: { TOKEN: 'abc' },
   })
-  const answer = await ask('session:mcp:read-resource', { sessionId: 'one', uri: 'process://child' })
+  const message = { method: 'resources/read', params: { uri: 'process://child' } }
+  const answer = await ask('session:send', { sessionId: 'one', message })
   const { contents } = answer.result as { contents: { text: string }[] }
   const { child, cwd, token } = JSON.parse(contents[0]!.text)
   expect({ cwd, token, lives: isAlive(child) }).toEqual({ cwd: homedir(), token: 'abc', lives: true })

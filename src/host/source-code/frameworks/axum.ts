@@ -105,6 +105,10 @@ export const axum: Framework = {
       ...Object.fromEntries(verbs.map((name) => [name, answers(name.toUpperCase())])),
       any: answers('*'),
     }),
+    'axum.MethodRouter.merge': ({ self, args }) => {
+      const all = [self, ...args].flatMap((one) => (one?.is === 'outside' ? (one.data as Answers[]) : []))
+      return outside('axum.MethodRouter', { data: all })
+    },
     ...each(
       'axum.MethodRouter.layer axum.MethodRouter.route_layer axum.MethodRouter.with_state',
       ({ self }: Call) => self,

@@ -10,11 +10,9 @@ import {
   type Located,
   type Module,
   membersOf,
-  type Outside,
   object,
   oneOf,
   outside,
-  pathIn,
   plainTextOf,
   shaped,
   sure,
@@ -26,88 +24,13 @@ import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import { djangoData } from './django-data'
+import { included, type Listed, style, urlCalls, type ViewSets } from './django-urls'
 import type { Framework } from './framework'
 import { methodOf } from './marks'
-import { angles, type PathStyle } from './path-styles'
 import { type MadeResponse, responseIn } from './python-responses'
 import { joinPaths, type Reading, type Router, Routers } from './routes'
 import { followHandlers, replyToErrors } from './script-handlers'
 import { statusOf } from './status'
-
-const simple = angles()
-/** `path('<int:id>/')` and `re_path(r'^(?P<id>\\d+)/$')` */
-const style: PathStyle = {
-  isStrict: true,
-  forms: (path) =>
-    simple.forms(
-      path
-        .replace(/\(\?P<(\w+)>((?:[^()]|\([^()]*\))*)\)/g, (_, name: string, rule: string) =>
-          /^(?:\\d|\[0-9\])/.test(rule) ? `<int:${name}>` : `<${name}>`,
-        )
-        .replace(/[\^$]|\\(?=[./-])/g, ''),
-    ),
-}
-
-/** What `path()` makes: it is put into a list first, and the list into others. */
-interface Listed {
-  path: string
-  handler: Value
-  line: number
-  module: Module
-}
-
-const listed: Native = ({ args, named, line, module }) =>
-  outside('django.path', {
-    data: {
-      path: pathIn(args[0] ?? named.get('route')),
-      handler: args[1] ?? named.get('view') ?? unknown,
-      line,
-      module,
-    } satisfies Listed,
-  })
-
-/** Names another list of paths: by its module, by itself, or with the name of its application. */
-const include: Native = ({ tracer, args, module }) => {
-  const first = oneOf(args[0])
-  const one =
-    first.is === 'list' && (first.items[0]?.is === 'text' || first.items[0]?.is === 'list')
-      ? first.items[0]
-      : first
-  const name = textOf(one)
-  const other = name === undefined ? undefined : tracer.names.moduleAt(name, module)
-  if (!other) return outside('django.include', { data: one })
-  included(tracer).add(other)
-  return outside('django.include', { data: tracer.names.exported(other, 'urlpatterns', 'value') ?? unknown })
-}
-
-const included = ({ found }: Tracing): Set<Module> => {
-  const known = found.get('django included') as Set<Module> | undefined
-  if (known) return known
-  const made = new Set<Module>()
-  found.set('django included', made)
-  return made
-}
-
-/** `router.register('users', UserViewSet)` */
-interface Registered {
-  prefix: string
-  views: Value
-  line: number
-  module: Module
-}
-
-const register: Native = ({ self, args, named, line, module }) => {
-  const one = oneOf(self)
-  if (one.is === 'outside' && Array.isArray(one.data)) {
-    one.data.push({
-      prefix: pathIn(args[0] ?? named.get('prefix')),
-      views: args[1] ?? named.get('viewset') ?? unknown,
-      line,
-      module,
-    } satisfies Registered)
-  }
-  return unknown
-}
 
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const router = Routers.of(tracer).make(style, true)
@@ -128,7 +51,7 @@ function addPaths(
   if (!paths || within.includes(paths)) return
   for (const one of allOf(paths).flatMap((value) => (value.is === 'list' ? value.items : [value]))) {
     if (one.is !== 'outside') continue
-    if (one.path === 'django.router') addViewSets(tracer, router, before, one)
+    if (one.path === 'django.router') addViewSets(tracer, router, before, one.data as ViewSets)
     else if (one.path === 'django.include')
       addPaths(tracer, router, before, one.data as Value, [...within, paths])
     else if (one.path === 'django.path') {
@@ -227,10 +150,19 @@ const basesOf = (tracer: Tracing, { code, module }: { code: TypeCode; module: Mo
     return meaning.is === 'foreign' ? [meaning.name.split('.').at(-1)!] : []
   })
 
-const methodNamed = (view: View, name: string): Located<'function'> | undefined => {
-  const code = view.code.methods.find((one) => one.name === name)
-  return code && methodOf(code, view.code, view.module)
+/** What a view does itself, or one of the project that it builds on. */
+function methodsIn(tracer: Tracing, { code, module }: Pick<View, 'code' | 'module'>): Located<'function'>[] {
+  const own = code.methods.map((one) => methodOf(one, code, module))
+  const known = new Set(code.methods.map(({ name }) => name))
+  const inherited = code.bases.flatMap((type) => {
+    const meaning = tracer.meanings.of({ type, module })
+    return meaning.is === 'defined' && meaning.code !== code ? methodsIn(tracer, meaning) : []
+  })
+  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
 }
+
+const methodNamed = (tracer: Tracing, view: View, name: string): Located<'function'> | undefined =>
+  methodsIn(tracer, view).find((one) => one.code.name === name)
 
 /** `@api_view(['GET'])`, `@require_POST`, `@require_http_methods(['GET', 'PUT'])`; others take all. */
 function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>): string[] {
@@ -269,7 +201,7 @@ function addView(
   if (view.is !== 'type') return
   const own = new Set<string>()
   for (const name of verbs) {
-    const method = methodNamed(view, name)
+    const method = methodNamed(tracer, view, name)
     if (!method) continue
     own.add(name.toUpperCase())
     add(name.toUpperCase(), method, (reading) => {
@@ -284,8 +216,8 @@ function addView(
   }
 }
 
-function addViewSets(tracer: Tracing, router: Router, before: string, { data }: Outside): void {
-  for (const { prefix, views, line, module } of data as Registered[]) {
+function addViewSets(tracer: Tracing, router: Router, before: string, { entries }: ViewSets): void {
+  for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
     if (view.is !== 'type') continue
     const lookup =
@@ -301,18 +233,19 @@ function addViewSets(tracer: Tracing, router: Router, before: string, { data }: 
     }
     const usual = new Set(basesOf(tracer, view).flatMap((base) => actions[base] ?? []))
     for (const [name, [method, isDetail]] of Object.entries(actionMethods)) {
-      const own = methodNamed(view, name)
+      const own = methodNamed(tracer, view, name)
       if (!own && !usual.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
     }
-    for (const code of view.code.methods) {
-      const mark = code.marks.find(({ name }) => name === 'action')
+    for (const method of methodsIn(tracer, view)) {
+      const { code } = method
+      const mark = code.marks.find(({ name }) => /^(?:action|(?:detail|list)_route)$/.test(name))
       if (!mark) continue
       const said = new Map(mark.args.map((one) => [one.name, tracer.evaluate(one.value, view.module.scope)]))
       const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
       const name = plainTextOf(said.get('url_path')) ?? code.name
-      const path = `${isTrue(said.get('detail')) ? detail : start}/${name}`
-      const method = methodOf(code, view.code, view.module)
+      const isDetail = isTrue(said.get('detail')) || mark.name === 'detail_route'
+      const path = `${isDetail ? detail : start}/${name}`
       for (const one of methods.length > 0 ? methods : ['get']) {
         add(one.toUpperCase(), path, method, (reading) => {
           readPermissions(reading, code, view)
@@ -346,7 +279,7 @@ function serializerOf(reading: Reading, view: View, action: string): JsonObject 
 
 /** A view may choose by what is asked of it: `if self.action == 'list'`. */
 function chosenSerializer({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
-  const method = methodNamed(view, 'get_serializer_class')
+  const method = methodNamed(tracer, view, 'get_serializer_class')
   if (!method) return undefined
   const request = object([['method', sure(contract.method)]])
   const typed = { type: { is: 'named' as const, name: view.code.name, of: [] }, module: view.module }
@@ -527,13 +460,7 @@ export const djangoRest: Framework = {
   derived: djangoData.derived!,
   calls: {
     ...djangoData.calls,
-    ...each('django.urls.path django.urls.re_path django.conf.urls.url django.conf.urls.re_path', listed),
-    ...each('django.urls.include django.conf.urls.include', include),
-    ...each(
-      'rest_framework.routers.DefaultRouter rest_framework.routers.SimpleRouter rest_framework_nested.routers.DefaultRouter',
-      () => outside('django.router', { data: [] }),
-    ),
-    'django.router.register': register,
+    ...urlCalls,
     'any.as_view': ({ self }) => self ?? unknown,
     ...each('rest_framework.response.Response', response()),
     ...each('django.http.JsonResponse', response()),
@@ -572,9 +499,16 @@ export const djangoRest: Framework = {
     ...methodsOf(['django.Request', 'self.request'], {
       data: body,
       ...each('query_params GET', part('query')),
-      ...each('headers META', part('header')),
+      headers: part('header'),
+      META: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.environment,
+      }),
       COOKIES: part('cookie'),
-      POST: body,
+      POST: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/x-www-form-urlencoded'),
+      }),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
     'django.serializer.data': (self) => Shape.in(self)?.value,

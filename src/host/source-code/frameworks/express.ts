@@ -1,7 +1,8 @@
-import { type Call, methodsOf, type Native } from '../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   itemsOf,
+  type Module,
   type Outside,
   oneOf,
   outside,
@@ -20,7 +21,7 @@ import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
-const methods = 'get post put patch delete head options'
+const methods = 'get post put patch delete head options search query trace'
 
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
 
@@ -52,6 +53,17 @@ const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
 const pathsOf = (value: Value | undefined): string[] =>
   value?.is === 'list' ? value.items.map(pathIn) : [pathIn(value)]
 
+/** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
+function isGuard({ program }: Tracing, handlers: readonly Value[]): boolean {
+  const one = oneOf(handlersIn(handlers).at(-1))
+  if (one.is !== 'function') return false
+  const { code, scope } = one
+  const next = code.parameters[2]?.name
+  return (
+    next !== undefined && program.excerpt(scope.module.path, code.line, code.lastLine).includes(`${next}()`)
+  )
+}
+
 const route =
   (method: string): Native =>
   ({ tracer, self, args, module, line }) => {
@@ -59,7 +71,12 @@ const route =
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return unknown
     const router = routerOf({ tracer, self })
+    const passesOn = method === '*' && isGuard(tracer, handlers)
     for (const one of pathsOf(path)) {
+      if (passesOn) {
+        router.add({ is: 'guards', guards: handlersIn(handlers), path: one })
+        continue
+      }
       router.add({
         is: 'route',
         route: {
@@ -75,7 +92,25 @@ const route =
     return self
   }
 
-const use: Native = ({ tracer, self, args }) => {
+/** A router, one that a wrapper got, or one that is only made when the first request comes. */
+function routerIn(value: Value, tracer: Tracing, module: Module, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside' && one.data instanceof Router) return one.data
+  if (depth > 1) return undefined
+  const inner =
+    one.is === 'function' && one.code.parameters.length === 0
+      ? [tracer.call(one, [], module)]
+      : one.is === 'outside'
+        ? (one.args ?? [])
+        : []
+  for (const part of inner) {
+    const found = routerIn(part, tracer, module, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+const use: Native = ({ tracer, self, args, module }) => {
   const router = routerOf({ tracer, self })
   const first = args[0]
   const isPath =
@@ -83,19 +118,20 @@ const use: Native = ({ tracer, self, args }) => {
   const rest = handlersIn(isPath ? args.slice(1) : args)
   const paths = isPath ? pathsOf(first) : ['']
   const guards: Value[] = []
-  for (const one of rest.flatMap(allOf)) {
-    if (one.is === 'outside' && one.data instanceof Router) {
+  const found = rest.flatMap(allOf).map((one) => routerIn(one, tracer, module) ?? one)
+  for (const one of found) {
+    if (one instanceof Router) {
       for (const path of paths) {
         if (guards.length > 0) {
           // What stands before a router in the same call guards that router alone.
           const guarded = Routers.of(tracer).make(style)
-          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one.data })
+          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one })
           router.add({ is: 'router', path, router: guarded })
-        } else router.add({ is: 'router', path, router: one.data })
+        } else router.add({ is: 'router', path, router: one })
       }
     } else guards.push(one)
   }
-  if (!rest.some((one) => one.is === 'outside' && one.data instanceof Router)) {
+  if (!found.some((one) => one instanceof Router)) {
     router.add({ is: 'guards', guards, ...(isPath && { path: paths[0] ?? '' }) })
   }
   return self
@@ -107,8 +143,12 @@ const chained =
   ({ tracer, self, args, module, line }) => {
     const one = oneOf(self) as Outside
     const { router, path } = one.data as { router: Router; path: string }
-    Routers.of(tracer)
-    router.add({ is: 'route', route: { method, path, module, line, handlers: handlersIn(args), read } })
+    const handlers = handlersIn(args)
+    router.add(
+      method === '*' && isGuard(tracer, args)
+        ? { is: 'guards', guards: handlers, path }
+        : { is: 'route', route: { method, path, module, line, handlers, read } },
+    )
     return self
   }
 

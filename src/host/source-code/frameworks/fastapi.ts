@@ -17,7 +17,9 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  type Scope,
   type Typed,
+  typedIn,
   unknown,
   type Value,
 } from '../program/values'
@@ -129,7 +131,7 @@ function read(reading: Reading, named: Named): void {
   contract.isFollowed = true
   const bodies: Body[] = []
   const args = handler.code.parameters.map((parameter) =>
-    argumentFor(reading, parameter, handler.scope.module, bodies),
+    argumentFor(reading, parameter, handler.scope, bodies),
   )
   noteBody(contract, bodies)
   tracer.thrown = []
@@ -141,7 +143,7 @@ function read(reading: Reading, named: Named): void {
   const isNone = model?.is === 'constant'
   if (status === '204') contract.reply({ status })
   else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading).ofValue(model) })
-  else if (isSaid) contract.reply({ status, typed: { type: returns, module: handler.scope.module } })
+  else if (isSaid) contract.reply({ status, typed: typedIn(handler.scope, returns) })
   else {
     for (const one of allOf(value)) {
       const response = responseIn(one)
@@ -197,9 +199,10 @@ interface Body {
 const fromFramework =
   /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
 
-function argumentFor(reading: Reading, parameter: Parameter, module: Module, bodies: Body[]): Value {
+function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodies: Body[]): Value {
+  const { module } = scope
   const { contract, tracer } = reading
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module }
+  const typed = parameter.type && typedIn(scope, parameter.type)
   const meaning = typed && tracer.meanings.of(typed)
   const source = sourceOf(parameter.value, module, meaning)
   const isInPath =
@@ -314,7 +317,7 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
   if (type) {
     const maker = type.code.methods.find(({ name }) => name === '__init__')
     const parameters = maker?.parameters ?? type.code.fields.map((field) => ({ ...field, marks: [] }))
-    for (const parameter of parameters) argumentFor(reading, parameter, type.module, [])
+    for (const parameter of parameters) argumentFor(reading, parameter, type.module.scope, [])
     return {
       is: 'instance',
       typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
@@ -335,7 +338,7 @@ function signInForm(contract: Contract): Value {
 
 function follow(reading: Reading, on: Located<'function'>): Value {
   const bodies: Body[] = []
-  const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope.module, bodies))
+  const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope, bodies))
   if (bodies.length > 0) noteBody(reading.contract, bodies)
   const value = reading.tracer.call(on, args, on.scope.module)
   replyToErrors(reading)

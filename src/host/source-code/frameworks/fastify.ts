@@ -194,7 +194,18 @@ export const fastify: Framework = {
   id: 'fastify',
   language: 'javascript',
   style,
-  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]/,
+  uses: /['"](?:fastify|fastify-plugin|@fastify\/[\w-]+)['"]|\(fastify\b/,
+  readAll: (tracer, modules) => {
+    // Its own starter makes the server, and the program is the plugin that it loads.
+    const routers = Routers.of(tracer)
+    if (routers.apps.size > 0) return
+    for (const module of modules) {
+      const plugin = tracer.names.exported(module, 'default', 'value')
+      const one = plugin && oneOf(plugin)
+      if (one?.is !== 'function' || one.code.parameters.length === 0) continue
+      tracer.call(one, [routerValue(instance, routers.make(style, true)), unknown], module)
+    }
+  },
   calls: {
     ...each('fastify fastify.fastify fastify.default', made),
     ...methodsOf([instance], {

@@ -276,6 +276,12 @@ export const flask: Framework = {
         return outside('flask.files')
       },
       args: part('query'),
+      // A form comes with a body, a query without one.
+      values: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input:
+          contract.method === 'GET' ? contract.query : contract.bodyAs('application/x-www-form-urlencoded'),
+      }),
       headers: part('header'),
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,

@@ -4,6 +4,7 @@ import { type Call, methodsOf, type Native } from '../program/natives'
 import { checked } from '../program/shape'
 import {
   itemsOf,
+  list,
   membersOf,
   oneOf,
   outside,
@@ -17,7 +18,7 @@ import { binary, each } from '../types/basics'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
-import { type Reading, Router, Routers, routerValue } from './routes'
+import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
 import { followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
@@ -95,7 +96,12 @@ const part =
 
 const body =
   (mediaType: string): Native =>
-  ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs(mediaType) })
+  ({ tracer, types: [typed] }) => {
+    const input = tracer.contract.bodyAs(mediaType)
+    // `c.req.json<NewNote>()`
+    input.typed ??= typed
+    return { is: 'input', input }
+  }
 
 /** What a validator checks, by its name for the part of the request. */
 function inputFor({ contract }: Call['tracer'], target: string | undefined): Value {
@@ -222,13 +228,19 @@ export const hono: Framework = {
       use,
       route: mount,
       basePath: (call) => {
-        const router = Routers.of(call.tracer).make(style)
-        routerOf(call).add({ is: 'router', path: pathIn(call.args[0]), router })
+        const router = Routers.of(call.tracer).make(style, true)
+        router.prefix = joinPaths(routerOf(call).prefix, pathIn(call.args[0]))
+        // Both answer the same requests, and either may be put into another one.
+        routerOf(call).add({ is: 'router', path: '', router })
         return routerValue('hono.Hono', router)
       },
       openapi: described,
       ...each('onError notFound doc doc31', ({ self }: Call) => self),
     }),
+    'hono/factory.createFactory': () => outside('hono.Factory'),
+    'hono.Factory.createApp': make,
+    'hono.Factory.createHandlers': ({ args }) => list(args),
+    ...each('hono.Factory.createMiddleware hono/factory.createMiddleware', (({ args }) => args[0]) as Native),
     '@hono/zod-openapi.createRoute': ({ args }) => args[0],
     ...each(
       '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator',

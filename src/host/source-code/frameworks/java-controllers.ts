@@ -51,36 +51,6 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
 
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-/** The methods of a class with those that it inherits; an interface may carry the marks. */
-export function* methodsOfType(
-  tracer: Tracing,
-  type: TypeCode,
-  module: Module,
-  bound?: Typed['bound'],
-): Generator<Located<'function'>> {
-  const promised = new Map<string, FunctionCode>()
-  const above: Located<'function'>[] = []
-  for (const base of type.bases) {
-    const of = tracer.meanings.of({ type: base, module, bound })
-    if (of.is !== 'defined' || of.code === type) continue
-    for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
-      promised.set(method.code.name, method.code)
-      if (of.code.sort === 'class') above.push(method)
-    }
-  }
-  const own = new Set(type.methods.map(({ name }) => name))
-  for (const code of type.methods) {
-    const said = promised.get(code.name)
-    const marks = [...code.marks, ...(said?.marks ?? [])]
-    const parameters = code.parameters.map((one, index) => ({
-      ...one,
-      marks: one.marks.length > 0 ? one.marks : (said?.parameters[index]?.marks ?? []),
-    }))
-    yield methodOf(said ? { ...code, marks, parameters } : code, type, module, bound)
-  }
-  for (const method of above) if (!own.has(method.code.name)) yield method
-}
-
 export function readMethod(
   reading: Reading,
   type: TypeCode,
@@ -130,7 +100,7 @@ export function readMethod(
         typed: said,
         mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
       })
-    else contract.reply({ status, value, mediaType: mediaType ?? 'application/json' })
+    else contract.reply({ status, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
 }
@@ -232,6 +202,10 @@ function argumentFor(
       return instance
   }
 }
+
+/** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
+const wrapped = (value: Value): Value =>
+  value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
 
 /** Errors that a program throws become answers where their type, or somebody who handles them, says a status. */
 function replyToExceptions({ tracer, contract }: Reading): void {

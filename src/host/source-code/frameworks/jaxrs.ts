@@ -3,16 +3,8 @@ import { type Call, methodsOf, type Native, type Tracing } from '../program/nati
 import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import {
-  type Argument,
-  built,
-  builtIn,
-  type Dialect,
-  methodsOfType,
-  noteHandlers,
-  readMethod,
-} from './java-controllers'
-import { Marks } from './marks'
+import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, type Router, Routers } from './routes'
 import { mediaTypes } from './spring'

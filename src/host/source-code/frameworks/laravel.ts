@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { TypeCode } from '../code'
+import { foldersAbove, within } from '../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import { checked } from '../program/shape'
 import {
@@ -13,6 +14,7 @@ import {
   pathIn,
   plainTextOf,
   shaped,
+  text,
   textOf,
   unknown,
   type Value,
@@ -141,24 +143,40 @@ const route =
   (call) =>
     addRoute(call, method, pathIn(call.args[0]), handlerOf(call, call.args[1]))
 
-/** The seven operations of a resource; an API has no forms. */
+/** What an action of a controller answers: its name, its method and its path. */
+type Action = [action: string, method: string, path: string]
+
+/** The operations of a resource; an API has no forms. */
 const resource: Native = (call) => {
-  const [name, controller, options] = call.args
-  const path = pathIn(name)
+  const path = pathIn(call.args[0])
   const parts = path.split('.')
   const one = (part: string) => `{${singular(part).replace(/-/g, '_')}}`
   const start = parts
     .map((part, index) => (index < parts.length - 1 ? `${part}/${one(part)}` : part))
     .join('/')
   const detail = `${start}/${one(parts.at(-1)!.split('/').at(-1)!)}`
-  const all: [string, string, string][] = [
+  return addActions(call, [
     ['index', 'GET', start],
     ['store', 'POST', start],
     ['show', 'GET', detail],
     ['update', 'PUT', detail],
     ['update', 'PATCH', detail],
     ['destroy', 'DELETE', detail],
-  ]
+  ])
+}
+
+/** There is one for everybody who asks, such as their profile. */
+const singleton: Native = (call) => {
+  const path = pathIn(call.args[0])
+  return addActions(call, [
+    ['show', 'GET', path],
+    ['update', 'PUT', path],
+    ['update', 'PATCH', path],
+  ])
+}
+
+function addActions(call: Call, all: readonly Action[]): Value {
+  const [, controller, options] = call.args
   const only = listOfTexts(membersOf(options).get('only'))
   const except = new Set(listOfTexts(membersOf(options).get('except')))
   const made = all.map(([action, method, at]) => ({
@@ -391,8 +409,8 @@ const routeCalls: Record<string, Native> = {
       addRoute(call, method.toUpperCase(), pathIn(call.args[1]), handlerOf(call, call.args[2]))
     return unknown
   },
-  apiResource: resource,
-  resource: resource,
+  ...each('apiResource resource', resource),
+  ...each('singleton apiSingleton', singleton),
   ...each('apiResources resources', ((call) => {
     for (const [name, controller] of membersOf(call.args[0]))
       resource({ ...call, args: [{ is: 'text', text: name }, controller] })
@@ -420,6 +438,12 @@ export const laravel: Framework = {
   },
   calls: {
     ...laravelData.calls,
+    base_path: ({ tracer, args, module }) => {
+      const root = [...foldersAbove(module.path)].find((one) =>
+        tracer.program.settings.has(within(one, 'composer.json')),
+      )
+      return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
+    },
     ...methodsOf(['Route', 'laravel.Around'], routeCalls),
     'laravel.Route.middleware': ({ self, args }) => {
       ;((self as Outside).data as string[]).push(...middlewareIn(args))

@@ -71,3 +71,33 @@ export const methodOf = (
   self: { is: 'instance', typed: { type: { is: 'named', name: type.name, of: [] }, module, bound } },
   bound,
 })
+
+/** The methods of a class with those that it inherits; an interface may carry the marks. */
+export function* methodsOfType(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  bound?: Typed['bound'],
+): Generator<Located<'function'>> {
+  const promised = new Map<string, FunctionCode>()
+  const above: Located<'function'>[] = []
+  for (const base of type.bases) {
+    const of = tracer.meanings.of({ type: base, module, bound })
+    if (of.is !== 'defined' || of.code === type) continue
+    for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
+      promised.set(method.code.name, method.code)
+      if (of.code.sort === 'class') above.push(method)
+    }
+  }
+  const own = new Set(type.methods.map(({ name }) => name))
+  for (const code of type.methods) {
+    const said = promised.get(code.name)
+    const marks = [...code.marks, ...(said?.marks ?? [])]
+    const parameters = code.parameters.map((one, index) => ({
+      ...one,
+      marks: one.marks.length > 0 ? one.marks : (said?.parameters[index]?.marks ?? []),
+    }))
+    yield methodOf(said ? { ...code, marks, parameters } : code, type, module, bound)
+  }
+  for (const method of above) if (!own.has(method.code.name)) yield method
+}

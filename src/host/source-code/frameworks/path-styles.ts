@@ -65,23 +65,34 @@ function split(path: string, variable: RegExp, piece: (match: RegExpExecArray) =
   return [...pieces, path.slice(end)]
 }
 
-/** `/users/:id(\\d+)`, `/files/*path`, `/:lang?` */
+/** `/users/:id(\\d+)`, `/files/*path`, `/:lang?`, `/users{/:id}` */
 export const colons = (isStrict = false): PathStyle => ({
   isStrict,
-  forms: (path) => {
-    let count = 0
-    return formsOf(
-      split(
-        path,
-        /:(\w+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?)?|\*(\w*)|\(\.\*\)/g,
-        ([, name, one, two, three, optional, rest]) =>
-          name === undefined
-            ? { name: rest || (count++ ? `rest${count}` : 'rest') }
-            : { name, condition: one ?? two ?? three, isOptional: optional === '?' },
-      ),
-    )
-  },
+  forms: (path) =>
+    withAndWithout(path.replace(/\/\?(?=\*|$)/, '/'), /(?<!:\w+)\{([^{}]*[:*][^{}]*)\}/).flatMap(colonForms),
 })
+
+function colonForms(path: string): PathForm[] {
+  let count = 0
+  return formsOf(
+    split(
+      path,
+      /:(\w+)(?:\(((?:[^()]|\([^()]*\))*)\)|\{([^}]*)\}|<([^>]*)>)?(\?|\*\??|\+)?|\*(\w*)|\(\.\*\)/g,
+      ([, name, one, two, three, repeated, rest]) =>
+        name === undefined
+          ? { name: rest || (count++ ? `rest${count}` : 'rest') }
+          : { name, condition: one ?? two ?? three, isOptional: repeated?.endsWith('?') ?? false },
+    ),
+  )
+}
+
+/** Both ways to write a path of which a part may be left out, for each such part. */
+function withAndWithout(path: string, part: RegExp): string[] {
+  const open = part.exec(path)
+  if (!open) return [path]
+  const [start, end] = [path.slice(0, open.index), path.slice(open.index + open[0].length)]
+  return [...withAndWithout(start + end, part), ...withAndWithout(start + open[1]! + end, part)]
+}
 
 /** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}` */
 export const braces = (isStrict = false): PathStyle => ({
@@ -124,14 +135,8 @@ export const brackets: PathStyle = {
       /\{(?:[^{}]|\{[^{}]*\})*\}/g,
       (one) => `\u0005${variables.push(one) - 1}\u0006`,
     )
-    const expand = (one: string): string[] => {
-      const open = /\[([^[\]]*)\]/.exec(one)
-      if (!open) return [one]
-      const [start, end] = [one.slice(0, open.index), one.slice(open.index + open[0].length)]
-      return [...expand(start + end), ...expand(start + open[1]! + end)]
-    }
     const found = new Map<string, PathForm>()
-    for (const one of expand(plain)) {
+    for (const one of withAndWithout(plain, /\[([^[\]]*)\]/)) {
       const whole = one.replace(/\u0005(\d+)\u0006/g, (_, index: string) => variables[Number(index)]!)
       for (const form of braces(true).forms(whole)) found.set(form.path, form)
     }

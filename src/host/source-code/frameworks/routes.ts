@@ -21,6 +21,8 @@ export interface Reading {
   tracer: Tracing
   contract: Contract
   route: Route
+  /** The whole of it, with its variables as `{name}`. */
+  path: string
   /** What runs before it for a whole router. */
   guards: Value[]
 }
@@ -87,7 +89,10 @@ export class Routers {
   /** Every route with its whole path, once for each place where its router stands. */
   *routes(): Generator<FoundRoute> {
     const within = this.#within()
-    for (const app of this.apps) if (!within.has(app)) yield* walk(app, '', [], [], [])
+    const found = [...this.apps]
+      .filter((app) => !within.has(app))
+      .map((app) => [...walk(app, '', [], [], [])])
+    for (const own of found) if (!found.some((other) => isPartOf(own, other))) yield* own
   }
 
   /** Those that stand in another one. */
@@ -110,6 +115,19 @@ export class Routers {
       if (!reached.has(router) && !within.has(router)) yield* walk(router, '', [], [], [])
     }
   }
+}
+
+/** What makes an app may have been followed by itself, too, before we saw where that app is mounted. */
+function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boolean {
+  const [first] = own
+  if (!first || own === other) return false
+  const placeOf = ({ route }: FoundRoute) =>
+    `${route.method} ${route.path} ${route.line} ${route.module.path}`
+  const places = new Map(other.map((one) => [placeOf(one), one.path]))
+  return own.every((one) => {
+    const path = places.get(placeOf(one))
+    return path !== undefined && path !== one.path && path.endsWith(one.path)
+  })
 }
 
 interface Guards {

@@ -1,5 +1,5 @@
 import { recordOf } from '../../../base/record'
-import type { Parameter, Type } from '../code'
+import { named, type Parameter, type Type } from '../code'
 import type { Contract } from '../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
@@ -32,17 +32,11 @@ const replyIn = (value: Value): Reply | undefined =>
 
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
-/** The names of the variables of a path, in their order. */
-const variablesIn = (path: string): string[] =>
-  [...path.matchAll(/\{\*?(\w+)(?::[^}]*)?\}|:(\w+)|<(\w+)(?:\.\.)?>/g)].map(
-    ([, one, two, three]) => (one ?? two ?? three)!,
-  )
-
 /** `Path<(i64, String)>`, `Path<Params>`: a type for each variable, or one with a field for each. */
 export function notePath(reading: Reading, type: Type | undefined, module: Module): void {
-  const { contract, tracer, route } = reading
+  const { contract, tracer, path } = reading
   if (!type) return
-  const names = variablesIn(route.path)
+  const names = [...path.matchAll(/\{(\w+)\}/g)].map(([, name]) => name!)
   const meaning = tracer.meanings.of({ type, module })
   const types = type.is === 'tuple' ? type.of : [type]
   if (meaning.is === 'defined' && meaning.code.sort === 'class') {
@@ -50,8 +44,10 @@ export function notePath(reading: Reading, type: Type | undefined, module: Modul
     for (const [name, schema] of Object.entries(recordOf(properties)))
       contract.path.get(name).schema = recordOf(schema)
   } else {
+    // What is asked for alone mostly is the last.
+    const first = Math.max(0, names.length - types.length)
     types.forEach((one, index) => {
-      const name = names[index]
+      const name = names[first + index]
       if (name) contract.path.get(name).schema = schemasOf(reading).ofType({ type: one, module })
     })
   }
@@ -103,14 +99,20 @@ export const extractors: Record<string, Extract> = {
   },
 }
 
-/** A type of the project that reads itself from a request mostly looks who sends it. */
+/** A type of the project that reads itself from a request: one around a body, or one that looks who sends it. */
 function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
   const { tracer, contract } = reading
-  const meaning = tracer.meanings.of({ type, module })
-  if (meaning.is !== 'defined') return
-  const source = tracer.program.excerpt(meaning.module.path, 1, Number.POSITIVE_INFINITY)
-  const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${meaning.code.name}\\b`).test(source)
+  const found = type.is === 'named' ? tracer.meanings.find(module, type.name) : undefined
+  if (found?.is !== 'type') return
+  const source = tracer.program.excerpt(found.module.path, 1, Number.POSITIVE_INFINITY)
+  const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${found.code.name}\\b`).test(source)
   if (!reads) return
+  const held = heldIn(type)
+  const inner = held && /\b(Json|Form|Query)(?:::<\w+>)?(?:::from_request|\()/.exec(source)?.[1]
+  if (inner) {
+    extractors[inner]!(reading, { name: '', marks: [], type: named(inner, [held]) }, module)
+    return
+  }
   const self = tracer.instance({ type, module })
   for (const name of ['from_request_parts', 'from_request']) {
     const method = tracer.member(self, name, module)
@@ -133,15 +135,18 @@ export function readHandler(
   for (const parameter of code.parameters) {
     const name = shortName(parameter.type)
     // An optional one holds the other.
-    const type = /^(?:Option|Result|Valid|Validated|ValidatedJson|Garde)$/.test(name)
-      ? heldIn(parameter.type)
-      : parameter.type
+    const held = heldIn(parameter.type)
+    const isAround = /^(?:Option|Result|Valid|Validated|ValidatedJson|Garde)$/.test(name)
+    const type = isAround && known[shortName(held)] ? held : parameter.type
     const extract = known[shortName(type)]
     if (extract) extract(reading, { ...parameter, ...(type && { type }) }, module)
     else if (type) noteOwnExtractor(reading, type, module)
   }
   const value = tracer.call(handler, [], module)
   contract.isFollowed = true
+  if (/NamedFile/.test(JSON.stringify(code.returns ?? ''))) {
+    contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+  }
   const promised = code.returns && answered(code.returns)
   noteReplies(contract, value, promised && { type: promised, module })
   noteErrors(reading, code.returns, module)
@@ -270,11 +275,13 @@ export const rustReplies: Knowledge = {
     Err: error,
     ...each('any.ok_or any.ok_or_else any.map_err', orError),
     'any.into_response': ({ self }) => self,
+    ...each('actix_web.Either.Left actix_web.Either.Right', (({ args }) => args[0]) as Native),
     ...methodsOf(['axum', 'axum.extract', 'axum.response', 'actix_web.web', 'rocket.serde.json'], {
       Json: json,
     }),
     ...each('axum.response.Html actix_web.web.Html rocket.response.content.RawHtml', ((_: Call) =>
       replyOf({ value: { is: 'shaped', schema: { type: 'string' } }, mediaType: 'text/html' })) as Native),
+    'axum.response.sse.Sse.new': () => replyOf({ value: unknown, mediaType: 'text/event-stream' }),
     ...each('axum.response.Redirect.to axum.response.Redirect.permanent rocket.response.Redirect.to', () =>
       replyOf({ status: '303' }),
     ),

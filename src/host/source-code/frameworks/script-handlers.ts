@@ -1,6 +1,6 @@
 import type { signIns } from '../program/contract'
 import { allOf, type Located, oneOf, outside, type Value } from '../program/values'
-import type { Reading } from './routes'
+import type { Reading, Route } from './routes'
 import { statusNamed, statusOf } from './status'
 
 /** What frameworks whose handlers are plain functions have in common. */
@@ -9,6 +9,9 @@ const asks = /auth|login|signed|protect|jwt|token|permission|guard|role|admin|re
 /** These stand before the same operations, and ask for nothing. */
 const prepares = /limit|initialize|cors|helmet|log(?!in)|validat|parse|session|cookie/i
 const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
+
+/** What stands before a handler must leave enough for it. */
+const guardSteps = 2000
 
 const nameOf = (value: Value): string => {
   const one = oneOf(value)
@@ -33,11 +36,14 @@ export function followHandlers(
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
     if (one.is === 'function') {
-      const value = tracer.call(one, args(), route.module)
+      const follow = () => tracer.call(one, args(), route.module)
+      const value = isLast ? follow() : tracer.limited(guardSteps, follow)
       if (isLast) for (const part of allOf(value)) answer?.(part)
       noteSignIn(reading, one)
     } else if (one.is === 'outside' && one.path === 'sign-in')
       contract.signedIn(one.data as keyof typeof signIns)
+    // What looks at the body of every request does not mean that this one has any.
+    if (!isLast && !/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
     if (isLast) {
       contract.endStatus()
       if (one.is === 'function') contract.isFollowed = true
@@ -111,13 +117,19 @@ export const answerToError =
 export const handlersIn = (values: readonly Value[]): Value[] =>
   values.flatMap((value) => (value.is === 'list' ? handlersIn(value.items) : [value]))
 
-/** The code that answers, for its name, its words and its place. */
-export function codeOf(handlers: readonly Value[]): Located<'function'> | undefined {
-  for (const handler of [...handlers].reverse()) {
-    const one = oneOf(handler)
-    if (one.is === 'function') return wrappedIn(one)
-  }
-  return undefined
+/** The code that answers, for its name, its words and its place; whoever wraps it is not meant. */
+export function codeOf({ handlers, module, line }: Route): Located<'function'> | undefined {
+  const found = handlers.map((one) => functionIn(one))
+  // Where one handler writes the answers of all, what was written right here is meant.
+  const isHere = (one: Located<'function'> | undefined) =>
+    one?.code.name === '' && one.scope.module === module && one.code.line >= line
+  return found.findLast(isHere) ?? found.at(-1)
+}
+
+function functionIn(value: Value | undefined): Located<'function'> | undefined {
+  const one = oneOf(value)
+  if (one.is === 'function') return wrappedIn(one)
+  return one.is === 'outside' ? functionIn(one.args?.findLast(({ is }) => is === 'function')) : undefined
 }
 
 /** `catchErrors(async (req, res) => …)`: what is wrapped is what somebody wrote for this operation. */

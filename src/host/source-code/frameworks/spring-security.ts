@@ -71,7 +71,10 @@ export function noteSecurity({ tracer, contract, route }: Reading): void {
 }
 
 const match: Native = ({ args }) => {
-  const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  const values = args
+    .flatMap((one) => (one.is === 'list' ? one.items : [one]))
+    // `mvc.pattern("/users/**")`, `antMatcher("/users/**")`
+    .flatMap((one) => (one.is === 'outside' && one.args ? one.args : [one]))
   const method = values
     .map((one) => (one.is === 'outside' ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1] : undefined))
     .find(Boolean)

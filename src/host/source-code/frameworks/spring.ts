@@ -1,18 +1,10 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { allOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
+import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import {
-  type Built,
-  built,
-  builtIn,
-  type Dialect,
-  methodsOfType,
-  noteHandlers,
-  readMethod,
-} from './java-controllers'
-import { Marks } from './marks'
+import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, Routers } from './routes'
 import { noteSecurity, readSecurity, springSecurity } from './spring-security'
@@ -227,7 +219,8 @@ export const spring: Framework = {
     'ResponseEntity.notFound': begin('404'),
     'ResponseEntity.unprocessableEntity': begin('422'),
     'ResponseEntity.internalServerError': begin('500'),
-    'ResponseEntity.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
+    'ResponseEntity.status': ({ args }) =>
+      eitherOf(allOf(args[0] ?? unknown).map((one) => built({ status: statusOf(one) ?? '200' }))),
     // A value, or 404 without one.
     'ResponseEntity.of': ({ args }) => ({
       is: 'either',

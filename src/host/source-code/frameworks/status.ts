@@ -16,6 +16,11 @@ for (const [name, code] of [
   ['MOVED', '301'],
   ['REDIRECT', '302'],
   ['BADREQUESTERROR', '400'],
+  ['NOPERMISSION', '403'],
+  ['PERMISSIONDENIED', '403'],
+  ['ACCESSDENIED', '403'],
+  ['NOTAUTHENTICATED', '401'],
+  ['AUTHENTICATIONFAILED', '401'],
 ]) {
   byName.set(name!, code!)
 }

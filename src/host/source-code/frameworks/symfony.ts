@@ -110,7 +110,12 @@ function read(tracer: Tracing, module: Module): void {
 
     function addRoute(method: TypeCode['methods'][number], mark: Mark, outer: Mark | undefined): void {
       const own = marks.named(mark, 'methods') ?? (outer && marks.named(outer, 'methods'))
-      const methods = (own?.is === 'list' ? own.items : allOf(own)).flatMap((one) => plainTextOf(one) ?? [])
+      const methods = (own?.is === 'list' ? own.items : allOf(own)).flatMap(
+        (one) =>
+          plainTextOf(one) ??
+          (one.is === 'outside' ? /METHOD_([A-Z]+)$/.exec(one.path)?.[1] : undefined) ??
+          [],
+      )
       const start = outer ? (marks.paths(outer, 'path')[0] ?? '') : ''
       const handler = methodOf(method, code, module)
       for (const path of marks.paths(mark, 'path')) {
@@ -119,7 +124,10 @@ function read(tracer: Tracing, module: Module): void {
             is: 'route',
             route: {
               method: one.toUpperCase(),
-              path: withRules(joinPaths(joinPaths(prefix, start), path), marks.named(mark, 'requirements')),
+              path: withRules(
+                withUsual(joinPaths(joinPaths(prefix, start), path), marks.named(mark, 'defaults')),
+                marks.named(mark, 'requirements'),
+              ),
               module,
               line: method.line,
               handlers: [handler],
@@ -131,6 +139,10 @@ function read(tracer: Tracing, module: Module): void {
     }
   }
 }
+
+/** The last variable may be left out where something stands for it. */
+const withUsual = (path: string, usual: Value | undefined): string =>
+  path.replace(/\{(\w+)\}$/, (whole, name: string) => (membersOf(usual).has(name) ? `{${name}?}` : whole))
 
 /** `requirements: ['id' => '\d+']` says of a variable what may also stand in the path. */
 const withRules = (path: string, rules: Value | undefined): string =>
@@ -314,8 +326,12 @@ export const symfony: Framework = {
         input: tracer.contract.bodyAs('application/json'),
       })) as Native),
       getMethod: ({ tracer }) => tracer.contract.methodAsked,
-      isMethod: ({ tracer, args }) =>
-        decided(plainTextOf(tracer.contract.methodAsked) === plainTextOf(args[0])?.toUpperCase()),
+      isMethod: ({ tracer: { contract }, args }) => {
+        const wanted = plainTextOf(args[0])?.toUpperCase() ?? ''
+        const asked = plainTextOf(contract.methodAsked) ?? ''
+        contract.compares(asked, wanted)
+        return decided(asked === wanted)
+      },
     }),
     'symfony.files.get': ({ tracer, args }) => {
       tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary

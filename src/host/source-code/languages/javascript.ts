@@ -38,15 +38,37 @@ export function readJavaScript(root: Syntax): SourceCode {
   const body: Statement[] = []
   const docs = docsOf(root.children, isDoc)
   for (const node of root.children) {
-    if (node.type === 'import_statement') imports.push(...importsOf(node))
-    else if (node.type === 'export_statement') {
+    if (node.type === 'import_statement') {
+      const own = importsOf(node)
+      imports.push(...own)
+      body.push(
+        ...own.flatMap(({ local, from }): Statement[] => (local ? [] : [{ is: 'load', from: [from] }])),
+      )
+    } else if (node.type === 'export_statement') {
       const inner = statements(node.get('declaration'), docs.get(node), marksOf(node))
       for (const one of inner) markExported(one)
       body.push(...inner)
       exports.push(...exportsOf(node, inner))
     } else body.push(...statements(node, docs.get(node)))
   }
+  renameMarks(body, imports)
   return { space: '', imports, body, exports }
+}
+
+/** `import { Post as PostMethod }`: decorators are known by the names that their package gives them. */
+function renameMarks(body: readonly Statement[], imports: readonly Import[]): void {
+  const renamed = new Map(
+    imports.flatMap(({ local, imported }) =>
+      local === imported || /^(?:\*|default)$/.test(imported) ? [] : [[local, imported] as const],
+    ),
+  )
+  if (renamed.size === 0) return
+  for (const one of body) {
+    if (one.is !== 'type') continue
+    const { code } = one
+    const parts = [code, ...code.fields, ...code.methods.flatMap((method) => [method, ...method.parameters])]
+    for (const mark of parts.flatMap(({ marks }) => marks)) mark.name = renamed.get(mark.name) ?? mark.name
+  }
 }
 
 const isDoc = (text: string) => text.startsWith('/**')
@@ -242,6 +264,7 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'constant', value: node.type === 'true' }
     case 'null':
       return { is: 'constant', value: null }
+    case 'meta_property':
     case 'identifier':
     case 'this':
     case 'super':
@@ -281,14 +304,15 @@ function expression(node: Syntax | undefined): Expression {
         of: [expression(node.get('consequence')), expression(node.get('alternative'))],
       }
     case 'binary_expression':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
+      return (
+        typeTest(node) ??
+        binary(node.get('operator')?.text ?? '', expression(node.get('left')), expression(node.get('right')))
       )
     case 'unary_expression': {
       const of = expression(node.get('argument'))
-      return node.text.startsWith('!') ? { is: 'not', of } : { is: 'other', parts: [of], gives: 'number' }
+      const operator = node.get('operator')?.text ?? ''
+      if (operator === '!') return { is: 'not', of }
+      return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
     }
     case 'as_expression':
     case 'satisfies_expression': {
@@ -308,6 +332,23 @@ function expression(node: Syntax | undefined): Expression {
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
+}
+
+const makers: Record<string, string> = { string: 'String', number: 'Number', boolean: 'Boolean' }
+
+/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+function typeTest(node: Syntax): Expression | undefined {
+  const [left, right] = [node.get('left'), node.get('right')]
+  if (left?.type !== 'unary_expression' || left.get('operator')?.text !== 'typeof') return undefined
+  const maker = makers[stringOf(right)]
+  if (!maker || !right) return undefined
+  const call: Expression = {
+    is: 'call',
+    to: { is: 'name', name: maker },
+    args: [{ value: expression(left.get('argument')) }],
+    line: node.line,
+  }
+  return { is: 'other', parts: [call], gives: 'boolean' }
 }
 
 const argument = (node: Syntax): Argument => ({
@@ -387,6 +428,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
     body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
     ...(doc && { doc }),
     ...(hidden && { hidden }),
+    ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
   }
 }
 

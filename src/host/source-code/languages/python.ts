@@ -54,9 +54,16 @@ function importsOf(node: Syntax): Import[] {
 function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Statement[] {
   switch (node.type) {
     case 'import_statement':
-    case 'import_from_statement':
-      imports.push(...importsOf(node))
-      return []
+    case 'import_from_statement': {
+      const own = importsOf(node)
+      imports.push(...own)
+      const whole = node.all('name').map((one) => (one.get('name') ?? one).text)
+      const from = own[0]?.from ?? ''
+      if (node.type === 'import_statement') return [{ is: 'load', from: whole }]
+      return [
+        { is: 'load', from: [from, ...whole.map((one) => `${from}${from.endsWith('.') ? '' : '.'}${one}`)] },
+      ]
+    }
     case 'decorated_definition':
       return statement(node.get('definition') ?? node, imports, node.every('decorator').map(mark))
     case 'function_definition':
@@ -182,6 +189,19 @@ function pattern(node: Syntax | undefined): Pattern {
     : (node?.text ?? '')
 }
 
+/** `'/%s/items' % name` */
+function filled(text: string, values: Expression): Expression {
+  const given = values.is === 'list' ? values.items : [values]
+  const pieces = text.split(/%(?:\(\w+\))?[sdr]/)
+  return {
+    is: 'joined',
+    parts: pieces.flatMap((piece, index): Expression[] => [
+      { is: 'text', value: piece },
+      ...(index < pieces.length - 1 ? [given[index] ?? nothing] : []),
+    ]),
+  }
+}
+
 function stringOf(node: Syntax): Expression {
   const raw = /^[a-z]*r/i.test(node.text)
   const parts = node.children.flatMap((part): Expression[] => {
@@ -269,12 +289,13 @@ function expression(node: Syntax | undefined): Expression {
     case 'conditional_expression':
       return { is: 'choice', of: [expression(node.children[0]), expression(node.children[2])] }
     case 'boolean_operator':
-    case 'binary_operator':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
-      )
+    case 'binary_operator': {
+      const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
+      const operator = node.get('operator')?.text ?? ''
+      return operator === '%' && left.is === 'text'
+        ? filled(left.value, right)
+        : binary(operator, left, right)
+    }
     case 'comparison_operator': {
       const operator = node.get('operators')?.text ?? ''
       const [left, right] = [node.children[0], node.children.at(-1)].map(expression)
@@ -412,6 +433,7 @@ function method(code: FunctionCode, owner: string): FunctionCode {
     parameters,
     receiver: { name: self?.name ?? 'self', type: owner },
     ...(code.marks.some(({ name }) => name === 'classmethod') && { fixed: true }),
+    ...(code.marks.some(({ name }) => /(?:^|\.)(?:cached_)?property$/.test(name)) && { computed: true }),
   }
 }
 
@@ -457,8 +479,14 @@ function type(node: Syntax | undefined): Type {
       if (short === 'Optional') return { is: 'nullable', of: type(inner[0]) }
       return named(short, inner.map(type))
     }
-    default:
-      return { is: 'of-value', value: expression(node) }
+    default: {
+      const value = expression(node)
+      // `constr(max_length=80)` is a text with a limit, as `Annotated[str, Field(max_length=80)]` says it.
+      const basic =
+        node.type === 'call' && /^con(str|int|float|decimal)$/.exec(node.get('function')?.text ?? '')
+      const made: Type = { is: 'of-value', value }
+      return basic ? named('Annotated', [named(basic[1] === 'decimal' ? 'Decimal' : basic[1]!), made]) : made
+    }
   }
 }
 

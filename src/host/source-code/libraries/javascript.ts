@@ -46,6 +46,8 @@ export const scriptLibrary: Knowledge = {
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
+    // `new Map<string, User>()`
+    Map: ({ types, tracer }) => ({ ...object([]), ...(types[1] && { each: tracer.instance(types[1]) }) }),
     Date: becomes({ type: 'string', format: 'date-time' }),
     'Object.entries': ({ args }) => entriesOf(args[0]),
     'Object.values': ({ args }) => list([...membersOf(args[0]).values()]),
@@ -78,6 +80,17 @@ export const scriptLibrary: Knowledge = {
     'JSON.parse': ({ args }) => (isKnown(args[0]) ? args[0] : unknown),
     ...each('fs.readdirSync fs.promises.readdir node:fs.readdirSync', listed),
     ...each('path.join path.resolve node:path.join node:path.resolve', joinedPath),
+    ...each('path.dirname node:path.dirname', (({ args }) => {
+      const path = plainTextOf(args[0])
+      return path === undefined ? unknown : text(path.replace(/\/[^/]*$/, ''))
+    }) as Native),
+    ...each('url.fileURLToPath node:url.fileURLToPath', (({ args }) => args[0]) as Native),
+    URL: ({ args }) => {
+      const [path, from] = args.map(plainTextOf)
+      const folder = from?.replace(/[^/]*$/, '')
+      const found = path?.startsWith('.') && folder ? joined(folder.slice(1), path) : undefined
+      return found === undefined ? outside('URL()') : text(`/${found}`)
+    },
     ...each('path.basename node:path.basename', (({ args }) => {
       const [path, ending = ''] = args.map(plainTextOf)
       const name = path?.split('/').at(-1)

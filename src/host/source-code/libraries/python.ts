@@ -240,6 +240,8 @@ export const pythonLibrary: Knowledge = {
     len: () => shaped(integer),
     ...each('dict', (({ named }: Call) => ({ is: 'object', members: new Map(named) })) as Native),
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
+    map: ({ args: [change = unknown, ...lists], tracer, module }) =>
+      list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),
     ...each('enumerate', (({ args, tracer }) =>
       list(tracer.itemsOf(args[0] ?? unknown).map((item) => list([shaped(integer), item])))) as Native),
     ...each('datetime.datetime.now datetime.datetime.utcnow datetime.now datetime.utcnow', () =>

@@ -2,7 +2,9 @@ import type { JsonObject } from '../../../base/record'
 import { each } from '../types/basics'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
+  addTo,
   eitherOf,
+  hole,
   isKnown,
   list,
   membersOf,
@@ -95,7 +97,7 @@ const then: Native = ({ self = unknown, args, tracer, module }) => {
 
 const added: Native = ({ self = unknown, args }) => {
   const one = oneOf(self)
-  if (one.is === 'list') one.items.push(...args)
+  if (one.is === 'list') addTo(one, args)
   return self
 }
 
@@ -161,7 +163,7 @@ export const builtins: Knowledge = {
       ...each('orElse orElseGet unwrap_or unwrap_or_default unwrap_or_else or', orElse),
       ...each('orElseThrow ok_or ok_or_else map_err', orThrow),
       ...each(
-        'unwrap expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
+        'unwrap into_inner expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
         itself,
       ),
       bind: itself,
@@ -169,6 +171,15 @@ export const builtins: Knowledge = {
     }),
     ...methodsOf(['text'], textWork),
     'text.split': ({ self, args }) => list((textOf(self) ?? '').split(textOf(args[0]) ?? ',').map(text)),
+    // `'/{}/items'.format(name)`
+    'text.format': ({ self, args, named }) => {
+      let count = 0
+      const filled = (textOf(self) ?? '').replace(/\{(\w*)\}/g, (_, name: string) => {
+        const value = name === '' ? args[count++] : /^\d/.test(name) ? args[Number(name)] : named.get(name)
+        return textOf(value) ?? hole(name || 'value')
+      })
+      return text(filled)
+    },
     'text.concat': ({ self, args }) => text([self, ...args].map((one) => textOf(one) ?? '').join('')),
     ...methodsOf(
       ['input'],
@@ -189,6 +200,12 @@ export const builtins: Knowledge = {
         if (kind.is === 'outside' && kind.path === 'int') input.becomes({ type: 'integer' })
         return { is: 'input', input }
       }),
+      ...each('items entries', ({ self }) => {
+        const one = oneOf(self)
+        return one.is === 'input'
+          ? list([list([unknown, { is: 'input', input: one.input.any }])], true)
+          : unknown
+      }),
       ...each('getAll getlist', ({ self, args }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
@@ -203,7 +220,9 @@ export const builtins: Knowledge = {
     ...methodsOf(['object'], {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
-        return name === undefined || !self ? unknown : eitherOf([tracer.member(self, name, module), args[1]])
+        const one = oneOf(self)
+        const found = name === undefined || !self ? undefined : tracer.member(self, name, module)
+        return eitherOf([found ?? (one.is === 'object' ? one.each : undefined), args[1]])
       }),
       ...each('set put Add insert', ({ self, args }) => {
         const one = oneOf(self)
@@ -215,7 +234,11 @@ export const builtins: Knowledge = {
         return self
       }),
       ...each('items entrySet', ({ self }) => entriesOf(self)),
-      ...each('values', ({ self }) => list([...membersOf(self).values()])),
+      ...each('values', ({ self }) => {
+        const one = oneOf(self)
+        const each = one.is === 'object' && one.each ? [one.each] : []
+        return list([...membersOf(self).values(), ...each], each.length > 0)
+      }),
       ...each('keys keySet', ({ self }) => list([...membersOf(self).keys()].map(text))),
       update: ({ self, args }) => {
         const one = oneOf(self)

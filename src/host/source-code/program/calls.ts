@@ -1,8 +1,9 @@
-import type { FunctionCode, Parameter } from '../code'
+import { type FunctionCode, named, type Parameter } from '../code'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
+import { Results } from './results'
 import { isVague } from './vague'
 import {
   constant,
@@ -10,6 +11,7 @@ import {
   isKnown,
   type Located,
   list,
+  type Module,
   type Outside,
   object,
   oneOf,
@@ -22,11 +24,16 @@ import {
 } from './values'
 
 const deepest = 30
+/** Steps of a call whose result is worth to be shared, though somebody may add to it. */
+const costly = 300
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: FunctionCode[] = []
   readonly followed = new Set<FunctionCode>()
+  readonly #results = new Results()
+  /** What makes no part of the program will not do so the next time. */
+  readonly #idle = new WeakMap<FunctionCode, Value>()
 
   constructor(
     private readonly tracer: Following,
@@ -101,7 +108,7 @@ export class Calls {
       this.tracer.names.extension(call.module, lastOf(to.path))
     if (extension)
       return this.invoke(extension, { ...call, self: undefined, args: [call.self!, ...call.args] })
-    for (const arg of call.args) {
+    for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
       if (one.is === 'function') this.#follow(one, this.tracer.callOf([], call.module, call.line))
@@ -109,12 +116,45 @@ export class Calls {
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     if (call.args.length === 1 && first?.is === 'function') return first
-    return outside(`${to?.path.slice(-150) ?? ''}()`, to?.self ? { self: to.self } : {})
+    return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
-  #follow(to: Located<'function'>, call: Call): Value {
+  /** Methods of one name differ in what they take. */
+  #meant(to: Located<'function'>, { args }: Call): Located<'function'> {
+    const { code, self } = to
+    const takes = (one: FunctionCode) =>
+      one.parameters.length === args.length || one.parameters.some(({ rest, value }) => rest || value)
+    if (!hasOwnNames(to.scope.module) || takes(code)) return to
+    const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    const owner = self?.is === 'type' ? self.code : meaning?.is === 'defined' ? meaning.code : undefined
+    const other = owner?.methods.find((one) => one.name === code.name && takes(one))
+    return other ? { ...to, code: other } : to
+  }
+
+  #follow(named: Located<'function'>, call: Call): Value {
+    const to = this.#meant(named, call)
+    // An object may hold what makes a difference.
+    const isIdle = this.tracer.isStarting && to.self?.is !== 'object'
+    const known = this.#results.find(to, call) ?? (isIdle ? this.#idle.get(to.code) : undefined)
+    if (known && !call.args.some(isPart)) return known
+    const { steps, touches, contract, thrown } = this.tracer
+    const [replies, errors] = [contract.replies.length, thrown.length]
+    const value = this.tracer.aside(to.scope.module, () => this.#runThrough(to, call))
+    const isPure =
+      touches === this.tracer.touches &&
+      replies === contract.replies.length &&
+      thrown === this.tracer.thrown &&
+      errors === thrown.length
+    const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
+    if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
+    if (touches === this.tracer.touches && this.tracer.steps - steps > costly) this.#idle.set(to.code, value)
+    return value
+  }
+
+  #runThrough(to: Located<'function'>, call: Call): Value {
     const { code } = to
-    const bound = boundBy(code, call.types, to.bound)
+    const bound = boundBy(code, call, to.bound, to.scope.module)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
     const isAgain = this.#running.filter((one) => one === code).length > 1
     if (isAgain || this.#running.length > deepest || this.tracer.isSpent) {
@@ -123,8 +163,9 @@ export class Calls {
     const self = to.self ?? (code.receiver ? call.self : undefined)
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
+    const open = (code.types ?? []).filter((name) => !bound?.has(name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope)
+      this.#parameter(parameter, index, call, scope, open)
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
@@ -143,11 +184,14 @@ export class Calls {
     return typed ? this.tracer.typed(value, typed) : value
   }
 
-  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope): void {
+  /** @param open the names of its types that nobody has said */
+  #parameter(parameter: Parameter, index: number, call: Call, scope: Scope, open: readonly string[]): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value = rest ? list(call.args.slice(index)) : (call.named.get(name) ?? call.args[index])
     if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
-    const typed = type && typedIn(scope, type)
+    // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
+    const isOpen = isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
+    const typed = type && !isOpen ? typedIn(scope, type) : undefined
     // `authenticate(true)` means just that for the whole of the call.
     if (value?.is === 'constant' && typeof value.value === 'boolean') value = { ...value, isSure: true }
     this.tracer.bind(
@@ -186,13 +230,29 @@ export class Calls {
   }
 }
 
-/** `decode[User](r)` says what the `T` of that function is. */
-const boundBy = ({ types = [] }: FunctionCode, given: readonly Typed[], bound: Typed['bound']) =>
-  types.length > 0 && given.length > 0
-    ? new Map([
-        ...(bound ?? []),
-        ...types.flatMap((name, index) => (given[index] ? [[name, given[index]] as const] : [])),
-      ])
-    : bound
+/** What the names of its types stand for: `decode[User](r)`, and in Python `users = routes_for(User)`. */
+function boundBy(
+  { types = [], parameters }: FunctionCode,
+  call: Call,
+  bound: Typed['bound'],
+  { language }: Module,
+): Typed['bound'] {
+  const said = types.flatMap((name, index) => {
+    const given = call.types[index]
+    return given ? [[name, given] as const] : []
+  })
+  const handed = language === 'python' ? parameters : []
+  const values = handed.flatMap(({ name }, index) => {
+    const value = call.named.get(name) ?? call.args[index]
+    return value?.is === 'type'
+      ? [[name, { type: named(value.code.name), module: value.module }] as const]
+      : []
+  })
+  return said.length + values.length > 0 ? new Map([...(bound ?? []), ...said, ...values]) : bound
+}
+
+/** It may be given something to do with the framework. */
+const isPart = (value: Value) =>
+  value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)

@@ -27,8 +27,16 @@ const isText = (value: Value | undefined) =>
 export class Contract {
   /** Whether the code looks at how a request is made: then it may answer each method in its own way. */
   asksMethod = false
+  /** The methods that it looks for. */
+  readonly methodsNamed = new Set<string>()
 
   constructor(readonly method = 'GET') {}
+
+  /** Two texts are compared; one of them may be the method. */
+  compares(one: string, other: string): void {
+    if (one === this.method) this.methodsNamed.add(other)
+    if (other === this.method) this.methodsNamed.add(one)
+  }
 
   get methodAsked(): Value {
     this.asksMethod = true
@@ -39,6 +47,8 @@ export class Contract {
   readonly query = new Input(texts)
   readonly header = new Input(texts)
   readonly cookie = new Input(texts)
+  /** Headers as a server's environment names them: `HTTP_X_TOKEN`. */
+  readonly environment = new Input(texts)
   readonly body = new Input()
   /** How the body may be written; empty while nobody has read one. */
   readonly bodyTypes = new Set<string>()

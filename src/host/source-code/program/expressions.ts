@@ -63,6 +63,7 @@ export class Expressions {
           })
           if (called) return called
         }
+        if (owner.is === 'input' && name !== undefined) return { is: 'input', input: owner.input.get(name) }
         if (name !== undefined) return this.tracer.member(of, name, scope.module)
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }
@@ -100,6 +101,7 @@ export class Expressions {
         // What a variable holds here may have changed on a way that was not taken.
         const isDecided = sides.some((part) => part.is === 'text' && part.isSure)
         if (!isDecided || left === undefined || right === undefined) return shaped({ type: 'boolean' })
+        this.tracer.contract.compares(left, right)
         return decided((left === right) !== Boolean(one.not))
       }
       case 'not': {
@@ -150,7 +152,11 @@ export class Expressions {
     const isNumber = (part: Value) =>
       part.is === 'constant' || (part.is === 'shaped' && part.schema.type !== 'string')
     if (values.every(isNumber)) return shaped({ type: 'number' })
-    const pieces = parts.map((part, index) => textOf(part) ?? hole(nameOf(from[index])))
+    const pieces = parts.map((part, index) => {
+      const one = oneOf(part)
+      // `Users::class . ':show'`
+      return textOf(part) ?? (one.is === 'type' ? one.code.name : hole(nameOf(from[index])))
+    })
     const isText = values.some(
       (part) => part.is === 'text' || (part.is === 'shaped' && part.schema.type === 'string'),
     )
@@ -217,7 +223,7 @@ export class Expressions {
     let self: Value | undefined
     if (one.to.is === 'member') {
       self = this.evaluate(one.to.of, scope)
-      to = this.tracer.member(self, one.to.name, scope.module)
+      to = this.members.of(self, one.to.name, scope.module, true)
     } else to = this.evaluate(one.to, scope)
     const { args, named } = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))

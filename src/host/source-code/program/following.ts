@@ -13,6 +13,14 @@ export interface Following extends Tracing {
   /** Counts a step; false when the allowance is used up. */
   goesOn(): boolean
   readonly isSpent: boolean
+  /** Follows a call into a file, with less patience where that file does not matter now. */
+  aside<Result>(module: Module, follow: () => Result): Result
+  /** Whether we look for what the program is made of, and not for what one part of it does. */
+  readonly isStarting: boolean
+  /** Steps so far. */
+  readonly steps: number
+  /** How often frameworks were told or asked something. */
+  readonly touches: number
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** Whether a test holds; undefined when only the running program knows. */

@@ -2,7 +2,7 @@ import type { Type } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
-import { isKnown, list, object, oneOf, outside, type Typed, unknown, type Value } from './values'
+import { eitherOf, isKnown, list, object, oneOf, outside, type Typed, unknown, type Value } from './values'
 
 /** What is known of values by their types. */
 export class Instances {
@@ -10,6 +10,9 @@ export class Instances {
 
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value {
+    if (value?.is === 'either' && typed.type.is === 'tuple') {
+      return eitherOf(value.of.map((one) => this.typed(one, typed)))
+    }
     const one = oneOf(value)
     if (one.is === 'input') {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
@@ -28,7 +31,12 @@ export class Instances {
       }
       if (!(one.is === 'constant' && one.value === null)) return value
     }
-    return isVague(typed.type) ? (value ?? unknown) : this.of(typed)
+    if (isVague(typed.type)) return value ?? unknown
+    const made = this.of(typed)
+    // `Optional<?>` says less than what is there.
+    if (value && isKnown(value) && !isKnown(made)) return value
+    // What was put into it is still there.
+    return made.is === 'outside' && one.is === 'outside' && one.args ? { ...made, args: one.args } : made
   }
 
   /** `Page<User>` says more than `Page`. */

@@ -4,6 +4,7 @@ import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
 import {
   eitherOf,
+  type Input,
   isKnown,
   type Located,
   type Module,
@@ -17,6 +18,8 @@ import {
 
 /** What the members of values are, as `value.name` means them. */
 export class Members {
+  readonly #put = new WeakMap<Value, Map<string, Value>>()
+
   constructor(
     private readonly tracer: Tracing,
     private readonly calls: ReadonlyMap<string, Native>,
@@ -24,7 +27,32 @@ export class Members {
   ) {}
 
   /** A member of a value, as `value.name` means it. */
-  of(value: Value, name: string, module: Module): Value {
+  of(value: Value, name: string, module: Module, isCalled = false): Value {
+    const found =
+      value.is === 'input'
+        ? this.#ofInput(value.input, name, module, isCalled)
+        : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module))
+    return found.is === 'function' && found.code.computed ? this.tracer.call(found, [], module) : found
+  }
+
+  /** Functions and things of packages take members, too: `app.users = …`. */
+  put(owner: Value, name: string, value: Value): void {
+    const members = this.#put.get(owner) ?? new Map<string, Value>()
+    this.#put.set(owner, members.set(name, value))
+  }
+
+  /** What texts and lists can do is no member of what was sent, though data may have members of such names. */
+  #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
+    const self: Value = { is: 'input', input }
+    const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
+    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
+    const isMethod = isCalled || (module.language !== 'javascript' && this.calls.has(`input.${name}`))
+    if (isMethod) return outside(`input.${name}`, { self })
+    if (name === 'length' && input.isPart) return shaped({ type: 'integer' })
+    return { is: 'input', input: input.get(name) }
+  }
+
+  #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module): Value {
     switch (value.is) {
       case 'either':
         return eitherOf(value.of.map((one) => this.of(one, name, module)))
@@ -39,10 +67,6 @@ export class Members {
         const known = this.properties.get(`${value.path}.${name}`)?.(value, this.tracer)
         return known ?? outside(`${value.path}.${name}`, { self: value })
       }
-      case 'input':
-        // What texts and lists can do is no member of what was sent.
-        if (this.calls.has(`input.${name}`)) return outside(`input.${name}`, { self: value })
-        return { is: 'input', input: value.input.get(name) }
       case 'function':
         // A path of Rust begins with a module, though a function may have the same name.
         if (module.language === 'rust') return outside(`${value.code.name}.${name}`)

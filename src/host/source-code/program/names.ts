@@ -64,6 +64,8 @@ export class Names {
     if (found) return this.brought(module, found, kind)
     for (const one of imports) {
       if (one.local !== '*') continue
+      // Only what has run by now has given its names.
+      if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
       const value = this.brought(module, { imported: name, from: one.from }, kind)
       if (value && value.is !== 'outside') return value
     }

@@ -19,6 +19,8 @@ export interface Tracing {
   readonly found: Map<string, unknown>
   derived(base: string): Derived | undefined
   run(module: Module): void
+  /** Follows code with an allowance of its own: so many steps. */
+  limited<Result>(steps: number, follow: () => Result): Result
   evaluate(expression: Expression, scope: Scope): Value
   instance(typed: Typed): Value
   member(value: Value, name: string, module: Module): Value

@@ -1,6 +1,8 @@
+import { groupBy } from '../../../openapi/import/group-by'
 import type { SourceCode, TypeCode } from '../code'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { readCode } from '../read-source'
+import { folderOf } from './links/paths'
 import type { Module } from './values'
 import { Scope } from './values'
 
@@ -22,6 +24,7 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
 export class Program {
   readonly #modules = new Map<string, Module | undefined>()
   readonly #files: ReadonlySet<string>
+  #folders: ReadonlyMap<string, readonly string[]> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
@@ -32,6 +35,12 @@ export class Program {
     private readonly read: (path: string) => string | undefined,
   ) {
     this.#files = new Set(paths)
+  }
+
+  /** Those that stand in a folder itself. */
+  filesIn(folder: string): readonly string[] {
+    this.#folders ??= groupBy(this.paths, folderOf)
+    return this.#folders.get(folder) ?? []
   }
 
   has(path: string): boolean {

@@ -1,13 +1,31 @@
 import type { Expression, Pattern, Statement, Way } from '../code'
 import type { Following, Frame } from './following'
-import { constant, isKnown, type Located, oneOf, Scope, textOf, typedIn, unknown, type Value } from './values'
+import type { Members } from './members'
+import {
+  allOf,
+  constant,
+  eitherOf,
+  isKnown,
+  type Located,
+  membersOf,
+  oneOf,
+  Scope,
+  text,
+  textOf,
+  typedIn,
+  unknown,
+  type Value,
+} from './values'
 
 /** A loop over more things than this repeats itself. */
 const mostRounds = 200
 
 /** Follows statements: all ways that may be taken, and each loop for the things that are known. */
 export class Statements {
-  constructor(private readonly tracer: Following) {}
+  constructor(
+    private readonly tracer: Following,
+    private readonly members: Members,
+  ) {}
 
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
@@ -77,8 +95,12 @@ export class Statements {
         return this.#choose(one.ways, scope, frame)
       case 'each': {
         const over = this.tracer.evaluate(one.over, scope)
-        for (const item of this.tracer.itemsOf(over).slice(0, mostRounds)) {
+        const members = one.key === undefined ? [] : [...membersOf(over)]
+        const items =
+          members.length > 0 ? members : this.tracer.itemsOf(over).map((item) => [undefined, item] as const)
+        for (const [key, item] of items.slice(0, mostRounds)) {
           const inner = new Scope(scope.module, scope)
+          if (one.key) inner.names.set(one.key, key === undefined ? unknown : text(key))
           this.bind(one.to, item, inner, (name, found) => inner.names.set(name, found))
           this.execute(one.body, inner, frame)
         }
@@ -99,6 +121,12 @@ export class Statements {
         }
         return false
       }
+      case 'load':
+        for (const name of one.from) {
+          const other = this.tracer.names.moduleAt(name, scope.module)
+          if (other) this.tracer.run(other)
+        }
+        return false
       case 'type':
         if (scope.parent) {
           const type = { is: 'type' as const, code: one.code, module: scope.module, statics: new Map() }
@@ -118,7 +146,11 @@ export class Statements {
     if (typeof to === 'string') {
       if (to && to !== '_') set(to, value)
     } else if ('items' in to) {
-      const items = this.tracer.itemsOf(value)
+      const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
+      const items =
+        lists.length > 1
+          ? to.items.map((_, index) => eitherOf(lists.map((one) => one[index])))
+          : this.tracer.itemsOf(value)
       const isOpen = oneOf(value).is === 'list' && (oneOf(value) as Located<'list'>).open
       to.items.forEach((part, index) => {
         // Where a result and an error come together, the result is what was asked for.
@@ -150,11 +182,12 @@ export class Statements {
       else owner.members.set(name, value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'list') owner.items.push(value)
-    else if (owner.is === 'outside' && name) {
-      this.tracer.native(`${owner.path}.${name}=`, {
-        ...this.tracer.callOf([value], scope.module),
-        self: owner,
-      })
+    else if (name && (owner.is === 'outside' || owner.is === 'function')) {
+      if (owner.is === 'outside') {
+        const call = { ...this.tracer.callOf([value], scope.module), self: owner }
+        this.tracer.native(`${owner.path}.${name}=`, call)
+      }
+      this.members.put(owner, name, value)
     }
   }
 }

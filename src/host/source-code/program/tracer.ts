@@ -25,6 +25,11 @@ import {
   type Value,
 } from './values'
 
+type Matters = (module: Module) => boolean
+
+/** Enough to put a text together, or to read a table. */
+const mostAside = 3000
+
 /**
  * Follows what a program does with its values, without running it: all ways through a function at once, each loop for
  * the things that are known. What it can't know stays unknown.
@@ -38,18 +43,22 @@ export class Tracer implements Following {
   thrown: Value[] = []
   readonly found = new Map<string, unknown>()
   #steps = 0
+  #touches = 0
+  #matters: Matters | undefined
   #most = 3_000_000
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #members: Members
   readonly #instances = new Instances(this)
-  readonly #statements = new Statements(this)
+  readonly #statements: Statements
   readonly #expressions: Expressions
   readonly #calls: Calls
 
   constructor(
     readonly program: Program,
-    knowledge: readonly Knowledge[],
+    packages: readonly Knowledge[],
+    frameworks: readonly Knowledge[],
   ) {
+    const knowledge = [...packages, ...frameworks.map((one) => this.#counted(one))]
     this.names = new Names(
       program,
       (module) => this.run(module),
@@ -60,6 +69,7 @@ export class Tracer implements Following {
     const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#members = new Members(this, natives, properties)
+    this.#statements = new Statements(this, this.#members)
     this.#expressions = new Expressions(this, this.#members)
     this.#calls = new Calls(this, this.#members, natives)
   }
@@ -68,16 +78,36 @@ export class Tracer implements Following {
     return this.#derived.get(base)
   }
 
-  /** Follows code with an allowance of its own: what takes too long is left where it stands. */
-  limited<Result>(steps: number, follow: () => Result): Result {
-    const [before, most] = [this.#steps, this.#most]
+  /**
+   * Follows code with an allowance of its own: what takes too long is left where it stands. While a program starts, only
+   * some files matter; calls into others get little of it.
+   */
+  limited<Result>(steps: number, follow: () => Result, matters?: Matters): Result {
+    const before = [this.#steps, this.#most, this.#matters] as const
     this.#steps = 0
     this.#most = steps
+    this.#matters = matters
     try {
       return follow()
     } finally {
-      this.#steps = before
-      this.#most = most
+      ;[this.#steps, this.#most, this.#matters] = before
+    }
+  }
+
+  get isStarting(): boolean {
+    return this.#matters !== undefined
+  }
+
+  aside<Result>(module: Module, follow: () => Result): Result {
+    if (this.#matters?.(module)) return follow()
+    const before = this.#most
+    // Who calls must be able to go on after that.
+    const share = this.#matters ? mostAside : Math.max(mostAside, (before - this.#steps) / 2)
+    this.#most = Math.min(before, this.#steps + share)
+    try {
+      return follow()
+    } finally {
+      this.#most = before
     }
   }
 
@@ -90,12 +120,11 @@ export class Tracer implements Following {
       const exports = object([])
       scope.names.set('exports', exports)
       scope.names.set('module', object([['exports', exports]]))
-      for (const one of code.imports) {
-        const other = one.local === '' ? this.names.moduleAt(one.from, module) : undefined
-        if (other) this.run(other)
-      }
       // The project's folder is the top of all folders here.
-      scope.names.set('__dirname', text(`/${folderOf(module.path)}`))
+      const [folder, file] = [text(`/${folderOf(module.path)}`), text(`/${module.path}`)]
+      scope.names.set('__dirname', folder)
+      const about = { dirname: folder, filename: file, url: file }
+      scope.names.set('import.meta', object(Object.entries(about)))
     }
     if (module.language === 'php') scope.names.set('__DIR__', text(`/${folderOf(module.path)}`))
     if (/^(?:go|rust|java)$/.test(module.language)) {
@@ -147,6 +176,28 @@ export class Tracer implements Following {
 
   goesOn(): boolean {
     return ++this.#steps <= this.#most
+  }
+
+  get steps(): number {
+    return this.#steps
+  }
+
+  get touches(): number {
+    return this.#touches
+  }
+
+  #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
+    const counted = <Args extends unknown[], Result>(table: Record<string, (...args: Args) => Result>) =>
+      Object.fromEntries(
+        Object.entries(table).map(([name, know]) => [
+          name,
+          (...args: Args) => {
+            this.#touches++
+            return know(...args)
+          },
+        ]),
+      )
+    return { ...rest, calls: counted(calls), members: counted(members) }
   }
 
   get isSpent(): boolean {

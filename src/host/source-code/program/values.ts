@@ -48,6 +48,8 @@ export class Input {
   required: boolean | undefined
   /** Handed on as a whole to where we can't follow. */
   isPassedOn = false
+  /** A member of another one. */
+  isPart = false
 
   /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
   constructor(public usual?: JsonObject) {}
@@ -56,6 +58,7 @@ export class Input {
     let member = this.members.get(name)
     if (!member) {
       member = new Input()
+      member.isPart = true
       if (this.usual) member.schema = this.usual
       this.members.set(name, member)
     }
@@ -130,6 +133,8 @@ export interface Outside {
   path: string
   /** What it was called on. */
   self?: Value
+  /** What was handed to the unknown thing that made it. */
+  args?: readonly Value[]
   /** What a framework or a library remembers of it. */
   data?: unknown
   types?: readonly Typed[]
@@ -150,7 +155,16 @@ export const outside = (path: string, rest: Partial<Outside> = {}): Outside => (
   path,
   ...rest,
 })
-export const list = (items: Value[], open?: boolean): Value => ({ is: 'list', items, ...(open && { open }) })
+/** A list that is added to itself in a loop would have no end. */
+const mostItems = 500
+export const list = (items: Value[], open?: boolean): Value => ({
+  is: 'list',
+  items: items.length > mostItems ? items.slice(0, mostItems) : items,
+  ...(open && { open }),
+})
+export const addTo = ({ items }: Located<'list'>, values: readonly Value[]): void => {
+  items.push(...values.slice(0, mostItems - items.length))
+}
 export const object = (members: Iterable<readonly [string, Value]>): Located<'object'> => ({
   is: 'object',
   members: new Map(members),
@@ -165,7 +179,12 @@ export const isKnown = (value: Value | undefined): value is Value =>
 /** One of these values; what is not known says nothing beside others. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
-  const known = flat.filter(isKnown)
+  // `&Server{}` beside a whole one comes with an error.
+  const isWhole = flat.some((value) => value.is === 'object' && value.members.size > 0)
+  const known = flat.filter(
+    (value) =>
+      isKnown(value) && !(isWhole && value.is === 'object' && value.type && value.members.size === 0),
+  )
   const telling = known.filter((value) => !(value.is === 'constant' && value.value === null))
   const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
   const [first = unknown, ...rest] = [...new Set(best)]

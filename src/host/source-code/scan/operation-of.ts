@@ -25,16 +25,16 @@ export function operationOf(
   const note = (gap: GapCode, isOpen: boolean) => {
     if (isOpen) gaps.add(gap)
   }
-  const handler = codeOf(route.handlers)
+  const handler = codeOf(route)
   const code = handler?.code
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),
     ...inputParameters('query', contract.query, schemas, note),
-    ...inputParameters('header', contract.header, schemas, note),
+    ...inputParameters('header', withEnvironment(contract), schemas, note),
     ...inputParameters('cookie', contract.cookie, schemas, note),
   ]
-  const requestBody = bodyOf(contract, schemas, note)
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
+  const requestBody = bodyOf(contract, schemas, isChange, note)
   note('body-unknown', isChange && !requestBody && !contract.isFollowed)
   const responses = responsesOf(contract, schemas, note)
   const isDynamic = /\{[^}]*\?\}/.test(path)
@@ -65,6 +65,15 @@ const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence
 }
 
 type Note = (gap: GapCode, isOpen: boolean) => void
+
+function withEnvironment({ header, environment }: Contract): Input {
+  for (const [name, input] of environment.members) {
+    const words = /^HTTP_(\w+)$/.exec(name)?.[1]?.toLowerCase().split('_')
+    const own = words?.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join('-')
+    if (own && !header.members.has(own)) header.members.set(own, input)
+  }
+  return header
+}
 
 function pathParameters(
   path: string,
@@ -104,6 +113,7 @@ function inputParameters(
     const required = new Set(listOf(said.required))
     if (properties.length === 0) note(gap, true)
     for (const [name, property] of properties) {
+      note(gap, isEmpty(property))
       parameters.push(
         withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
       )
@@ -131,9 +141,16 @@ function withoutNull(schema: JsonObject): JsonObject {
   return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
 }
 
-function bodyOf(contract: Contract, schemas: Schemas, note: Note): ScanOperation['requestBody'] {
+function bodyOf(
+  contract: Contract,
+  schemas: Schemas,
+  isUsual: boolean,
+  note: Note,
+): ScanOperation['requestBody'] {
   if (contract.bodyTypes.size === 0) return undefined
   const schema = schemas.ofInput(contract.body)
+  // Code that looks at the requests of all methods says nothing of those that have no body.
+  if (!isUsual && isEmpty(schema)) return undefined
   note('body-schema-unknown', holdsUnknown(schema, schemas))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }

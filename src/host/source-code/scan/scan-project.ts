@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
-import { type JsonObject, recordOf } from '../../../base/record'
-import { tryJson } from '../../../base/try-json'
+import { join } from 'node:path'
+import type { JsonObject } from '../../../base/record'
 import type { ScanOperation, ScanProject, UnresolvedFinding } from '../../../codescan/model/records'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import type { Framework } from '../frameworks/framework'
@@ -16,13 +15,15 @@ import { builtins } from '../program/builtins'
 import { Contract } from '../program/contract'
 import { Program } from '../program/program'
 import { Tracer } from '../program/tracer'
-import { hasHole, holes } from '../program/values'
+import { hasHole, holes, type Module } from '../program/values'
 import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
-import { isEmpty, Schemas } from '../types/schemas'
+import { Schemas } from '../types/schemas'
+import { inUse, nameOnce, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { Starts } from './starts'
+import { titleOf } from './title'
 
 export interface ScanFindings {
   project: ScanProject
@@ -39,7 +40,7 @@ const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress)\/|[._-](?:test|spec|e2e)\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|\.d\.[cm]?ts$/
 
 /** A handler that takes more steps than this says nothing new. */
-const handlerSteps = 60_000
+const handlerSteps = 20_000
 
 export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
   report('analyze')
@@ -81,7 +82,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
 
 class Findings {
   readonly #operations = new Map<string, ScanOperation>()
-  readonly #unresolved: UnresolvedFinding[] = []
+  /** By its place: one that stands in several routers is one thing to look at. */
+  readonly #unresolved = new Map<string, UnresolvedFinding>()
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
@@ -96,20 +98,22 @@ class Findings {
   add(
     language: LanguageId,
     users: ReadonlyMap<Framework, readonly string[]>,
-    starts: readonly string[],
+    { starts, all: leading }: ReturnType<Starts['above']>,
   ): void {
-    const tracer = new Tracer(this.program, [
-      builtins,
-      ...librariesFor(language, this.program),
-      ...users.keys(),
-    ])
+    const packages = [builtins, ...librariesFor(language, this.program)]
+    const tracer = new Tracer(this.program, packages, [...users.keys()])
     const schemas = new Schemas(tracer)
     tracer.found.set('schemas', schemas)
-    const modules = new Set([...users.values()].flat().flatMap((path) => this.program.module(path) ?? []))
+    const own = new Set([...users.values()].flat())
+    const inOrder = [...(leading ?? [])].filter((path) => own.has(path))
+    const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
     // Who puts a program together knows all of it.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
-    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module))
-    for (const module of modules) tracer.limited(300_000, () => tracer.startRest(module))
+    const matters = ({ path }: Module) => leading?.has(path) ?? true
+    for (const module of all) tracer.limited(2_000_000, () => tracer.start(module), matters)
+    // Then what nobody has called so far, those first that lead to the others.
+    const rest = new Set([...all, ...[...(leading ?? [])].flatMap((path) => this.program.module(path) ?? [])])
+    for (const module of rest) tracer.limited(300_000, () => tracer.startRest(module), matters)
     for (const [framework, paths] of users) {
       const own = paths.flatMap((path) => this.program.module(path) ?? [])
       for (const module of own) framework.read?.(tracer, module)
@@ -132,7 +136,8 @@ class Findings {
     if (isDynamic) {
       const source = this.program.excerpt(route.module.path, route.line, route.line).trim()
       const message = `The address of this ${route.method} route depends on values that only the running program knows.`
-      this.#unresolved.push({ reason: 'dynamic-path', origin, message, source })
+      const place = `${route.method} ${origin.file}:${origin.line}`
+      this.#unresolved.set(place, { reason: 'dynamic-path', origin, message, source })
       if (!/[\w-]/.test(found.path.replace(holes, ''))) return
     }
     const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
@@ -150,7 +155,7 @@ class Findings {
 
   /** Where the handler is defined. */
   #origin({ route }: FoundRoute) {
-    const handler = codeOf(route.handlers)
+    const handler = codeOf(route)
     return handler && { file: handler.scope.module.path, line: handler.code.line }
   }
 
@@ -163,7 +168,7 @@ class Findings {
     this.#operations.set(reference, operation)
     this.#fresh.push({ method, path })
     if (this.#fresh.length >= 25) this.#tell()
-    const handler = codeOf(route.handlers)
+    const handler = codeOf(route)
     if (handler) {
       const { line, lastLine } = handler.code
       this.#sources[reference] = this.program.excerpt(handler.scope.module.path, line, lastLine)
@@ -185,7 +190,7 @@ class Findings {
         title: title ?? 'Scanned API',
         operations,
         components: inUse(this.#components, operations),
-        unresolved: this.#unresolved,
+        unresolved: [...this.#unresolved.values()],
         ...(Object.keys(this.#signIns).length > 0 && { securitySchemes: this.#signIns }),
       },
       filesScanned,
@@ -213,107 +218,24 @@ function summaryAbove(program: Program, { module, line }: FoundRoute['route']): 
 }
 
 /** What a route's code says; one that takes any method may answer each in its own way. */
-function contractsOf({ route, guards }: FoundRoute, { types }: PathForm, tracer: Tracer): Contract[] {
+function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, tracer: Tracer): Contract[] {
   const follow = (method: string) => {
     const contract = new Contract(method)
     for (const [name, type] of Object.entries(types)) contract.path.get(name).schema = type
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, guards }))
+    tracer.limited(handlerSteps, () => route.read({ tracer, contract, route, path, guards }))
     return contract
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
   // Who never asks for the method means the one that fits: nobody sends a body to read something.
   if (!first.asksMethod) return [first.bodyTypes.size > 0 ? follow('POST') : first]
-  return [first, ...['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)].filter(({ replies }) =>
+  const others = ['POST', 'PUT', 'PATCH', 'DELETE'].map(follow)
+  const named = others.filter(({ method, methodsNamed }) => methodsNamed.has(method))
+  // `if (method === 'GET') … else …`: what else there is means the usual other one.
+  return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(({ replies }) =>
     replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
   )
-}
-
-/** What one method makes of a variable of its path holds for the others. */
-function shareVariables(operations: readonly ScanOperation[]): void {
-  const known = new Map<string, unknown>()
-  const keyOf = (path: string, name: unknown) => `${path.slice(0, path.indexOf(`{${name}}`))} ${name}`
-  const variables = operations.flatMap((operation) =>
-    operation.parameters.flatMap((parameter) => (parameter.in === 'path' ? [{ operation, parameter }] : [])),
-  )
-  for (const { operation, parameter } of variables) {
-    const key = keyOf(operation.path, parameter.name)
-    if (!isEmpty(parameter.schema) && !known.has(key)) known.set(key, parameter.schema)
-  }
-  for (const { operation, parameter } of variables) {
-    const schema = known.get(keyOf(operation.path, parameter.name))
-    if (isEmpty(parameter.schema) && schema) parameter.schema = schema as JsonObject
-  }
-  for (const operation of operations) {
-    const isOpen = operation.parameters.some((one) => one.in === 'path' && isEmpty(one.schema))
-    if (isOpen || !operation.gaps.includes('path-param-untyped')) continue
-    operation.gaps = operation.gaps.filter((gap) => gap !== 'path-param-untyped')
-    if (operation.gaps.length === 0) operation.confidence = 'high'
-  }
-}
-
-/** Types that only led to parameters are no part of the document. */
-function inUse(
-  components: ScanProject['components'],
-  operations: readonly ScanOperation[],
-): ScanProject['components'] {
-  const byName = new Map(components.map((one) => [one.name, one]))
-  const used = new Set<string>()
-  const follow = (value: unknown): void => {
-    for (const [, name] of (JSON.stringify(value) ?? '').matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
-      if (used.has(name!)) continue
-      used.add(name!)
-      follow(byName.get(name!)?.schema)
-    }
-  }
-  for (const operation of operations) follow(operation)
-  return components.filter(({ name }) => used.has(name))
-}
-
-/** A document may use the name of an operation only once. */
-function nameOnce(operations: ScanOperation[]): void {
-  const names = new Map<string, number>()
-  for (const { operationId } of operations) {
-    if (operationId) names.set(operationId, (names.get(operationId) ?? 0) + 1)
-  }
-  for (const operation of operations) {
-    if (operation.operationId && names.get(operation.operationId)! > 1) delete operation.operationId
-  }
-}
-
-/** What an operation is about, where the code does not say: the first word of its path that is not the same for all. */
-function tagRest(operations: readonly ScanOperation[]): void {
-  const paths = operations.map(({ path }) => path.split('/').slice(1))
-  const [first = []] = paths
-  let shared = 0
-  while (paths.every((parts) => shared < parts.length - 1 && parts[shared] === first[shared])) {
-    if (first.length === 0) break
-    shared++
-  }
-  for (const [index, operation] of operations.entries()) {
-    if (operation.tags?.length) continue
-    const words = paths[index]!.filter((part) => part && !/^\{|^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part))
-    const own = words.find((word) => paths[index]!.indexOf(word) >= shared)
-    operation.tags = [own ?? words.at(-1) ?? 'default']
-  }
-}
-
-/** What the project calls itself. */
-function titleOf({ settings }: Program, root: string): string | undefined {
-  const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
-  const named = json('package.json') ?? json('composer.json')
-  if (typeof named === 'string' && named) return named
-  const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
-  const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
-  if (name) return name
-  const maven = (settings.get('pom.xml') ?? '').replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
-  const gradle = settings.get('settings.gradle') ?? settings.get('settings.gradle.kts') ?? ''
-  const java =
-    /<artifactId>\s*([^<\s]+)/.exec(maven)?.[1] ?? /rootProject\.name\s*=\s*['"]([^'"]+)/.exec(gradle)?.[1]
-  if (java) return java
-  const go = /^module\s+"?([^\s"]+)/m.exec(settings.get('go.mod') ?? '')?.[1]
-  return go?.split('/').at(-1) ?? (basename(root) || undefined)
 }

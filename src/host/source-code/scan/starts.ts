@@ -1,9 +1,14 @@
 import { type LanguageId, languageOf } from '../languages/languages'
+import { goFiles, goFolder } from '../program/links/go'
 import { ScriptPaths } from '../program/links/javascript'
+import { folderOf, joined } from '../program/links/paths'
 import { pythonModule } from '../program/links/python'
 import type { Program } from '../program/program'
 
 const scriptImports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"]([^'"\n]+)['"]/g
+const goImports = /^\s*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
+/** `require __DIR__ . '/admin.php'`, and whoever else is told the name of a file. */
+const phpImports = /['"]([^'"\n]+\.php)['"]/g
 const pythonImports = /^[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import[ \t]+([\w, \t(]+)|import[ \t]+([.\w]+))/gm
 
 /** Where a program begins in languages that say it. */
@@ -37,19 +42,30 @@ export class Starts {
           : [from!, ...what!.split(/[,(\s]+/).map((one) => `${from}${from!.endsWith('.') ? '' : '.'}${one}`)],
       )
       this.#specifiers.set(path, names)
-    } else if (language && mains[language]?.test(text)) this.#mains.push(path)
+    } else if (language === 'go' || language === 'php') {
+      const found = text.matchAll(language === 'go' ? goImports : phpImports)
+      this.#specifiers.set(
+        path,
+        [...found].map(([, name]) => name!),
+      )
+    }
+    if (language && mains[language]?.test(text)) this.#mains.push(path)
   }
 
-  /** Those that load one of these files, directly or through others, whoever loads others first. */
-  above(language: LanguageId, paths: ReadonlySet<string>): string[] {
-    if (mains[language]) return this.#mains.filter((path) => languageOf(path)?.id === language)
+  /** The files that lead to these, each before those that it loads, and where the program begins among them. */
+  above(language: LanguageId, paths: ReadonlySet<string>): { starts: string[]; all?: ReadonlySet<string> } {
+    const own = this.#mains.filter((path) => languageOf(path)?.id === language)
+    if (mains[language] && language !== 'go') return { starts: own }
     const importers = new Map<string, string[]>()
+    const imported = new Map<string, string[]>()
     for (const [path, names] of this.#specifiers) {
       if (languageOf(path)?.id !== language) continue
       for (const name of names) {
-        const found =
-          language === 'python' ? pythonModule(this.program, name, path) : this.#scripts.find(name, path)
-        if (found && found !== path) importers.set(found, [...(importers.get(found) ?? []), path])
+        for (const found of this.#imported(language, name, path)) {
+          if (found === path) continue
+          importers.set(found, [...(importers.get(found) ?? []), path])
+          imported.set(path, [...(imported.get(path) ?? []), found])
+        }
       }
     }
     const above = new Set<string>()
@@ -61,7 +77,32 @@ export class Starts {
       }
     }
     for (const path of paths) climb(path)
+    const rest = new Set([...above, ...paths])
     // What nobody loads is a start of its own.
-    return [...above].filter((path) => !importers.has(path))
+    const starts = mains[language] ? own : [...above].filter((path) => !importers.has(path))
+    const all = new Set<string>()
+    const descend = (path: string): void => {
+      if (all.has(path) || !rest.has(path)) return
+      all.add(path)
+      for (const one of imported.get(path) ?? []) descend(one)
+    }
+    for (const path of [...starts, ...rest]) descend(path)
+    return { starts, all }
+  }
+
+  /** The files that an import brings in. */
+  #imported(language: LanguageId, name: string, path: string): string[] {
+    if (language === 'go') {
+      const folder = goFolder(this.program, name)
+      return folder === undefined ? [] : goFiles(this.program, folder)
+    }
+    if (language === 'php') {
+      const own = name.replace(/^\/+/, '')
+      const places = [joined(folderOf(path), own), joined('', own)]
+      return places.filter((one): one is string => one !== undefined && this.program.has(one))
+    }
+    const found =
+      language === 'python' ? pythonModule(this.program, name, path) : this.#scripts.find(name, path)
+    return found ? [found] : []
   }
 }

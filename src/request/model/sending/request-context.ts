@@ -15,8 +15,9 @@ export interface RequestContext {
   auth: AuthConfig
   /** Those of the selected server. */
   variables: readonly Variable[]
-  /** To whom those belong that a script adds. */
+  /** To whom those belong that a script adds to the environment, and to the narrower scopes. */
   variableHome?: string
+  documentHome?: string
   /** Every brace means itself: whoever made the request knows no variables. */
   isLiteral?: boolean
   baseUrl: string

@@ -5,6 +5,7 @@ import { parseOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, type PlacedOperation } from '../../../openapi/operations-of'
 import { fillJson } from '../../../request/model/fill-json'
 import { operationRequest } from '../../../request/model/operation-request'
+import { typedBaseUrl } from '../../../request/model/request-url'
 import { RunnerDefaults } from '../../../request/model/runner-settings'
 import { requestSchemaFor } from '../../../request/model/schemas/operation-schemas'
 import {
@@ -50,10 +51,10 @@ export function stepCall({ step, document, config, variables }: StepOrder): {
   const known = new Map(Object.entries(variables))
   const filled = <Value>(value: Value) => withValues(value, (name) => valueIn(known, name)) as Value
   const server =
-    webAddress(filled(serverUrl)) ??
-    webAddress(config.serverUrl) ??
+    givenServer(filled(serverUrl)) ??
+    givenServer(config.serverUrl) ??
     // The others name their address themselves.
-    (isWeb ? webAddress(known.get('baseUrl')) : undefined)
+    (isWeb ? givenServer(known.get('baseUrl')) : undefined)
   if (server && !known.get('baseUrl')) known.set('baseUrl', server)
 
   for (const [name, value] of Object.entries(filled(values.path ?? {}))) {
@@ -72,6 +73,15 @@ export function stepCall({ step, document, config, variables }: StepOrder): {
     settings: { timeoutMs: timeout, maxStreamMs: timeout, ...config.requester },
   }
   return { protocol, call: hasScripts && protocol === 'graphql' ? asPost(call) : call }
+}
+
+/**
+ * The server that somebody has named, also without its scheme. Fails for a name that leads nowhere: the request would go
+ * to the document's own server. A path alone names none.
+ */
+function givenServer(url = ''): string | undefined {
+  const text = url.trim().replace(/^ws(?=s?:)/i, 'http')
+  return /^\/(?!\/)/.test(text) ? undefined : (webAddress(text) ?? typedBaseUrl(text))
 }
 
 interface Filling {

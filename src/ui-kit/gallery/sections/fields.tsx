@@ -1,6 +1,8 @@
 import { Globe, Moon, Server, Sun } from 'lucide-react'
 import { useState } from 'react'
 import { Checkbox } from '../../checkbox'
+import { Combobox } from '../../combobox'
+import { LinesInput } from '../../lines-input'
 import { NativeSelect } from '../../native-select'
 import { SegmentedControl } from '../../segmented-control'
 import { Select } from '../../select'
@@ -20,6 +22,7 @@ const environments = [
 export default function Fields() {
   const [environment, setEnvironment] = useState('staging')
   const [strict, setStrict] = useState(true)
+  const [contentType, setContentType] = useState('application/json')
   const select = { options: environments, value: environment, onValueChange: setEnvironment }
   return (
     <>
@@ -39,6 +42,8 @@ export default function Fields() {
           style={{ width: 360 }}
         />
         <TextArea aria-label="Notes" rows={3} placeholder="Notes" disabled style={{ width: 240 }} />
+        <LinesInput aria-label="Purpose" defaultValue={'As high\nas its text'} style={{ width: 160 }} />
+        <LinesInput aria-label="Example" size="xs" defaultValue="one line" style={{ width: 120 }} />
       </Specimen>
       <Specimen title="Select">
         <Select {...select} ariaLabel="Environment" />
@@ -47,6 +52,14 @@ export default function Fields() {
         <Select {...select} ariaLabel="Environment (icon)" variant="ghost" iconOnly leadingIcon={<Globe />} />
         <Select {...select} ariaLabel="Nothing chosen" value="gone" placeholder="Choose an environment" />
         <Select {...select} ariaLabel="Environment (disabled)" disabled />
+      </Specimen>
+      <Specimen title="Text with suggestions">
+        <Combobox
+          label="Content type"
+          value={contentType}
+          onValueChange={setContentType}
+          options={['application/json', 'application/xml', 'text/plain']}
+        />
       </Specimen>
       <Specimen title="Native select">
         <NativeSelect aria-label="Method" defaultValue="POST">

@@ -12,8 +12,9 @@ export function goFolder(program: Program, from: string): string | undefined {
   return undefined
 }
 
+/** Of those that say the same for each system, one is enough. */
+const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|wasm)\.go$/
+
 /** A package is all files of a folder; its tests belong to nobody else. */
 export const goFiles = (program: Program, folder: string): string[] =>
-  program.paths.filter(
-    (path) => folderOf(path) === folder && path.endsWith('.go') && !path.endsWith('_test.go'),
-  )
+  program.filesIn(folder).filter((path) => path.endsWith('.go') && !aside.test(path))

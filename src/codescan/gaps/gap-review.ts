@@ -1,0 +1,231 @@
+import { createStore, type StoreApi } from 'zustand'
+import { errorText } from '../../base/error-text'
+import { granted } from '../../bridge/answers'
+import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument } from '../../openapi/document'
+import { isSameOperation } from '../../openapi/operation-ref'
+import { codeScan, validDocument } from '../code-scan-service'
+import { checkEditedProposal, proposalDraftText } from '../model/proposal-draft'
+import type { GapResolution, GapReview, ScanOperation, ScanProject } from '../model/records'
+import { routeDocument } from '../model/route-document'
+import { proposalFailure } from './proposal-failure'
+import { modelName, scanAiSettings } from './scan-model'
+
+export interface RouteReview {
+  status: 'idle' | 'loading' | 'proposed' | 'accepted' | 'rejected' | 'error'
+  resolution?: GapResolution
+  /** The proposal as JSON, as the user may have edited it. */
+  draft: string
+  /** The operation with what the draft says; absent while that can't be applied. */
+  preview?: ScanOperation
+  error: string
+}
+
+export interface GapReviewState {
+  /** All of the project, with what was accepted. */
+  operations: readonly ScanOperation[]
+  /** By the id of the review. */
+  routes: Record<string, RouteReview>
+  /** The model has said what it can about these, or failed. */
+  processed: ReadonlySet<string>
+  isAskingAll: boolean
+  stop: 'none' | 'stopping' | 'stopped'
+  isFinalizing: boolean
+  error: string
+}
+
+export interface GapReviewOptions {
+  reviews: readonly GapReview[]
+  project: ScanProject
+  /** Takes over what was accepted; its failure is shown in the review. */
+  onFinalized: (document: OpenApiDocument, operations: ScanOperation[]) => Promise<void>
+}
+
+/** A model's proposals for operations of a scan, and what the user makes of them. */
+export interface GapReviewRun extends GapReviewOptions {
+  store: StoreApi<GapReviewState>
+  /** Who is asked. */
+  model: string
+  propose: (review: GapReview) => Promise<void>
+  /** Asks about all that have no proposal yet, one after the other. */
+  proposeAll: () => Promise<void>
+  stop: () => Promise<void>
+  edit: (review: GapReview, draft: string) => void
+  accept: (review: GapReview) => void
+  reject: (review: GapReview) => void
+  undo: (review: GapReview) => void
+  /** Answers whether it was taken over. */
+  finalize: () => Promise<boolean>
+  /** Nobody wants to hear of it any more. */
+  end: () => void
+}
+
+const untouched: RouteReview = { status: 'idle', draft: '', error: '' }
+
+export const routeOf = ({ routes }: GapReviewState, { id }: GapReview): RouteReview => routes[id] ?? untouched
+
+export const operationOf = (
+  { operations }: Pick<GapReviewState, 'operations'>,
+  review: GapReview,
+): ScanOperation | undefined => operations.find((operation) => isSameOperation(operation, review))
+
+/** There is something to accept. */
+export const isReady = ({ status, preview, error }: RouteReview): boolean =>
+  status === 'proposed' && preview !== undefined && !error
+
+export const isDecided = ({ status, resolution }: RouteReview): boolean =>
+  status === 'accepted' || status === 'rejected' || resolution?.outcome !== undefined
+
+export const isBusy = ({ isAskingAll, routes }: GapReviewState): boolean =>
+  isAskingAll || Object.values(routes).some(({ status }) => status === 'loading')
+
+export function createGapReview(options: GapReviewOptions): GapReviewRun {
+  const { reviews, project, onFinalized } = options
+  const model = modelName()
+  const store = createStore<GapReviewState>()(() => ({
+    operations: project.operations,
+    routes: {},
+    processed: new Set(),
+    isAskingAll: false,
+    stop: 'none',
+    isFinalizing: false,
+    error: '',
+  }))
+  const { getState: get, setState: set } = store
+  /** Rises when the user stops: answers to what was asked before then count no more. */
+  let turn = 0
+
+  const patch = (review: GapReview, change: Partial<RouteReview>) =>
+    set((state) => ({
+      routes: { ...state.routes, [review.id]: { ...routeOf(state, review), ...change } },
+    }))
+  const replaceOperation = (review: GapReview, change: (operation: ScanOperation) => ScanOperation) =>
+    set(({ operations }) => ({
+      operations: operations.map((one) => (isSameOperation(one, review) ? change(one) : one)),
+    }))
+  const concluded = (
+    operation: ScanOperation,
+    outcome: NonNullable<ScanOperation['review']>['outcome'],
+  ): ScanOperation => ({ ...operation, review: { outcome, at: new Date().toISOString(), model } })
+
+  async function ask(review: GapReview): Promise<GapResolution> {
+    const contract = operationOf(get(), review)
+    const gaps = contract?.gaps ?? review.gaps
+    const request = { ...review.request, gaps, contract }
+    const answer = await codeScan().proposeGap({ ...review, gaps, request }, scanAiSettings())
+    if (!answer.success || !answer.resolution) throw proposalFailure(answer)
+    return answer.resolution
+  }
+
+  /** Works out what the operation will be, unless the draft has changed meanwhile. */
+  async function tryOut(review: GapReview, draft: string, read: () => GapResolution): Promise<void> {
+    let outcome: Partial<RouteReview>
+    try {
+      const decision = { action: 'accept', resolution: read() } as const
+      const operations = get().operations.filter((one) => isSameOperation(one, review))
+      const { operation, applied } = granted(await codeScan().applyGap(operations, review, decision))
+      if (!applied) throw new Error(i18n.t('codeScan.aiNothingFilled'))
+      // Found now, a fault is that of one proposal; found at the end, it would be that of them all.
+      validDocument(await codeScan().validateDocument(routeDocument(project, operation)))
+      outcome = { preview: operation, error: '' }
+    } catch (error) {
+      outcome = { preview: undefined, error: errorText(error) }
+    }
+    if (routeOf(get(), review).draft === draft) patch(review, outcome)
+  }
+
+  async function propose(review: GapReview): Promise<void> {
+    if (routeOf(get(), review).status === 'loading') return
+    const mine = turn
+    patch(review, { status: 'loading', error: '' })
+    try {
+      const resolution = await ask(review)
+      if (mine !== turn) return
+      const { outcome } = resolution
+      const draft = proposalDraftText(resolution)
+      patch(review, { resolution, draft, preview: undefined })
+      if (outcome) replaceOperation(review, (operation) => concluded(operation, outcome))
+      else await tryOut(review, draft, () => resolution)
+      if (mine === turn) patch(review, { status: 'proposed' })
+    } catch (error) {
+      if (mine === turn) patch(review, { status: 'error', error: errorText(error) })
+    }
+    if (mine === turn) set(({ processed }) => ({ processed: new Set(processed).add(review.id) }))
+  }
+
+  return {
+    ...options,
+    store,
+    model,
+    propose(review) {
+      set({ stop: 'none' })
+      return propose(review)
+    },
+
+    async proposeAll() {
+      const mine = turn
+      set({ stop: 'none', isAskingAll: true })
+      for (const review of reviews) {
+        const { status } = routeOf(get(), review)
+        if (status === 'idle' || status === 'error') await propose(review)
+        if (mine !== turn) return
+      }
+      set({ isAskingAll: false })
+    },
+
+    async stop() {
+      turn++
+      set({ stop: 'stopping', error: '' })
+      try {
+        granted(await codeScan().cancel())
+      } catch {
+        return set({ stop: 'none', error: i18n.t('scanFlow.stopFailed') })
+      }
+      for (const review of reviews) {
+        if (routeOf(get(), review).status === 'loading') patch(review, { status: 'idle' })
+      }
+      set({ stop: 'stopped', isAskingAll: false })
+    },
+
+    edit(review, draft) {
+      const { resolution } = routeOf(get(), review)
+      if (!resolution) return
+      patch(review, { status: 'proposed', draft, preview: undefined, error: '' })
+      void tryOut(review, draft, () => checkEditedProposal(draft, resolution))
+    },
+
+    accept(review) {
+      const route = routeOf(get(), review)
+      if (!isReady(route)) return
+      replaceOperation(review, () => concluded(route.preview!, 'applied'))
+      patch(review, { status: 'accepted' })
+    },
+    reject: (review) => patch(review, { status: 'rejected', error: '' }),
+    undo(review) {
+      const original = operationOf(project, review)
+      if (original) replaceOperation(review, () => original)
+      patch(review, { status: 'proposed' })
+    },
+
+    async finalize() {
+      set({ isFinalizing: true, error: '' })
+      try {
+        const operations = [...get().operations]
+        const answer = await codeScan().finalizeReview({ ...project, operations })
+        await onFinalized(validDocument(answer), operations)
+        return true
+      } catch (error) {
+        set({ error: errorText(error) })
+        return false
+      } finally {
+        set({ isFinalizing: false })
+      }
+    },
+
+    end() {
+      const wasBusy = isBusy(get())
+      turn++
+      if (wasBusy) void codeScan().cancel()
+    },
+  }
+}

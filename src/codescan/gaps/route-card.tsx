@@ -1,0 +1,128 @@
+import { Check, Sparkles, Undo2, X } from 'lucide-react'
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useStore } from 'zustand'
+import { RequestMark } from '../../request/request-mark'
+import { Button } from '../../ui-kit/button'
+import { Notice } from '../../ui-kit/notice'
+import { Spinner } from '../../ui-kit/spinner'
+import { TextArea } from '../../ui-kit/text-area'
+import { inferredMark } from '../model/apply-resolution'
+import type { GapReview, ScanOperation } from '../model/records'
+import { useGapLabel } from '../result/gap-list'
+import { HandlerSource } from '../result/handler-source'
+import { type GapReviewRun, isReady, operationOf, routeOf } from './gap-review'
+import { ProposalPreview } from './proposal-preview'
+import { outcomeTexts } from './route-navigator'
+
+/** One operation under review: its code, what the model proposes, and the user's decision. */
+export function RouteCard({ run, review }: { run: GapReviewRun; review: GapReview }) {
+  const { t } = useTranslation()
+  const gapLabel = useGapLabel()
+  const editorId = useId()
+  const state = useStore(run.store)
+  const route = routeOf(state, review)
+  const { status, resolution, preview, error } = route
+  const operation = operationOf(state, review)
+  const before = operationOf(run.project, review)
+  const isAccepted = status === 'accepted'
+  const canDecide = !resolution?.outcome && resolution && (status === 'proposed' || status === 'error')
+  const proposal = canDecide || isAccepted ? resolution : undefined
+  // Half a word is no mistake yet.
+  const [isTyping, setIsTyping] = useState(false)
+
+  return (
+    <article className="kr-gap-route" data-status={status}>
+      <header>
+        <RequestMark protocol="http" method={review.method} />
+        <code title={review.path}>{review.path}</code>
+        {operation && hasInferred(operation) && (
+          <span className="kr-gap-badge" title={t('codeScan.aiBadgeTitle')}>
+            <Sparkles aria-hidden="true" />
+            {t('codeScan.aiBadge')}
+          </span>
+        )}
+        {(operation ?? review).gaps.map((gap) => (
+          <small key={gap}>{gapLabel(gap)}</small>
+        ))}
+      </header>
+      <div>
+        <HandlerSource source={review.request.handlerSource} place={operation?.origin} />
+        {status === 'loading' && (
+          <p role="status">
+            <Spinner /> {t('codeScan.reviewAnalyzing')}
+          </p>
+        )}
+        {error && !isTyping && <Notice variant="danger">{error}</Notice>}
+        {resolution?.outcome && (
+          <Notice title={t(outcomeTexts[resolution.outcome])}>{resolution.rationale}</Notice>
+        )}
+        {proposal?.rationale && <p>{proposal.rationale}</p>}
+        {proposal && before && preview && (
+          <ProposalPreview
+            project={run.project}
+            before={before}
+            after={isAccepted && operation ? operation : preview}
+            isAccepted={isAccepted}
+          />
+        )}
+        {canDecide && (
+          <details className="kr-scan-details">
+            <summary id={editorId}>{t('codeScan.reviewEditorLabel')}</summary>
+            <div>
+              <p>{t('codeScan.proposalHint')}</p>
+              <TextArea
+                className="kr-text-area kr-scan-code"
+                aria-labelledby={editorId}
+                rows={12}
+                value={route.draft}
+                onChange={({ target }) => run.edit(review, target.value)}
+                onFocus={() => setIsTyping(true)}
+                onBlur={() => setIsTyping(false)}
+              />
+            </div>
+          </details>
+        )}
+      </div>
+      <footer>
+        {isAccepted && (
+          <>
+            <span data-tone="success">
+              <Check aria-hidden="true" /> {t('codeScan.reviewAccepted')}
+            </span>
+            <Button leadingIcon={<Undo2 />} onClick={() => run.undo(review)}>
+              {t('scanFlow.undo')}
+            </Button>
+          </>
+        )}
+        {status === 'rejected' && (
+          <span>
+            <X aria-hidden="true" /> {t('codeScan.reviewRejected')}
+          </span>
+        )}
+        {(status === 'idle' || (status === 'error' && !resolution)) && (
+          <Button leadingIcon={<Sparkles />} onClick={() => void run.propose(review)}>
+            {t('codeScan.reviewAnalyze')}
+          </Button>
+        )}
+        {canDecide && (
+          <>
+            <Button onClick={() => run.reject(review)}>{t('codeScan.reviewReject')}</Button>
+            <Button variant="primary" disabled={!isReady(route)} onClick={() => run.accept(review)}>
+              {t('codeScan.reviewAccept')}
+            </Button>
+          </>
+        )}
+      </footer>
+    </article>
+  )
+}
+
+/** A model has written part of it. */
+function hasInferred({ parameters, requestBody, responses }: ScanOperation): boolean {
+  const media = [requestBody, ...responses].flatMap((holder) => holder?.content ?? [])
+  return [...parameters, ...media].some(
+    ({ schema, itemSchema }) =>
+      Object(schema)[inferredMark] === true || Object(itemSchema)[inferredMark] === true,
+  )
+}

@@ -1,0 +1,163 @@
+import { create } from 'zustand'
+import { modelConnected } from '../../ai/ai-backend'
+import { canonicalJson } from '../../base/canonical-json'
+import { errorText } from '../../base/error-text'
+import { fingerprint } from '../../base/fingerprint'
+import { recordOf, textOf } from '../../base/record'
+import { granted } from '../../bridge/answers'
+import { onDocumentGone } from '../../documents/on-document-gone'
+import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { formatOperationRef, isSameOperation } from '../../openapi/operation-ref'
+import { findOperation } from '../../openapi/operations-of'
+import { replaceOperation } from '../../openapi/replace-operation'
+import { codeScan } from '../code-scan-service'
+import { createGapReview, type GapReviewRun } from '../gaps/gap-review'
+import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
+import type { GapReview, ScanOperation, ScanProject } from '../model/records'
+import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
+import { componentsOf } from '../model/scan-result'
+import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
+import { documentAt, type OperationPlace, writeOperation, writeValidOperation } from './write-operation'
+
+/** An operation of a document that came from code, as somebody looks into it. */
+export interface ScanIssue extends OperationPlace {
+  document: OpenApiDocument
+  operation: Operation
+}
+
+/** What goes on about it, whether or not its dialog is open. */
+export interface LiveIssue {
+  isReading: boolean
+  error: string
+  /** The operation as its code tells it now. */
+  found?: { project: ScanProject; review: GapReview }
+  run?: GapReviewRun
+}
+
+export const atRest: LiveIssue = { isReading: false, error: '', found: undefined, run: undefined }
+
+export const useLiveIssues = create<Record<string, LiveIssue>>()(() => ({}))
+
+/** Whatever is found out belongs to the operation as it is now: once it changes, there is something else to look into. */
+export const issueKey = ({ documentId, method, path, operation }: ScanIssue): string =>
+  `${documentId} ${formatOperationRef(method, path)} ${fingerprint(canonicalJson(operation) ?? '')}`
+
+const patch = (issue: ScanIssue, change: Partial<LiveIssue>) => {
+  const key = issueKey(issue)
+  useLiveIssues.setState((issues) => ({ [key]: { ...(issues[key] ?? atRest), ...change } }))
+}
+
+onDocumentGone((documentId) => {
+  for (const [key, { run }] of Object.entries(useLiveIssues.getState())) {
+    if (key.startsWith(`${documentId} `)) run?.end()
+  }
+})
+
+/** Undefined when the document does not have the operation any more. */
+export function openIssue(place: OperationPlace): ScanIssue | undefined {
+  const document = documentAt(place)
+  const operation = findOperation(document, place)?.operation
+  return document && operation && { ...place, document, operation }
+}
+
+/** The folder that the document came from. */
+export const scanRootOf = (document: OpenApiDocument): string => textOf(recordOf(document[scanMark]).root)
+
+/** Reads the operation's code anew. */
+export async function readHandler(issue: ScanIssue): Promise<void> {
+  const { document, operation, path, method } = issue
+  patch(issue, { isReading: true, error: '' })
+  try {
+    const reference = formatOperationRef(method, path)
+    const answer = await codeScan().runReview(scanRootOf(document), undefined, undefined, [reference])
+    const { project, gapReviews = [] } = granted(answer, i18n.t('codeScan.scanFailed'))
+    const review = gapReviews.find((each) => isSameOperation(each, issue))
+    if (!review) throw new Error(i18n.t('scanFlow.noEvidence'))
+    const gaps = markOf(operation)?.gaps ?? []
+    const known = {
+      ...project,
+      operations: project.operations
+        .filter((each) => isSameOperation(each, issue))
+        .map((each) => ({ ...toScanOperation(each, operation, document), gaps })),
+      // What the document says of its types holds, whatever the code says of them.
+      components: componentsOf(document, []),
+      securitySchemes: document.components?.securitySchemes,
+    }
+    patch(issue, { found: { project: known, review } })
+  } catch (error) {
+    patch(issue, { error: errorText(error) })
+  }
+  patch(issue, { isReading: false })
+}
+
+/** Lets a model look at the whole operation beside its code. */
+export async function reviewIssue(issue: ScanIssue): Promise<void> {
+  if (!(await modelConnected())) return
+  await readHandler(issue)
+  const { found } = useLiveIssues.getState()[issueKey(issue)]!
+  if (!found) return
+  const { project, review } = found
+  const run = createGapReview({
+    project,
+    reviews: [{ ...review, request: { ...review.request, audit: true } }],
+    onFinalized: async (reviewed, operations) => {
+      await takeOver(issue, project, reviewed, operations)
+      leaveIssue(issue)
+    },
+  })
+  patch(issue, { run })
+  void run.proposeAll()
+}
+
+export function leaveIssue(issue: ScanIssue): void {
+  useLiveIssues.getState()[issueKey(issue)]?.run?.end()
+  patch(issue, atRest)
+}
+
+function takeOver(
+  issue: ScanIssue,
+  project: ScanProject,
+  reviewed: OpenApiDocument,
+  operations: ScanOperation[],
+): Promise<void> {
+  const gaps = operations[0]?.gaps ?? []
+  return writeValidOperation(issue, issue.operation, (document) => {
+    const merged = mergeReviewedOperations(document, reviewed, project.operations, operations)
+    const { operation } = findOperation(merged, issue)!
+    return marked(merged, issue, operation, {
+      gaps,
+      status: statusFor(gaps),
+      aiReviewedAt: new Date().toISOString(),
+    })
+  })
+}
+
+/** A person vouches for the operation, or does so no more. */
+export function confirmIssue(issue: ScanIssue): void {
+  const { operation } = issue
+  const status = markOf(operation)?.status === 'complete' ? 'needs-review' : 'complete'
+  writeOperation(issue, operation, (document) =>
+    marked(document, issue, operation, { status, confirmedAt: new Date().toISOString() }),
+  )
+}
+
+/** A person has completed the operation by hand. */
+export function saveIssue(issue: ScanIssue, edited: Operation): Promise<void> {
+  const { path, method, document, operation } = issue
+  const gaps = markOf(operation)?.gaps ?? []
+  const unread: ScanOperation = { path, method, confidence: 'low', gaps, parameters: [], responses: [] }
+  const scanned = { ...toScanOperation(unread, operation, document), gaps }
+  const left = recomputeGaps(scanned, edited, document)
+  return writeValidOperation(issue, operation, (latest) =>
+    marked(latest, issue, edited, { gaps: left, status: statusFor(left) }),
+  )
+}
+
+const marked = (
+  document: OpenApiDocument,
+  place: OperationPlace,
+  operation: Operation,
+  change: ScanReviewMark,
+): OpenApiDocument =>
+  replaceOperation(document, place, { ...operation, [reviewMark]: { ...markOf(operation), ...change } })

@@ -1,0 +1,36 @@
+import type { ScanSidecar, SidecarRoute } from './records'
+import { referenceOf } from './routes'
+
+export interface ScanDifference {
+  added: number
+  changed: number
+  removed: SidecarRoute[]
+}
+
+/** What has happened in the code since the last scan; nothing where one of the two is missing. */
+export function compareSidecars(
+  previous: ScanSidecar | null | undefined,
+  current: ScanSidecar | undefined,
+): ScanDifference {
+  if (!previous || !current) return { added: 0, changed: 0, removed: [] }
+  const before = byKey(previous.routes)
+  const now = byKey(current.routes)
+  const known = [...now.values()].filter(({ key }) => before.has(key))
+  return {
+    added: now.size - known.length,
+    changed: known.filter(({ key, fingerprint }) => before.get(key)!.fingerprint !== fingerprint).length,
+    removed: previous.routes.filter(({ key }) => !now.has(key)),
+  }
+}
+
+/** References of the routes of which the code says the same in both. */
+export function unchangedRoutes(previous: ScanSidecar, current: ScanSidecar): Set<string> {
+  const before = byKey(previous.routes)
+  return new Set(
+    current.routes
+      .filter(({ key, fingerprint }) => before.get(key)?.fingerprint === fingerprint)
+      .map(referenceOf),
+  )
+}
+
+const byKey = (routes: readonly SidecarRoute[]) => new Map(routes.map((route) => [route.key, route]))

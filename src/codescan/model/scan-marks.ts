@@ -1,0 +1,76 @@
+import { canonicalJson } from '../../base/canonical-json'
+import { recordOf } from '../../base/record'
+import type { OpenApiDocument, Operation, PathItem } from '../../openapi/document'
+import { ownMember, setMember } from '../../openapi/document'
+import { getOperation, withOperation } from '../../openapi/path-item'
+import type { CodePlace, ScanOperation } from './records'
+import { referenceOf } from './routes'
+
+/** Stands in a document that was made by a scan, and names the folder. */
+export const scanMark = 'x-korrindal-scan'
+/** Stands on each operation that a scan has found. */
+export const reviewMark = 'x-korrindal-scan-review'
+
+export interface ScanReviewMark {
+  /** Still open, in the order of their names. */
+  gaps?: string[]
+  /** Where the handler is defined. */
+  source?: CodePlace
+  /** What a model concluded. */
+  ai?: ScanOperation['review']
+  /** "complete" when a person has confirmed the operation. */
+  status?: 'needs-review' | 'no-gaps' | 'complete'
+  aiReviewedAt?: string
+  confirmedAt?: string
+}
+
+export const markOf = (operation: unknown): ScanReviewMark | undefined =>
+  recordOf(operation)[reviewMark] as ScanReviewMark | undefined
+
+export const statusFor = (gaps: readonly string[]) => (gaps.length > 0 ? 'needs-review' : 'no-gaps')
+
+export interface EarlierScan {
+  /** The document that is brought up to date. */
+  document: OpenApiDocument
+  /** References of the operations whose code says the same as it did then. */
+  unchanged: ReadonlySet<string>
+}
+
+/**
+ * The document with a mark on each operation that the scan knows. What people and models have found out since an
+ * earlier scan stays for as long as the code says the same.
+ */
+export function mergeScanReview(
+  document: OpenApiDocument,
+  operations: readonly ScanOperation[],
+  earlier?: EarlierScan,
+): OpenApiDocument {
+  const paths = { ...document.paths }
+  for (const scanned of operations) {
+    const { method, path, origin, review } = scanned
+    const item = ownMember(paths, path) as PathItem | undefined
+    const operation = getOperation(item, method)
+    if (!operation) continue
+    const before = getOperation(ownMember(earlier?.document.paths, path), method) ?? operation
+    const known = markOf(before)
+    const gaps = [...new Set(scanned.gaps)].sort().filter((gap) => {
+      // The same code leaves the same open, but somebody may have closed it in the document.
+      const isClosed = known?.gaps?.includes(gap) === false
+      return !(isClosed && earlier?.unchanged.has(referenceOf(scanned)))
+    })
+    const isSame =
+      canonicalJson(known?.gaps) === canonicalJson(gaps) && contractOf(before) === contractOf(operation)
+    const mark: ScanReviewMark = {
+      ...(isSame && known),
+      gaps,
+      ...(origin && { source: origin }),
+      ...(review && { ai: review }),
+      status: isSame && known?.status === 'complete' ? 'complete' : statusFor(gaps),
+    }
+    setMember(paths, path, withOperation(item, method, { ...operation, [reviewMark]: mark }))
+  }
+  return { ...document, paths }
+}
+
+const contractOf = ({ parameters, requestBody, responses, security }: Operation) =>
+  canonicalJson({ parameters, requestBody, responses, security })

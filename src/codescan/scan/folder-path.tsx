@@ -1,0 +1,8 @@
+import { FolderCode } from 'lucide-react'
+
+export const FolderPath = ({ path }: { path: string }) => (
+  <span className="kr-scan-path" title={path}>
+    <FolderCode aria-hidden="true" />
+    <span>{path}</span>
+  </span>
+)

@@ -1,0 +1,176 @@
+import { create } from 'zustand'
+import { modelConnected } from '../../ai/ai-backend'
+import { errorText } from '../../base/error-text'
+import { granted } from '../../bridge/answers'
+import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { setMember } from '../../openapi/document'
+import { isSameOperation } from '../../openapi/operation-ref'
+import { withOperation } from '../../openapi/path-item'
+import { codeScan, validDocument } from '../code-scan-service'
+import { createGapReview, type GapReviewRun } from '../gaps/gap-review'
+import { type DiscoveredRoute, mergeDiscoveredRoutes, readDiscoveredRoutes } from '../model/discovered-routes'
+import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
+import type { ScanOperation, ScanResult, ScanSidecar } from '../model/records'
+import { inPathOrder, referenceOf } from '../model/routes'
+import { componentsOf, reportOf } from '../model/scan-result'
+import { toScanOperation } from '../model/to-scan-operation'
+
+export interface LiveScan {
+  step: 'intro' | 'scanning' | 'result' | 'review' | 'importing' | 'finished'
+  isPicking: boolean
+  /** The chosen folder; empty before there is one. */
+  root: string
+  /** What the last scan has left there. */
+  previousSidecar: ScanSidecar | null
+  phase: 'analyze' | 'extract'
+  discovered: readonly DiscoveredRoute[]
+  result?: ScanResult
+  /** The result's document before it was last completed. */
+  before?: OpenApiDocument
+  review?: GapReviewRun
+  /** The document that the result goes into; absent for a new one. */
+  target?: string
+  error: string
+  warning: string
+}
+
+const atRest: LiveScan = {
+  step: 'intro',
+  isPicking: false,
+  root: '',
+  previousSidecar: null,
+  phase: 'analyze',
+  discovered: [],
+  result: undefined,
+  before: undefined,
+  review: undefined,
+  target: undefined,
+  error: '',
+  warning: '',
+}
+
+/** The scan that is going on, whether or not its dialog is open. */
+export const useLiveScan = create<LiveScan>()(() => atRest)
+const { getState: get, setState: set } = useLiveScan
+
+/** Rises with each new step: what an earlier one still finds out has no say any more. */
+let turn = 0
+
+async function perform(
+  work: (isCurrent: () => boolean) => Promise<Partial<LiveScan>>,
+  failed: Partial<LiveScan>,
+): Promise<void> {
+  const mine = ++turn
+  const isCurrent = () => mine === turn
+  const outcome = await work(isCurrent).catch((error) => ({ ...failed, error: errorText(error) }))
+  if (isCurrent()) set(outcome)
+}
+
+export async function chooseFolder(): Promise<void> {
+  if (get().isPicking) return
+  set({ isPicking: true, error: '' })
+  await perform(
+    async () => {
+      const { root, previousSidecar = null } = granted(
+        await codeScan().selectFolder(),
+        i18n.t('codeScan.pickFailed'),
+      )
+      return { isPicking: false, ...(root && { root, previousSidecar }) }
+    },
+    { isPicking: false },
+  )
+}
+
+export async function startScan(): Promise<void> {
+  set({ step: 'scanning', phase: 'analyze', discovered: [], error: '' })
+  await perform(
+    async (isCurrent) => {
+      const unfollow = codeScan().onProgress(({ phase, detail }) => {
+        if (!isCurrent()) return
+        if (phase === 'analyze' || phase === 'extract') set({ phase })
+        if (phase !== 'routes-discovered') return
+        set(({ discovered }) => ({
+          discovered: mergeDiscoveredRoutes(discovered, readDiscoveredRoutes(detail)),
+        }))
+      })
+      try {
+        const result = granted(await codeScan().run(get().root), i18n.t('codeScan.scanFailed'))
+        return { step: 'result', result, before: undefined }
+      } finally {
+        unfollow()
+      }
+    },
+    { step: 'intro' },
+  )
+}
+
+/** Another folder may be better; the chosen one stays until then. */
+export const backToFolder = (): void => set({ step: 'intro' })
+
+/** What was found is given up, and what is going on is stopped. */
+export function endScan(): void {
+  const { step, review } = get()
+  turn++
+  review?.end()
+  if (step === 'scanning') void codeScan().cancel()
+  set(atRest)
+}
+
+export async function reviewGaps(references: ReadonlySet<string>): Promise<void> {
+  const { result } = get()
+  if (!result || !(await modelConnected()) || get().result !== result) return
+  const reviews = inPathOrder(result.gapReviews ?? []).filter((review) => references.has(referenceOf(review)))
+  if (reviews.length === 0) return set({ error: i18n.t('scanFlow.noEvidence') })
+  const review = createGapReview({
+    reviews,
+    project: result.project,
+    onFinalized: (document, operations) =>
+      complete(
+        result,
+        mergeReviewedOperations(result.document, document, result.project.operations, operations),
+        operations,
+      ),
+  })
+  set({ step: 'review', review, error: '' })
+  void review.proposeAll()
+}
+
+export function leaveReview(): void {
+  get().review?.end()
+  set({ step: 'result', review: undefined })
+}
+
+/** Takes over what a person has written about an operation. */
+export async function saveOperation(operation: ScanOperation, edited: Operation): Promise<void> {
+  const { result } = get()
+  if (!result) return
+  const { document, project } = result
+  const paths = { ...document.paths }
+  setMember(paths, operation.path, withOperation(paths[operation.path], operation.method, edited))
+  const operations = project.operations.map((one) =>
+    isSameOperation(one, operation) ? toScanOperation(one, edited, document) : one,
+  )
+  await complete(result, { ...document, paths }, operations)
+}
+
+/** The scan knows more now than its code has told. */
+async function complete(
+  known: ScanResult,
+  completed: OpenApiDocument,
+  operations: ScanOperation[],
+): Promise<void> {
+  const document = validDocument(await codeScan().validateDocument(completed))
+  if (get().result !== known) return
+  const project = {
+    ...known.project,
+    operations,
+    components: componentsOf(document, known.project.components),
+  }
+  set({
+    step: 'result',
+    review: undefined,
+    before: known.document,
+    result: { ...known, project, document, documentValid: true, report: reportOf(project, known.report) },
+  })
+}

@@ -1,0 +1,99 @@
+import { CircleCheck } from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { connectModel, useAiBackend } from '../../ai/ai-backend'
+import type { WorkspaceDocument } from '../../documents/workspace-document'
+import { RequestMark } from '../../request/request-mark'
+import { Notice } from '../../ui-kit/notice'
+import { reportFrameworkLabel } from '../frameworks/catalogs'
+import { compareSidecars } from '../model/compare-sidecars'
+import type { ScanResult } from '../model/records'
+import { ScanComparison } from '../result/scan-comparison'
+import { ScanReviewWorkspace } from '../result/scan-review-workspace'
+import { UnresolvedFindings } from '../result/unresolved-findings'
+import { FolderPath } from './folder-path'
+import { type LiveScan, reviewGaps, saveOperation } from './live-scan'
+
+interface ResultStepProps {
+  scan: LiveScan
+  result: ScanResult
+  /** The document that can be brought up to date. */
+  target: WorkspaceDocument | undefined
+  onEditingChange: (isEditing: boolean) => void
+  onDirtyChange: (isDirty: boolean) => void
+}
+
+/** What was found, to be read, completed and corrected before it becomes a document. */
+export function ResultStep({ scan, result, target, onEditingChange, onDirtyChange }: ResultStepProps) {
+  const { t } = useTranslation()
+  const hasModel = useAiBackend(({ backend }) => backend?.kind !== 'none')
+  const { project, report, document, sidecar, documentValid } = result
+  const { previousSidecar } = scan
+  const { added, changed, removed } = useMemo(
+    () => compareSidecars(previousSidecar, sidecar),
+    [previousSidecar, sidecar],
+  )
+  const differences = [
+    added && t('codeScan.diffAdded', { count: added }),
+    changed && t('codeScan.diffChanged', { count: changed }),
+    removed.length && t('codeScan.diffRemoved', { count: removed.length }),
+  ].filter(Boolean)
+
+  return (
+    <div className="kr-scan-step">
+      {scan.before && <ScanComparison before={scan.before} after={document} />}
+      {scan.error && <Notice variant="danger">{scan.error}</Notice>}
+      {project.operations.length === 0 && <Notice variant="warning">{t('codeScan.noRoutes')}</Notice>}
+      {!documentValid && <Notice variant="warning">{t('codeScan.invalidDocument')}</Notice>}
+      {differences.length > 0 && <Notice title={differences.join(' · ')} />}
+      {target && <p>{t('codeScan.mergeTarget', { name: target.name })}</p>}
+      <div className="kr-scan-facts">
+        <FolderPath path={scan.root} />
+        <span>{t('codeScan.filesScanned', { count: report.filesScanned })}</span>
+        {report.frameworks.map((id) => (
+          <span key={id}>{t('codeScan.framework', { name: reportFrameworkLabel(id) })}</span>
+        ))}
+        <span data-tone="success">
+          <CircleCheck aria-hidden="true" />
+          {t('codeScan.confirmed', { count: report.routesConfirmed })}
+        </span>
+        {report.gaps.length > 0 && (
+          <span data-tone="warning">{t('codeScan.partial', { count: report.gaps.length })}</span>
+        )}
+        {project.components.length > 0 && (
+          <span>{t('codeScan.components', { count: project.components.length })}</span>
+        )}
+      </div>
+      {project.operations.length > 0 && (
+        <ScanReviewWorkspace
+          operations={project.operations}
+          document={document}
+          reviews={result.gapReviews ?? []}
+          onReview={reviewGaps}
+          onEdit={saveOperation}
+          onEditingChange={onEditingChange}
+          onDirtyChange={onDirtyChange}
+        />
+      )}
+      <UnresolvedFindings findings={project.unresolved} />
+      {removed.length > 0 && (
+        <section className="kr-scan-removed">
+          <strong>{t('codeScan.removedTitle')}</strong>
+          <ul>
+            {removed.map(({ key, method, path }) => (
+              <li key={key}>
+                <RequestMark protocol="http" method={method} />
+                <code>{path}</code>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      {!hasModel && (
+        <Notice action={{ label: t('aiModel.connect'), onClick: connectModel }}>
+          {t('codeScan.aiNoModel')}
+        </Notice>
+      )}
+    </div>
+  )
+}

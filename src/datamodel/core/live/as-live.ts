@@ -1,0 +1,143 @@
+import { groupBy } from '../../../openapi/import/group-by'
+import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
+import { defaultTableName, physicalName, tableKey } from '../entities/naming'
+import { referencingColumns } from '../sql/foreign-keys'
+import { findLiveColumn, type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
+import { matchTables } from './match-tables'
+
+/**
+ * The model in the words of the live database: its names of tables and columns, and in each reference the key that
+ * stands there.
+ */
+export function asLive(
+  entities: readonly DataModelEntity[],
+  tables: readonly LiveTable[],
+  foreignKeys: readonly LiveForeignKey[],
+): DataModelEntity[] {
+  const matches = matchTables(entities, tables)
+  const byTable = groupBy(foreignKeys, ({ table }) => tableKey(table))
+  const named = entities.map((entity) => {
+    const table = matches.get(entity.id)
+    if (!table) return entity
+    const own = byTable.get(tableKey(qualifiedTableName(table))) ?? []
+    const tableName = tableKey(entity.tableName) === tableKey(table.name) ? entity.tableName : table.name
+    return { ...withLiveColumns(entity, table, own, matches), tableName }
+  })
+  const isKeptByKeys = listsKeptByKeys(named, matches, foreignKeys)
+  const keys = new Map(
+    named.flatMap((entity) => {
+      const table = matches.get(entity.id)
+      if (!table) return []
+      const name = keyColumnName(entity)
+      // To a key that is still to come nothing can point yet.
+      return [[entity.id, findLiveColumn(table, name) ?? { name, isPrimaryKey: false, isReferable: false }]]
+    }),
+  )
+  return named.map((entity) => ({
+    ...entity,
+    columns: entity.columns
+      .filter((column) => !isKeptByKeys(entity, column))
+      .map((column) => {
+        const liveKey = keys.get(column.refEntityId ?? '')
+        return liveKey ? { ...column, liveKey } : column
+      }),
+  }))
+}
+
+/**
+ * Tells of a list in a table that exists whether keys say already what is in it: in the listed table, or in one between
+ * both. "customer.orders" is such a list, "customer.savedOrders" another matter.
+ */
+function listsKeptByKeys(
+  entities: readonly DataModelEntity[],
+  matches: ReadonlyMap<string, LiveTable>,
+  foreignKeys: readonly LiveForeignKey[],
+) {
+  const byId = new Map(entities.map((entity) => [entity.id, entity]))
+  const keyOf = (id = '') => tableKey(byId.get(id)?.tableName ?? '')
+  const references = [
+    ...foreignKeys.map(({ table, refTable }) => [tableKey(table), tableKey(refTable)] as const),
+    ...entities.flatMap((entity) =>
+      referencingColumns(entity).map(({ refEntityId }) => [keyOf(entity.id), keyOf(refEntityId)] as const),
+    ),
+  ]
+  const parents = groupBy(references, ([child]) => child)
+  const pointsTo = (child: string, parent: string) => parents.get(child)?.some(([, key]) => key === parent)
+  return ({ id }: DataModelEntity, { columnName, listedEntityId = '' }: EntityColumn): boolean => {
+    const table = matches.get(id)
+    const listed = byId.get(listedEntityId)
+    if (!table || !listed || columnName !== defaultTableName(listed.name)) return false
+    if (findLiveColumn(table, columnName)) return false
+    const [own, other] = [keyOf(id), keyOf(listed.id)]
+    return [...parents.keys()].some(
+      (child) => pointsTo(child, own) && (child === other || pointsTo(child, other)),
+    )
+  }
+}
+
+/** They may have "userId" for our "user_id", and "customer_id" for our "customer". */
+function withLiveColumns(
+  entity: DataModelEntity,
+  table: LiveTable,
+  foreignKeys: readonly LiveForeignKey[],
+  matches: ReadonlyMap<string, LiveTable>,
+): DataModelEntity {
+  const spelled = new Map(
+    [physicalName, (name: string) => name.toLowerCase()].flatMap((keyOf) =>
+      table.columns.map(({ name }) => [keyOf(name), name]),
+    ),
+  )
+  const names = new Map(
+    entity.columns.flatMap(({ columnName }) => {
+      const name = spelled.get(columnName.toLowerCase())
+      return name === undefined ? [] : [[columnName, name]]
+    }),
+  )
+  const isOpen = ({ columnName }: EntityColumn) => !names.has(columnName)
+  for (const { columnName, refEntityId } of referencingColumns(entity).filter(isOpen)) {
+    const keys = matches.get(refEntityId!)?.columns.filter(({ isPrimaryKey }) => isPrimaryKey) ?? []
+    const keyNames = ['id', ...keys.map(({ name }) => physicalName(name))]
+    const name = keyNames
+      .flatMap((key) => [`${columnName}_${key}`, ...(key.startsWith(`${columnName}_`) ? [key] : [])])
+      .flatMap((wanted) => spelled.get(wanted) ?? [])[0]
+    if (name) names.set(columnName, name)
+  }
+  // Whatever it is called: the only key that points there is the one that is meant.
+  const open = referencingColumns(entity).filter(isOpen)
+  const taken = new Set(names.values())
+  for (const { columnName, refEntityId } of open) {
+    const target = matches.get(refEntityId!)
+    const [key, ...others] = foreignKeys.filter(
+      ({ column, refTable }) =>
+        target && !taken.has(column) && tableKey(refTable) === tableKey(qualifiedTableName(target)),
+    )
+    const isOnly = open.filter((other) => other.refEntityId === refEntityId).length === 1
+    if (key && others.length === 0 && isOnly) names.set(columnName, key.column)
+  }
+
+  const liveName = (name: string) => names.get(name) ?? name
+  const { compositePrimaryKey, compositeIndexes } = entity
+  return {
+    ...entity,
+    columns: withoutRepeats(
+      entity.columns.map((column) => ({ ...column, columnName: liveName(column.columnName) })),
+    ),
+    ...(compositePrimaryKey && { compositePrimaryKey: compositePrimaryKey.map(liveName) }),
+    ...(compositeIndexes && {
+      compositeIndexes: compositeIndexes.map((index) => ({ ...index, columns: index.columns.map(liveName) })),
+    }),
+  }
+}
+
+/** "customerId" and "customer" beside it are one column. */
+function withoutRepeats(columns: readonly EntityColumn[]): EntityColumn[] {
+  const byName = new Map<string, EntityColumn>()
+  for (const column of columns) {
+    const key = column.columnName.toLowerCase()
+    const first = byName.get(key)
+    const { nullable, primaryKey, unique } = first ?? column
+    if (!first) byName.set(key, column)
+    else if (!first.refEntityId) byName.set(key, { ...column, nullable, primaryKey, unique })
+  }
+  return [...byName.values()]
+}

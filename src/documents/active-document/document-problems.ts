@@ -1,0 +1,62 @@
+import { create } from 'zustand'
+import { inSteps, type Steps } from '../../base/steps'
+import {
+  type DocumentProblem,
+  documentProblems,
+  isSameProblem,
+} from '../../openapi/validate/document-problems'
+import { goTo, shownPath } from '../../platform/navigation'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
+import { createFrozenSelector } from '../../ui-kit/keep-alive'
+import { type ActiveSpec, getActiveSpec, onActiveSpec } from './active-spec'
+
+interface ProblemStore {
+  problems: readonly DocumentProblem[]
+  /** The one that its text has to show; a new list of keys asks anew. */
+  asked?: string[]
+}
+
+const store = create<ProblemStore>()(() => ({ problems: [] }))
+
+/** What is wrong with the document on the screen, and what its text has to show of it. */
+export const useDocumentProblems = createFrozenSelector(store)
+
+/** Who still writes a reference, or goes on to declare a parameter, needs no word about it. */
+const pause = 600
+let timer: ReturnType<typeof setTimeout> | undefined
+
+function follow({ document, documentId }: ActiveSpec, before?: ActiveSpec) {
+  if (documentId !== before?.documentId) store.setState({ problems: [], asked: undefined })
+  if (document === before?.document) return
+  clearTimeout(timer)
+  if (document) timer = setTimeout(() => void look(document), pause)
+}
+onActiveSpec(follow)
+follow(getActiveSpec())
+
+async function look(document: NonNullable<ActiveSpec['document']>) {
+  const isCurrent = () => getActiveSpec().document === document
+  const found = await inSteps(until(documentProblems(document), isCurrent))
+  if (!found) return
+  const { problems } = store.getState()
+  // The marks in the text move with it: only others have to be found anew.
+  const isSame =
+    found.length === problems.length && found.every((problem, at) => isSameProblem(problem, problems[at]))
+  if (!isSame) store.setState({ problems: found })
+}
+
+function* until<Result>(work: Steps<Result>, isWanted: () => boolean): Steps<Result | undefined> {
+  for (;;) {
+    const { done, value } = work.next()
+    if (done) return value
+    if (!isWanted()) return undefined
+    yield
+  }
+}
+
+/** Leads to a problem's place in the text. */
+export function showProblem({ keys }: DocumentProblem): void {
+  if (shownPath() !== '/spec') goTo('/spec')
+  useViewModeStore.getState().setViewMode('yaml')
+  store.setState({ asked: [...keys] })
+}

@@ -1,0 +1,69 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Connection, createConnection, type RowDataPacket } from 'mysql2/promise'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { LiveTable } from '../../datamodel/core/live/live-table'
+import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
+import type { Reconciliation } from '../../datamodel/core/reconciliation/reconciliation'
+import { parseSpec } from '../../openapi/parse-spec'
+import { LiveDatabase } from './live-database'
+import { hasMariaDb, startMariaDb } from './test/maria-db-server'
+
+const read = (name: string) => readFileSync(join(import.meta.dirname, 'test', name), 'utf8')
+
+let server: Awaited<ReturnType<typeof startMariaDb>>
+let shop: Connection
+
+beforeAll(async () => {
+  if (!hasMariaDb) return
+  server = await startMariaDb(read('grown-shop.sql'))
+  shop = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root', database: 'shop' })
+}, 60_000)
+
+afterAll(async () => {
+  await shop?.end()
+  await server?.stop()
+})
+
+async function compared(): Promise<Reconciliation> {
+  const where = { host: '127.0.0.1', port: server.port, user: 'root', password: '', database: 'shop' }
+  const database = new LiveDatabase('mysql', { ...where, isEncrypted: false, trustServerCertificate: false })
+  const liveTables: LiveTable[] = []
+  for (const table of await database.listTables()) {
+    liveTables.push({ ...table, columns: await database.columns(table.name) })
+  }
+  const [liveForeignKeys, liveIndexes] = [await database.foreignKeys(), await database.indexes()]
+  database.close()
+  const doc = parseSpec(read('grown-shop.yaml')).document
+  return reconcileDataModel({ doc, liveTables, liveForeignKeys, liveIndexes })
+}
+
+/** What runs when somebody runs the whole plan as it is. */
+const statementsOf = ({ migrationPlan }: Reconciliation) =>
+  migrationPlan.flatMap(({ sql }) => sql).filter((statement) => !statement.startsWith('--'))
+
+const ask = async (sql: string) => (await shop.query<RowDataPacket[][]>({ sql, rowsAsArray: true }))[0]
+
+const columnsOf = async (table: string) =>
+  (await ask(`SHOW COLUMNS FROM \`${table}\``)).map(([name]) => `\`${name}\``).join(', ')
+
+test.skipIf(!hasMariaDb)(
+  'a database that grew for years follows its document and loses nothing',
+  async () => {
+    const tables = (await ask("SHOW FULL TABLES WHERE table_type <> 'VIEW'")).map(([name]) => String(name))
+    expect(tables).toHaveLength(60)
+    const everything = await Promise.all(
+      tables.map(async (table) => `SELECT ${await columnsOf(table)} FROM \`${table}\``),
+    )
+    const rows = await Promise.all(everything.map(ask))
+
+    const plan = statementsOf(await compared())
+    expect(plan.length).toBeGreaterThan(30)
+    for (const statement of plan) await shop.query(statement)
+
+    const next = await compared()
+    expect(statementsOf(next)).toEqual([])
+    expect(next.summary.missing).toBe(0)
+    expect(await Promise.all(everything.map(ask))).toEqual(rows)
+  },
+)

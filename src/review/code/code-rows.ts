@@ -1,0 +1,69 @@
+import { alignHunkRows, type DiffRow } from '../model/aligned-rows'
+import { splitLines } from '../model/lines'
+import type { FileChange, Side } from '../model/records'
+import type { CodeView, DiffLayout } from '../workbench/review-view'
+
+export interface CodeRow extends DiffRow {
+  /** The two versions of the line, where they stand side by side. */
+  left?: DiffRow
+  right?: DiffRow
+}
+
+/** The lines that a file shows. One that has not changed has nothing but its text. */
+export function codeRows(
+  change: FileChange | undefined,
+  text: string,
+  view: CodeView,
+  layout: DiffLayout,
+): CodeRow[] {
+  if (!change || view === 'source') {
+    return splitLines(text).map((line, index) => ({ current: index + 1, text: line, kind: 'same' }))
+  }
+  const aligned = alignHunkRows(change)
+  const rows = view === 'changes' ? aligned.filter(({ kind }) => kind !== 'same') : aligned
+  return layout === 'split' ? sideBySide(rows) : rows
+}
+
+function sideBySide(rows: readonly DiffRow[]): CodeRow[] {
+  const result: CodeRow[] = []
+  for (let start = 0; start < rows.length; ) {
+    const first = rows[start]!
+    if (first.kind === 'same') {
+      result.push({ ...first, left: first, right: first })
+      start++
+      continue
+    }
+    let end = start
+    while (rows[end] && rows[end]!.kind !== 'same' && rows[end]!.block === first.block) end++
+    const run = rows.slice(start, end)
+    const [deleted, added] = [
+      run.filter(({ kind }) => kind === 'delete'),
+      run.filter(({ kind }) => kind === 'add'),
+    ]
+    for (let k = 0; k < Math.max(deleted.length, added.length); k++) {
+      const [left, right] = [deleted[k], added[k]]
+      result.push({ ...(right ?? left!), old: left?.old, current: right?.current, left, right })
+    }
+    start = end
+  }
+  return result
+}
+
+/** Where each hunk begins. */
+export const blockStarts = (rows: readonly CodeRow[]): number[] =>
+  rows.flatMap(({ block }, index) => (block !== undefined && block !== rows[index - 1]?.block ? [index] : []))
+
+/** The rows that hold a text, in whichever case it is written. */
+export function matchingRows(rows: readonly CodeRow[], wanted: string): number[] {
+  const query = wanted.toLowerCase()
+  if (!query) return []
+  const holds = (text: string | undefined) => text?.toLowerCase().includes(query)
+  return rows.flatMap(({ text, left }, index) => (holds(text) || holds(left?.text) ? [index] : []))
+}
+
+/** Whether a row shows a line of one version, and not only its neighbour. */
+export function showsLine(row: CodeRow, side: Side, line: number): boolean {
+  const { left = row, right = row } = row
+  if (side === 'old') return left.kind === 'delete' && left.old === line
+  return (right.kind === 'add' || row.kind !== 'delete') && right.current === line
+}

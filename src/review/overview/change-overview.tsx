@@ -1,0 +1,192 @@
+import { Check } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { groupBy } from '../../openapi/import/group-by'
+import { Button } from '../../ui-kit/button'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { TextInput } from '../../ui-kit/text-input'
+import { FileKindIcon } from '../file-kind-icon'
+import type { FileChange, ReviewWorkspace } from '../model/records'
+import { useReviewProgressStore } from '../progress/progress-store'
+import { isAllRead, useReadMarks } from '../progress/read-marks'
+import { openChanges } from '../workbench/review-view'
+import { useFindings } from '../workbench/use-findings'
+import { useReviewState } from '../workbench/use-review-state'
+import { ModuleCarousel } from './module-carousel'
+import { changedLines, changeModuleOf } from './modules'
+import './change-overview.css'
+
+const pageSize = 40
+
+/** Where to begin: what a change is made of, the largest first. */
+export function ChangeOverview({ workspace }: { workspace: ReviewWorkspace }) {
+  const { t } = useTranslation()
+  const { changes, graph } = workspace
+  const { findings } = useFindings()
+  const { label, isDone } = useReviewState(workspace)
+  const [module, setModule] = useState('')
+  const modules = useMemo(
+    () =>
+      [...groupBy(changes, ({ path }) => changeModuleOf(path))]
+        .map(([name, files]) => ({ name, files: files.length, lines: changedLines(files).all }))
+        .sort((a, b) => b.files - a.files),
+    [changes],
+  )
+  const lines = useMemo(() => changedLines(changes).all, [changes])
+  const dependents = useMemo(
+    () => new Set(changes.flatMap(({ path }) => graph.dependents[path] ?? [])).size,
+    [changes, graph],
+  )
+  if (changes.length === 0) return <EmptyState title={t('quality.changedEmpty')} />
+
+  const figures = [
+    [lines, 'changedLines'],
+    [changes.reduce((sum, { hunks }) => sum + hunks.length, 0), 'chunks'],
+    [dependents, 'dependents'],
+  ] as const
+  return (
+    <section className="kr-change-overview" aria-label={t('qualityReview.overview')}>
+      <header>
+        <div>
+          <h2 dir="auto">
+            {t('qualityReview.overviewTitle', {
+              files: t('qualityReview.fileCount', { count: changes.length }),
+              modules: t('qualityReview.moduleCount', { count: modules.length }),
+            })}
+          </h2>
+          <p>{t('qualityReview.overviewHint')}</p>
+          <p role="status">
+            {label}
+            {(isDone || findings.length > 0) &&
+              ` · ${t('qualityReview.findingCount', { count: findings.length })}`}
+          </p>
+        </div>
+        <dl>
+          {figures.map(([figure, text]) => (
+            <div key={text}>
+              <dt>{t(`qualityReview.${text}`)}</dt>
+              <dd>{figure.toLocaleString()}</dd>
+            </div>
+          ))}
+        </dl>
+      </header>
+      <ModuleCarousel modules={modules} lines={lines} selected={module} onSelect={setModule} />
+      <ChangedFiles key={module} workspace={workspace} module={module} onClear={() => setModule('')} />
+    </section>
+  )
+}
+
+interface ChangedFilesProps {
+  workspace: ReviewWorkspace
+  /** Empty for all. */
+  module: string
+  onClear: () => void
+}
+
+function ChangedFiles({ workspace, module, onClear }: ChangedFilesProps) {
+  const { t } = useTranslation()
+  const { changes, graph } = workspace
+  const [query, setQuery] = useState('')
+  const [limit, setLimit] = useState(pageSize)
+  const bySize = useMemo(
+    () =>
+      changes
+        .map((change) => ({ change, lines: changedLines([change]) }))
+        .sort((a, b) => b.lines.all - a.lines.all),
+    [changes],
+  )
+  const rows = bySize.filter(
+    ({ change: { path } }) =>
+      (!module || changeModuleOf(path) === module) && path.toLowerCase().includes(query.toLowerCase()),
+  )
+  const remaining = rows.length - limit
+  return (
+    <section className="kr-changed-files">
+      <header>
+        <h3>{module ? <bdi>{module}</bdi> : t('qualityReview.allChanges')}</h3>
+        {module && (
+          <Button size="xs" variant="ghost" onClick={onClear}>
+            {t('qualityReview.clearFilter')}
+          </Button>
+        )}
+        <TextInput
+          type="search"
+          size="xs"
+          aria-label={t('qualityReview.searchFiles')}
+          placeholder={t('qualityReview.searchFiles')}
+          value={query}
+          onChange={({ target }) => {
+            setQuery(target.value)
+            setLimit(pageSize)
+          }}
+        />
+      </header>
+      {rows.length === 0 ? (
+        <p role="status">{t('qualityReview.noMatches')}</p>
+      ) : (
+        <table>
+          <thead>
+            <tr>
+              <th>{t('qualityReview.files')}</th>
+              <th>{t('qualityReview.changedLines')}</th>
+              <th title={t('qualityReview.relationLimit')}>{t('qualityReview.impact')}</th>
+              <th>{t('qualityReview.findings')}</th>
+            </tr>
+          </thead>
+          <tbody>
+            {rows.slice(0, limit).map(({ change, lines }) => (
+              <ChangedFile
+                key={change.path}
+                {...{ workspace, change, lines }}
+                references={graph.dependents[change.path]?.length ?? 0}
+              />
+            ))}
+          </tbody>
+        </table>
+      )}
+      {remaining > 0 && (
+        <Button size="xs" onClick={() => setLimit(limit + pageSize)}>
+          {t('qualityReview.moreFiles', { remaining })}
+        </Button>
+      )}
+      <small>{t('qualityReview.relationLimit')}</small>
+    </section>
+  )
+}
+
+interface ChangedFileProps {
+  workspace: ReviewWorkspace
+  change: FileChange
+  lines: ReturnType<typeof changedLines>
+  references: number
+}
+
+function ChangedFile({ workspace, change, lines, references }: ChangedFileProps) {
+  const { t } = useTranslation()
+  const { path } = change
+  const review = useReviewProgressStore(({ files }) => files[path])
+  const isRead = useReadMarks(({ marks }) => isAllRead(marks, workspace, change))
+  const nameAt = path.lastIndexOf('/') + 1
+  const found = review?.findings.length ?? 0
+  return (
+    <tr data-read={isRead || undefined} onClick={() => openChanges(path)}>
+      <td>
+        <button type="button" title={path}>
+          <FileKindIcon path={path} />
+          <span>
+            <bdi>{path.slice(nameAt)}</bdi>
+            <small>
+              <bdi>{path.slice(0, nameAt - 1) || '/'}</bdi>
+            </small>
+          </span>
+          {isRead && <Check aria-label={t('qualityReview.read')} />}
+        </button>
+      </td>
+      <td dir="ltr">
+        <ins>+{lines.current}</ins> <del>−{lines.old}</del>
+      </td>
+      <td>{references}</td>
+      <td data-found={found > 0 || undefined}>{found > 0 || review?.status === 'done' ? found : '—'}</td>
+    </tr>
+  )
+}

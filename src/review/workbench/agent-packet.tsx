@@ -1,0 +1,168 @@
+import { Check, Copy, Download, X } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { downloadText } from '../../platform/files/download'
+import { Button } from '../../ui-kit/button'
+import { Checkbox } from '../../ui-kit/checkbox'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Notice } from '../../ui-kit/notice'
+import { TextArea } from '../../ui-kit/text-area'
+import { useCopy } from '../../ui-kit/use-copy'
+import { acceptAgentReport } from '../model/agent-report'
+import type { ReviewFinding } from '../model/findings'
+import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
+import { choose, keepReports, setChosen } from '../progress/triage'
+import { buildAgentTaskPacket, packetFileName } from '../run/task-packet'
+import { useReviewView } from './review-view'
+import { useFindings } from './use-findings'
+
+const copiedMs = 3000
+
+interface AgentPacketProps {
+  snapshot: ProjectSnapshot
+  workspace: ReviewWorkspace
+}
+
+/** One text that takes the chosen findings to a coding agent, and the way back for its answer. */
+export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
+  const { t } = useTranslation()
+  const { findings, visible, chosen } = useFindings()
+  const [isFixAllowed, setFixAllowed] = useState(false)
+  const [shown, setShown] = useState<'preview' | 'report'>()
+  const { outcome, copy } = useCopy(copiedMs)
+  const text = useMemo(
+    () => buildAgentTaskPacket(snapshot, workspace, chosen, isFixAllowed),
+    [snapshot, workspace, chosen, isFixAllowed],
+  )
+  const isEmpty = chosen.length === 0
+  const isCopied = outcome === 'copied'
+  const toggle = (part: typeof shown) => () => setShown(part === shown ? undefined : part)
+  return (
+    <section className="kr-rail-page kr-packet">
+      <header>
+        <label>
+          <Checkbox checked={isFixAllowed} onChange={({ target }) => setFixAllowed(target.checked)} />
+          {t('qualityReview.allowFix')}
+        </label>
+        <IconButton
+          icon={<X />}
+          label={t('qualityReview.close')}
+          onClick={() => useReviewView.setState({ isPacketOpen: false })}
+        />
+      </header>
+      <div className="kr-packet-actions">
+        <Button
+          variant="primary"
+          leadingIcon={isCopied ? <Check /> : <Copy />}
+          disabled={isEmpty}
+          onClick={() => void copy(text)}
+        >
+          {t(isCopied ? 'qualityReview.copied' : 'qualityReview.copy')}
+        </Button>
+        <Button
+          leadingIcon={<Download />}
+          disabled={isEmpty}
+          onClick={() => downloadText(packetFileName(workspace), text, 'text/markdown;charset=utf-8')}
+        >
+          {t('qualityReview.download')}
+        </Button>
+      </div>
+      {outcome === 'failed' && <Notice variant="danger">{t('qualityReview.copyFailed')}</Notice>}
+      <FindingChoice visible={visible} chosen={chosen} />
+      <div className="kr-packet-actions">
+        <Button
+          size="xs"
+          disabled={isEmpty}
+          aria-expanded={shown === 'preview' && !isEmpty}
+          onClick={toggle('preview')}
+        >
+          {t('qualityReview.previewPacket')}
+        </Button>
+        <Button size="xs" aria-expanded={shown === 'report'} onClick={toggle('report')}>
+          {t('qualityReview.agentReport')}
+        </Button>
+      </div>
+      {shown === 'preview' && !isEmpty && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
+        <pre tabIndex={0}>{text}</pre>
+      )}
+      {shown === 'report' && <AgentReport revision={workspace.revision} findings={findings} />}
+    </section>
+  )
+}
+
+function FindingChoice({ visible, chosen }: { visible: ReviewFinding[]; chosen: ReviewFinding[] }) {
+  const { t } = useTranslation()
+  const isAll = visible.length > 0 && chosen.length === visible.length
+  return (
+    <div className="kr-packet-findings">
+      <label>
+        <Checkbox
+          ref={(box) => {
+            if (box) box.indeterminate = chosen.length > 0 && !isAll
+          }}
+          checked={isAll}
+          disabled={visible.length === 0}
+          onChange={() => choose(isAll ? [] : visible.map(({ id }) => id))}
+        />
+        {t('qualityReview.selectAll')}
+        <small>
+          {chosen.length} / {visible.length}
+        </small>
+      </label>
+      {visible.map((finding) => (
+        <label key={finding.id}>
+          <Checkbox
+            checked={chosen.includes(finding)}
+            onChange={({ target }) => setChosen(finding.id, target.checked)}
+          />
+          <span>
+            {finding.priority} · <bdi>{finding.title}</bdi>
+            <small title={finding.path}>
+              {finding.path}:{finding.line}
+            </small>
+          </span>
+        </label>
+      ))}
+    </div>
+  )
+}
+
+const reportShape = (revision: string) =>
+  JSON.stringify({ revision, results: [{ id: '…', assessment: 'confirmed', reason: '…' }] }, null, 2)
+
+function AgentReport({ revision, findings }: { revision: string; findings: readonly ReviewFinding[] }) {
+  const { t } = useTranslation()
+  const [text, setText] = useState('')
+  const [outcome, setOutcome] = useState<'reportPending' | 'reportInvalid'>()
+
+  function accept() {
+    try {
+      const ids = findings.map(({ id }) => id)
+      keepReports(acceptAgentReport(text, revision, ids))
+      setOutcome('reportPending')
+    } catch {
+      setOutcome('reportInvalid')
+    }
+  }
+
+  return (
+    <div className="kr-packet-report">
+      <p>{t('qualityReview.agentReportHint')}</p>
+      <TextArea
+        rows={8}
+        aria-label={t('qualityReview.agentReport')}
+        placeholder={reportShape(revision)}
+        value={text}
+        onChange={({ target }) => {
+          setText(target.value)
+          setOutcome(undefined)
+        }}
+      />
+      <Button size="xs" disabled={!text.trim()} onClick={accept}>
+        {t('qualityReview.recordReport')}
+      </Button>
+      <p role="status">{outcome && t(`qualityReview.${outcome}`)}</p>
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+import { Flag, RefreshCw } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { IconButton } from '../../ui-kit/icon-button'
+import { Select } from '../../ui-kit/select'
+import type { ReviewWorkspace } from '../model/records'
+import { loadChanges, useReviewProject } from '../project/review-project'
+import { useLiveReview } from '../run/live-review'
+
+/** What the code is compared with. */
+export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
+  const { t, i18n } = useTranslation()
+  const loading = useReviewProject((state) => state.loading)
+  const running = useLiveReview((state) => state.running)
+  const isOff = loading || running
+  const { roundId, rounds, scope, source, baseline, baselineAt, changes } = workspace
+  const time = (at: string) =>
+    new Date(at).toLocaleString(i18n.language, { dateStyle: 'medium', timeStyle: 'short' })
+
+  const history = rounds
+    .map(({ id, endedAt, count }, index) => ({
+      value: id,
+      label: `${t('qualityReview.historyRound', { number: index + 1 })} · ${time(endedAt)}`,
+      badge: t('qualityReview.filesCount', { count }),
+    }))
+    .reverse()
+  const facts = [
+    roundId && t('qualityReview.historyFrozen'),
+    source === 'git'
+      ? t('qualityReview.baseline', { sha: baseline.slice(0, 8) })
+      : t('qualityReview.roundSince', { time: baselineAt ? time(baselineAt) : '—' }),
+    t('qualityReview.filesCount', { count: changes.length }),
+  ]
+  return (
+    <section className="kr-comparison">
+      <h2>{t('qualityReview.comparison')}</h2>
+      <div>
+        <Select
+          size="xs"
+          fluid
+          ariaLabel={t('qualityReview.comparison')}
+          disabled={isOff}
+          value={roundId || scope}
+          options={[
+            { value: 'round', label: t('qualityReview.roundScope') },
+            { value: 'git', label: t('qualityReview.gitScope') },
+            ...history,
+          ]}
+          onValueChange={(value) =>
+            void loadChanges(
+              value === 'round' || value === 'git'
+                ? { scope: value, roundId: '' }
+                : { scope: 'round', roundId: value },
+            )
+          }
+        />
+        <IconButton
+          icon={<Flag />}
+          label={t('qualityReview.resetBaseline')}
+          title={`${t('qualityReview.resetBaseline')}\n${t('qualityReview.newRoundHint')}`}
+          disabled={isOff}
+          onClick={() => void loadChanges({ scope: 'round', reset: true })}
+        />
+        <IconButton
+          icon={<RefreshCw />}
+          label={t('qualityReview.refresh')}
+          disabled={isOff}
+          onClick={() => void loadChanges()}
+        />
+      </div>
+      <small>{facts.filter(Boolean).join(' · ')}</small>
+    </section>
+  )
+}
