@@ -42,6 +42,7 @@ async function edit(program?: string) {
   await page.evaluate(() => {
     location.hash = '#/spec'
   })
+  await page.locator('::-p-aria([name="Endpoints"])').click()
   const folder = await page.waitForSelector('.kr-explorer [role="treeitem"][aria-label$="actions"]')
   await pause(3000)
 

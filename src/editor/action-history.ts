@@ -1,4 +1,10 @@
-import { editText, noteChange, type TextChange, wholeChangeBetween } from '../base/text-change'
+import {
+  applyTextChange,
+  editText,
+  noteChange,
+  type TextChange,
+  wholeChangeBetween,
+} from '../base/text-change'
 
 /** What was changed beside the editor: in the explorer, the reference or by the assistant. */
 export interface Action {
@@ -79,6 +85,13 @@ export function actionsUpTo(documentId: string, text: string, start?: string): A
   }
   return []
 }
+
+/** The text before all actions that led to this one. */
+export const beginningOf = (documentId: string, text: string): string =>
+  actionsUpTo(documentId, text).reduceRight(
+    (later, action) => applyTextChange(later, changeOf(inverse(action))),
+    text,
+  )
 
 function cut(pieces: string[], start: number, end = Number.POSITIVE_INFINITY): string[] {
   let at = 0

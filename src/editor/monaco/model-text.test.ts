@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { recordAction } from '../action-history'
+import { beginningOf, recordAction } from '../action-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { flushEdits, heldChangeOf } from '../pending-edits'
@@ -136,8 +136,8 @@ test.each([
   }
   const shown = texts.map((text) => text.replace(/\uFEFF|\r/g, ''))
   act(0, 1)
-  const { owned, states, told, type } = openModel(texts[1]!, name)
-  owned.recall()
+  const { owned, states, told, type } = openModel(beginningOf(name, texts[1]!), name)
+  owned.follow(texts[1]!)
   expect(states).toEqual([...new Set(shown.slice(0, 2))])
   act(1, texts.length - 1)
   owned.follow(texts.at(-1)!)

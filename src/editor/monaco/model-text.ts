@@ -5,7 +5,7 @@ import {
   type TextChange,
   wholeChangeBetween,
 } from '../../base/text-change'
-import { actionsUpTo, changeOf, inverse } from '../action-history'
+import { actionsUpTo, changeOf } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
 import { EditedText } from './edited-text'
@@ -77,18 +77,6 @@ export class ModelText implements HeldText {
       this.#take(actions.length > 0 ? actions : [wholeChangeBetween(old, text)], text)
       if (this.#source !== undefined) this.#remember(old, oldState)
     }
-    this.#replacing = false
-  }
-
-  /** Lets undo take back what was done to the document before it had an editor. */
-  recall() {
-    const actions = this.documentId === undefined ? [] : actionsUpTo(this.documentId, this.known)
-    if (actions.length === 0) return
-    this.#replacing = true
-    for (const action of actions.toReversed()) {
-      this.#model.applyEdits([this.#place(changeOf(inverse(action)))])
-    }
-    this.#take(actions.map(changeOf), this.known)
     this.#replacing = false
   }
 

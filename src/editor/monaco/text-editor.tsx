@@ -1,6 +1,7 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { atOnce, inSteps, type Steps } from '../../base/steps'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
+import { beginningOf } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
@@ -69,15 +70,16 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
   })
 
   const place = () => (documentId === undefined ? undefined : places.get(documentId))
-  /** What was done to the document since then follows step by step. */
-  const beginning = useEffectEvent(() => place()?.text ?? value)
+  /** What was done to the document since then follows step by step, so that undo can take it back. */
+  const beginning = useEffectEvent(
+    () => place()?.text ?? (documentId === undefined ? value : beginningOf(documentId, value)),
+  )
   const show = useEffectEvent((created: editor.IStandaloneCodeEditor, start: string, lines: Lines) => {
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(lines, language, documentId)
     const follower = new ModelText(model, start, handOut, documentId)
     text.current = follower
     const known = place()
-    if (!known) follower.recall()
     showModel(created, model, isLarge.current)
     if (known?.view) created.restoreViewState(known.view)
     // Last, so that cursor and selection stay at the words where the user has left them.
