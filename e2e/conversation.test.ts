@@ -42,7 +42,12 @@ test('who has only keys names an operation, sends, goes back to a message, and h
   })
   await page.focus(message)
   await keyboard.type('Describe @sel')
-  await page.waitForSelector('[role="option"][aria-selected="true"]')
+  const marked = '[role="option"][aria-selected="true"]'
+  await page.waitForSelector(marked)
+  await keyboard.press('Escape')
+  expect(await page.$(marked)).toBeNull()
+  await keyboard.type('l')
+  await page.waitForSelector(marked)
   await keyboard.press('Enter')
   await keyboard.type('better')
   await keyboard.press('Enter')

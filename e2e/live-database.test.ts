@@ -59,6 +59,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await click('Compare with live database')
     await shown('Refresh comparison')
     expect(await counts()).toBe('0 0 2 0')
+    await shown('The model is in sync')
     expect(await textOf('.kr-er-steps')).toContain('1 relationship · 1 enforced')
 
     const database = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })

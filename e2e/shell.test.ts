@@ -123,7 +123,7 @@ test('a language without texts speaks English everywhere, and Arabic runs from r
     await page.evaluate((path) => {
       location.hash = path
     }, path)
-    await shows(page, 'API Workspace')
+    await page.waitForSelector('.kr-sidebar-foot')
     await page.waitForNetworkIdle({ idleTime: 100 })
     expect(await page.evaluate(() => document.body.textContent)).not.toMatch(key)
   }

@@ -8,7 +8,8 @@ const tables = join(root, 'locales/en')
 const known = new Set()
 function collect(prefix, texts) {
   for (const [name, value] of Object.entries(texts)) {
-    if (typeof value === 'string') known.add(`${prefix}.${name}`)
+    // Code names a text that counts without its plural form.
+    if (typeof value === 'string') known.add(`${prefix}.${name.replace(/_(one|other)$/, '')}`)
     else collect(`${prefix}.${name}`, value)
   }
 }
@@ -40,8 +41,9 @@ function* keysIn(source) {
       if (whole === argument || looksLikeKey.test(key) || template?.includes('${')) yield key
     }
   }
-  // Keys kept in a table beside the value that they name.
-  for (const [, key] of source.matchAll(/\w*[kK]ey: '([^'\n]+)'/g)) if (looksLikeKey.test(key)) yield key
+  // Keys kept in a table beside the value that they name, and those of texts with marks.
+  const named = /(?:\w*[kK]ey: |\bi18nKey=)['"]([^'"\n]+)['"]/g
+  for (const [, key] of source.matchAll(named)) if (looksLikeKey.test(key)) yield key
 }
 
 function isKnown(key) {

@@ -81,7 +81,7 @@ test('one proposal after another: those that still fit wait on, the others say w
   await status('reviewChanges')
   apply('Add /a')
   apply('Name it Store')
-  await status('supersededOne', { count: 1 })
+  await status('superseded', { count: 1 })
   expect(card('Name it Market')).toMatchObject({
     status: 'superseded',
     note: expect.stringContaining('title'),

@@ -1,10 +1,19 @@
 import { isRecord } from '../base/record'
+import { withoutSecrets } from '../openapi/secrets/without-secrets'
 
-/** What a stored conversation is called in lists: the first thing that the user said. Empty before that. */
+/** No title is longer; what follows is not searched for secrets. */
+const longest = 120
+const searched = 2000
+
+/**
+ * What a stored conversation is called in lists: the first thing that the user said, which may be a command with its
+ * credentials. Empty before that.
+ */
 export function conversationTitle(session: unknown): string {
   const messages = isRecord(session) && Array.isArray(session.messages) ? session.messages : []
   const first = messages.find(
     (message) => message?.role === 'user' && typeof message.content === 'string' && message.content.trim(),
   )
-  return first ? first.content.replace(/\s+/g, ' ').trim().slice(0, 120) : ''
+  if (!first) return ''
+  return withoutSecrets(first.content.trim().slice(0, searched)).replace(/\s+/g, ' ').slice(0, longest)
 }

@@ -1,13 +1,19 @@
 import { joinText } from '../base/joined-text'
 import { inSteps } from '../base/steps'
+import { entranceCookie } from './entrance'
 import type { TextRequest } from './fetch-text.worker'
 import TextFetcher from './fetch-text.worker?worker&inline'
 
 export const storageKey = 'korrindal.session'
 
-/** The key stands behind the "#", so that whoever only looks at the link does not use it up. */
-const entranceKey = /^#enter=([\w-]+)$/.exec(location.hash)?.[1]
-if (entranceKey) history.replaceState(null, '', location.pathname)
+/** The key of a link stands behind the "#", so that whoever only looks at it does not use it up. */
+const keyOfLink = /^#enter=([\w-]+)$/.exec(location.hash)?.[1]
+if (keyOfLink) history.replaceState(null, '', location.pathname)
+const keyOfWindow = () => new RegExp(`\\b${entranceCookie}=([\\w-]+)`).exec(document.cookie)?.[1]
+const entranceKey = keyOfLink ?? keyOfWindow()
+// Else a key that is refused would be tried for ever.
+// biome-ignore lint/suspicious/noDocumentCookie: the other way to a cookie takes its time
+if (entranceKey) document.cookie = `${entranceCookie}=; max-age=0`
 const known = () => localStorage.getItem(storageKey) ?? 'none'
 const secret = entranceKey ? newSecret() : (sessionStorage.getItem(storageKey) ?? known())
 // Until the host answers: a page that is loaded anew meanwhile has no key any more.
@@ -15,8 +21,8 @@ sessionStorage.setItem(storageKey, secret)
 
 function refused(): void {
   sessionStorage.removeItem(storageKey)
-  // A link that was used may have been used by this browser.
-  if (secret !== known()) location.reload()
+  // A link that was used may have been used by this browser, and a window may only now have got its key.
+  if (secret !== known() || keyOfWindow()) location.reload()
   else location.replace('/enter')
 }
 

@@ -1,20 +1,14 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core'
-import { errorText } from '../base/error-text'
 import type { WindowState } from '../bridge/services/desktop'
+import type { BrowserProcess } from './browser-process'
 import { hostname } from './page-server'
 import { signIn } from './sign-in'
 
 export interface AppWindowOptions {
-  browserPath: string
-  /** Holds the window's profile: local storage is user data. */
+  /** For what the page offers for download. */
   folder: string
-  port: number
-  /** The place of the page that lets this window in. */
-  entrance: string
-  headless: boolean
   openExternal(url: string): unknown
   /** A file that the page offers for download, with the name it proposes. */
   onDownload(path: string, name: string): unknown
@@ -26,86 +20,38 @@ export interface AppWindowOptions {
 
 const origin = `http://${hostname}`
 
-/** A browser offers to keep passwords and addresses and shows its own list of downloads; an application does not. */
-const preferences = {
-  download_bubble: { partial_view_enabled: false },
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-}
-
-/** A blank page in the colours of the system, until our own arrives. */
-const doorTo = (address: string) =>
-  `<!doctype html><meta name="color-scheme" content="light dark"><title>Korrindal</title><script>location.replace('${address}')</script>`
-
-/** An installed Chromium-family browser in app mode, driven over a pipe that only we hold. */
+/** The window of a browser that has just been started. */
 export class AppWindow {
   #closing = false
 
   private constructor(
+    private readonly process: BrowserProcess,
     private readonly browser: Browser,
     private readonly page: Page,
     private readonly protocol: CDPSession,
   ) {}
 
-  static async open(options: AppWindowOptions): Promise<AppWindow> {
-    const { browserPath, folder, port, entrance, headless } = options
-    const profile = join(folder, 'window')
-    const isFirstStart = !existsSync(profile)
-    if (isFirstStart) {
-      mkdirSync(join(profile, 'Default'), { recursive: true })
-      writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
-    }
-    // What lets the window in stands on no command line, where other users of the machine would see it.
-    const address = `${origin}/${entrance}`
-    const door = join(profile, 'enter.html')
-    writeFileSync(door, doorTo(address), { mode: 0o600 })
-    const starting = puppeteer.launch({
-      executablePath: browserPath,
-      pipe: true,
-      headless,
+  static async open(process: BrowserProcess, options: AppWindowOptions): Promise<AppWindow> {
+    const connected = puppeteer.connect({
+      transport: process.transport,
       defaultViewport: null,
       // Else every message of the bridge travels over the pipe once more: megabytes with a large document.
       networkEnabled: false,
-      userDataDir: profile,
-      ignoreDefaultArgs: ['--enable-automation'],
-      handleSIGINT: false,
-      handleSIGTERM: false,
-      handleSIGHUP: false,
-      args: [
-        `--app=${pathToFileURL(door)}`,
-        `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
-        // Without it a bar across the window warns of the rule above.
-        '--test-type',
-        '--class=korrindal',
-        '--no-first-run',
-        '--no-default-browser-check',
-        '--hide-crash-restore-bubble',
-        // Local storage then reaches the disk within a second.
-        '--enable-aggressive-domstorage-flushing',
-        '--disable-background-networking',
-        '--disable-component-update',
-        '--disable-sync',
-        '--disable-quic',
-        // With the last of them the browser would compile our page's code anew at each start.
-        '--disable-features=Translate,MediaRouter,OptimizationHints,BackgroundResourceFetch',
-        ...(headless ? ['--window-size=1280,800'] : []),
-        // Later the browser remembers where the window was.
-        ...(isFirstStart && !headless ? ['--window-size=1440,900'] : []),
-        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ],
     })
-    const browser = await starting.catch((error) => {
-      throw new Error(
-        `${browserPath} did not start (${errorText(error)}). Start it by itself to see why, or name another browser in KORRINDAL_BROWSER.`,
-      )
-    })
-    const page = (await browser.pages())[0] ?? (await browser.newPage())
-    const window = new AppWindow(browser, page, await page.createCDPSession())
+    const browser = await Promise.race([
+      connected,
+      process.ended.then((reason) => {
+        throw new Error(
+          `${process.path} did not start (${reason}). Start it by itself to see why, or name another browser in KORRINDAL_BROWSER.`,
+        )
+      }),
+    ])
+    const target = await browser.waitForTarget((candidate) => candidate.type() === 'page')
+    const page = (await target.page())!
+    const window = new AppWindow(process, browser, page, await page.createCDPSession())
     window.#watch(options)
-    const { unreachableUrl } = await window.#keepForeignPagesOut(options.openExternal)
-    // A company may forbid its browsers to open files.
-    if (unreachableUrl) await window.protocol.send('Page.navigate', { url: address })
-    await window.#catchDownloads(join(folder, 'downloads'), options.onDownload)
+    await window.#keepForeignPagesOut(options.openExternal)
+    await window.#catchDownloads(options.folder, options.onDownload)
     return window
   }
 
@@ -131,7 +77,7 @@ export class AppWindow {
     })
   }
 
-  /** Links to the web open in the system's browser; the application's page stays. Answers its frame. */
+  /** Links to the web open in the system's browser; the application's page stays. */
   async #keepForeignPagesOut(openExternal: (url: string) => unknown) {
     const { protocol, browser, page } = this
     protocol.on('Page.windowOpen', ({ url }) => {
@@ -153,7 +99,6 @@ export class AppWindow {
       } else await protocol.send('Fetch.continueRequest', { requestId }).catch(() => {})
     })
     await protocol.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
-    return frameTree.frame
   }
 
   async #catchDownloads(folder: string, onDownload: (path: string, name: string) => unknown) {
@@ -222,8 +167,9 @@ export class AppWindow {
   async close(): Promise<void> {
     this.#closing = true
     // A page that hangs would keep its browser, and with it us.
-    const impatient = setTimeout(() => this.browser.process()?.kill('SIGKILL'), 5000)
+    const impatient = setTimeout(() => this.process.kill(), 5000)
     await this.browser.close().catch(() => {})
+    await this.process.ended
     clearTimeout(impatient)
   }
 }

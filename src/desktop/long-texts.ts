@@ -1,36 +1,36 @@
 import { randomBytes } from 'node:crypto'
 import { toUSVString } from 'node:util'
 import type { ToWindow, WithTickets } from '../bridge/line'
-
-/** What a page can take in and parse within one frame. */
-const longText = 250_000
+import { FileText, longText } from '../host/file-text'
 
 /**
  * The long texts that are on their way to one page. It fetches them over HTTP, each once: inside of a message they
  * would stop it until all is taken in, unpacked and copied.
  */
 export class LongTexts {
-  readonly #texts = new Map<string, string>()
+  readonly #texts = new Map<string, string | Buffer>()
 
   /** The message as it travels, with tickets in the place of its long texts. */
   pack(message: ToWindow): string {
     const tickets: string[] = []
     const packed = JSON.stringify(message, (_, value: unknown) => {
-      if (typeof value !== 'string' || value.length < longText || !isUnicode(value)) return value
+      if (!isLong(value)) return value
       const ticket = randomBytes(32).toString('base64url')
       tickets.push(ticket)
-      this.#texts.set(ticket, value)
+      this.#texts.set(ticket, value instanceof FileText ? value.bytes : value)
       return ticket
     })
     return tickets.length > 0 ? JSON.stringify({ tickets, message: packed } satisfies WithTickets) : packed
   }
 
-  take(ticket: string): string | undefined {
+  take(ticket: string): string | Buffer | undefined {
     const text = this.#texts.get(ticket)
     this.#texts.delete(ticket)
     return text
   }
 }
 
-/** Half a character survives in JSON, but not in UTF-8. */
-const isUnicode = (text: string) => toUSVString(text) === text
+const isLong = (value: unknown): value is string | FileText =>
+  value instanceof FileText ||
+  // Half a character survives in JSON, but not in UTF-8.
+  (typeof value === 'string' && value.length >= longText && toUSVString(value) === value)

@@ -1,3 +1,4 @@
+import { hostname as machineName, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findBrowser } from '../../scripts/browser.mjs'
@@ -5,7 +6,8 @@ import { errorText } from '../base/error-text'
 import { dataFolder } from '../host/data-folder'
 import { Host } from '../host/host'
 import { openExternal, openWithSystem, revealInFileManager } from '../host/system'
-import { AppWindow } from './app-window'
+import type { AppWindow, AppWindowOptions } from './app-window'
+import { BrowserProcess } from './browser-process'
 import { keepPort, portsOf } from './loopback-port'
 import { hostname, type PageServer, type PageServerOptions, servePage } from './page-server'
 import { createQuit } from './quit'
@@ -25,9 +27,11 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
   let server: PageServer | undefined
   let window: Promise<AppWindow> | undefined
 
-  const entrance = () => `#enter=${session.newKey()}`
   const invitation = () => `Open Korrindal in a browser on this machine (the link works once):
-  http://${hostname}:${server?.port}/${entrance()}`
+  http://${hostname}:${server?.port}/#enter=${session.newKey()}
+
+From another machine, run this there first. The same link then works in its browser, and nobody else can use it:
+  ssh -L ${server?.port}:127.0.0.1:${server?.port} ${userInfo().username}@${machineName()}`
 
   const instance = await claimInstance(folder, async () => {
     if (!hasDisplay) return invitation()
@@ -109,12 +113,17 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
       throw new Error(
         'There is no Chromium, Chrome, Edge or Brave on this machine. Install one, or name yours in KORRINDAL_BROWSER.',
       )
-    window = AppWindow.open({
-      browserPath,
+    const browser = new BrowserProcess({
+      path: browserPath,
       folder,
+      address: `http://${hostname}/`,
       port: server.port,
-      entrance: entrance(),
+      key: session.newKey(),
       headless,
+    })
+    session.keyOnItsWay = browser.hasKey
+    const options: AppWindowOptions = {
+      folder: join(folder, 'downloads'),
       openExternal,
       onDownload: (path, name) => saveDownload(host, path, name),
       hearOut: () => host.hearOut(),
@@ -123,7 +132,9 @@ export async function start({ develop }: Pick<PageServerOptions, 'develop'> = {}
           console.error("The window's browser has stopped. Your work is kept; start Korrindal again.")
         void end(crashed ? 1 : 0)
       },
-    })
+    }
+    // What drives the window is loaded while the browser starts.
+    window = import('./app-window').then((loaded) => loaded.AppWindow.open(browser, options))
     await Promise.all([window, services()])
   } catch (error) {
     console.error(`Korrindal could not be opened: ${errorText(error)}`)

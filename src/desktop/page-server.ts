@@ -87,7 +87,10 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
   async function sendSealKey({ headers }: IncomingMessage, response: ServerResponse) {
     response.setHeader('cache-control', 'no-store')
     const [secret, key] = headers.authorization?.replace('Bearer ', '').split(' ') ?? []
-    if (!session.letsIn(secret, key)) return response.writeHead(403).end()
+    if (!session.letsIn(secret, key)) {
+      await session.keyOnItsWay
+      return response.writeHead(403).end()
+    }
     const sealKey = await options
       .sealKey()
       .catch((error: unknown) => console.error('[page]', errorText(error)))

@@ -8,6 +8,9 @@ export class Session {
   /** What the pages that were let in have chosen for themselves. */
   readonly #secrets: Buffer[] = []
 
+  /** Our own window may ask for its page before it has been given its key. */
+  keyOnItsWay: Promise<void> | undefined
+
   newKey(): string {
     const key = randomBytes(32).toString('base64url')
     this.#keys.add(key)

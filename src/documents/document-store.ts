@@ -15,6 +15,7 @@ import { bodyMissing, reconcileWithHost } from './reconcile-with-host'
 import {
   type DiskChange,
   firstOpen,
+  isListed,
   mergeDocumentRecord,
   mergeOpenedDocuments,
   type WorkspaceDocument,
@@ -33,7 +34,7 @@ export interface DocumentStore {
   conflicts: DiskChange[]
 
   initialize: () => Promise<void>
-  create: () => Promise<void>
+  create: (title?: string) => Promise<void>
   /** Shows the system's dialog; true when at least one document was opened. */
   open: () => Promise<boolean>
   openPaths: (paths: string[]) => Promise<{ failures: OpenFailure[] }>
@@ -224,7 +225,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
               set(reconciled)
               changes.forEach(get().diskChanged)
             }
-            const documents = get().documents.filter(({ closed, path }) => !closed || path)
+            const documents = get().documents.filter(isListed)
             const active = documents.find(({ id, closed }) => id === get().activeId && !closed)
             set({ documents, activeId: active?.id ?? firstOpen(documents) })
             await loadActive()
@@ -237,9 +238,9 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         return initialized
       },
 
-      async create() {
+      async create(title) {
         await initialized
-        const name = i18n.t('common.untitledApi')
+        const name = title || i18n.t('common.untitledApi')
         try {
           const host = workspaceHost()
           if (host) {

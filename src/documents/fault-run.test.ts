@@ -112,7 +112,7 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
     for (const path of paths) {
       const { id, value, dirty, loaded, hash } = document(path)
       const disk = await readDiskText(path)
-      const same = disk.kind === 'text' && disk.value === value
+      const same = disk.kind === 'text' && String(disk.text) === value
       const based = (disk.kind === 'text' ? disk.hash : null) === hash
       const shown = app.store.getState().conflicts.some((conflict) => conflict.id === id)
       expect(same || shown || (based && (dirty || loaded === false)), `${path} changed in silence`).toBe(true)

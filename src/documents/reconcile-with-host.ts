@@ -27,6 +27,13 @@ export async function reconcileWithHost(host: WorkspaceHost, stored: OpenDocumen
     error = trouble ?? error
   }
 
+  // The host knows those with a file only; the list stays as the user left it.
+  const placeOf = ({ id }: WorkspaceDocument) => {
+    const place = stored.documents.findIndex((draft) => draft.id === id)
+    return place < 0 ? stored.documents.length : place
+  }
+  documents.sort((a, b) => placeOf(a) - placeOf(b))
+
   const changes: DiskChange[] = []
   for (const record of listed.documents) {
     const draft = draftOf(record.id)

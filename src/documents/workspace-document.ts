@@ -60,5 +60,8 @@ export const activeDocument = (state: {
 export const firstOpen = (documents: WorkspaceDocument[]): string | null =>
   documents.find(({ closed }) => !closed)?.id ?? null
 
+/** One that was closed before it had a file is on its way out. */
+export const isListed = ({ closed, path }: WorkspaceDocument): boolean => !closed || Boolean(path)
+
 /** Its beginning nearly always tells. Whoever looks into the whole waits until a long text is put together. */
 export const isBlank = (text: string): boolean => !/\S/.test(partOf(text, 0, 1000)) && !/\S/.test(text)

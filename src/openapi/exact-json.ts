@@ -30,8 +30,10 @@ export function digitsFrom(text: string): (about: string) => string {
 const known = new WeakMap<object, ReadonlyMap<string, string>>()
 
 /** A part of a parsed document as JSON, with all the digits that its text has: ids are often longer than numbers can be. */
-export function exactJson(value: unknown, document: object, indent?: number): string {
-  const json = JSON.stringify(value, null, indent)
+export const exactJson = (value: unknown, document: object, indent?: number): string =>
+  withDigitsOf(document, JSON.stringify(value, null, indent))
+
+export function withDigitsOf(document: object, json: string): string {
   if (!/[\d.]{16}|\de/.test(json)) return json
   const written = known.get(document) ?? writtenNumbers(textOfSpec(document) ?? '')
   known.set(document, written)

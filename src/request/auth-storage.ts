@@ -7,20 +7,36 @@ const prefix = 'korrindal.auth:'
 /** With their secrets, as long as the page lives: a request that is closed and opened again still knows its token. */
 const inMemory = new Map<string, AuthConfig>()
 
-/** @param key the request: "<document>:<path>:<method>", or "scratch:" and the session key of a quick request */
-export function readStoredAuth(key: string): AuthConfig {
+/**
+ * Nothing when none was ever stored.
+ *
+ * @param key the request: "<document>:<path>:<method>", or "scratch:" and the session key of a quick request; or all of
+ * a document that sign in alike: "<document>:sign-in:<scheme>"
+ */
+export function readStoredAuth(key: string): AuthConfig | undefined {
   const known = inMemory.get(key)
   if (known) return known
   try {
-    return sanitizeStoredAuth(JSON.parse(localStorage.getItem(prefix + key) ?? 'null'))
+    const stored = localStorage.getItem(prefix + key)
+    return stored === null ? undefined : sanitizeStoredAuth(JSON.parse(stored))
   } catch {
-    return { type: 'none' }
+    return undefined
   }
+}
+
+const listeners = new Set<(key: string, auth: AuthConfig) => void>()
+
+/** Tells of everything that is stored from now on. Answers how to stop. */
+export function onAuthStored(listener: (key: string, auth: AuthConfig) => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }
 
 /** What is written holds no secrets. */
 export function storeAuth(key: string, auth: AuthConfig): void {
+  if (inMemory.get(key) === auth) return
   inMemory.set(key, auth)
+  for (const listener of listeners) listener(key, auth)
   try {
     localStorage.setItem(prefix + key, JSON.stringify(sanitizeStoredAuth(auth)))
   } catch {

@@ -1,10 +1,13 @@
 import { createContext, type ReactNode, useMemo, useState } from 'react'
 import type { SettingHint } from './model/request-error'
 
+/** A setting of the request, or its sign-in. */
+export type SettingPlace = SettingHint | 'auth'
+
 export interface SettingFocus {
   /** Each time it is asked for it is another object. */
-  target: { field: SettingHint } | null
-  open: (field: SettingHint) => void
+  target: { field: SettingPlace } | null
+  open: (field: SettingPlace) => void
 }
 
 /** Lets a failed request lead to the setting that is to blame. */
@@ -12,6 +15,6 @@ export const SettingFocusContext = createContext<SettingFocus>({ target: null, o
 
 export function SettingFocusProvider({ children }: { children: ReactNode }) {
   const [target, setTarget] = useState<SettingFocus['target']>(null)
-  const focus = useMemo(() => ({ target, open: (field: SettingHint) => setTarget({ field }) }), [target])
+  const focus = useMemo(() => ({ target, open: (field: SettingPlace) => setTarget({ field }) }), [target])
   return <SettingFocusContext value={focus}>{children}</SettingFocusContext>
 }

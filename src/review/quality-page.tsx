@@ -85,7 +85,10 @@ function Workspace() {
   const project = useQualityStore((state) => state.snapshot)
   const scanning = useQualityStore((state) => state.scanning)
   const qualityError = useQualityStore((state) => state.error)
-  const { snapshot, workspace, loading, error } = useReviewProject()
+  const snapshot = useReviewProject((state) => state.snapshot)
+  const workspace = useReviewProject((state) => state.workspace)
+  const loading = useReviewProject((state) => state.loading)
+  const error = useReviewProject((state) => state.error)
   const problem = error || qualityError
   const isShown = snapshot && workspace
   return (

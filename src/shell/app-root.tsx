@@ -1,6 +1,7 @@
 import { HashRouter, Navigate, Route, Routes } from 'react-router'
 import { ConnectModelDialog } from '../ai/connect-model-dialog'
 import { ImportDialogHost } from '../documents/import/import-dialog-host'
+import { NewApiDialog } from '../documents/new-api-dialog'
 import { RouterAccess } from '../platform/navigation'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
@@ -28,6 +29,7 @@ export function AppRoot() {
           <HostQuestions />
           <SettingsDialogHost />
           <ImportDialogHost />
+          <NewApiDialog />
           <ConnectModelDialog />
           <NewRequestShortcut />
           <RememberPlace />

@@ -4,8 +4,13 @@ import type { RefResolver } from './ref-resolver'
 import type { FileValue } from './request'
 
 const maxDepth = 64
-/** Schemas that use each other many times over would else grow an example without end. */
+/**
+ * Schemas that use each other many times over would else grow an example without end. Then a reader gets its upper
+ * levels, which is where a request begins.
+ */
 const maxSchemas = 1000
+const upperLevels = [5, 4, 3, 2]
+const maxUpperSchemas = 150
 const maxTextLength = 10_000
 
 const sampleFile: FileValue = {
@@ -50,6 +55,7 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
   /** The schemas around the one at hand: one that comes back is a circle. */
   const around = new Set<unknown>()
   let schemasLeft = maxSchemas
+  let deepest = maxDepth
 
   function sampleOf(unresolved: unknown): unknown {
     if (around.size >= maxDepth || schemasLeft <= 0) return null
@@ -61,9 +67,15 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
     const stated = statedValue(schema)
     if (stated !== undefined) return stated
     around.add(schema)
-    const value = composedValue(schema)
+    const value = around.size > deepest ? emptyValue(schema) : composedValue(schema)
     around.delete(schema)
     return value
+  }
+
+  function emptyValue(schema: JsonObject): unknown {
+    const type = typeOf(schema)
+    if (type === 'array') return []
+    return type === 'object' || type === undefined ? {} : composedValue(schema)
   }
 
   function composedValue(schema: JsonObject): unknown {
@@ -103,6 +115,7 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
   function object(schema: JsonObject): JsonObject {
     const value: JsonObject = {}
     for (const [name, member] of membersOf(schema.properties)) {
+      if (schemasLeft <= 0) break
       const { readOnly } = inRequestBody ? recordOf(resolver.deref(member)) : {}
       if (!readOnly) setMember(value, name, sampleOf(member))
     }
@@ -114,7 +127,14 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
     return value
   }
 
-  return sampleOf(schema)
+  let sample = sampleOf(schema)
+  for (const levels of upperLevels) {
+    if (schemasLeft > 0) break
+    deepest = levels
+    schemasLeft = maxUpperSchemas
+    sample = sampleOf(schema)
+  }
+  return sample
 }
 
 const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0

@@ -10,7 +10,10 @@ const petsWith = (operation: object, document: object = {}): OperationToSample =
 
 describe('the base URL', () => {
   const servers = [
-    { url: 'https://{region}.example.com/{version}', variables: { region: { default: 'eu' }, version: {} } },
+    {
+      url: 'https://{region}{stage}.example.com/{version}',
+      variables: { region: { default: 'eu' }, stage: { default: '' }, version: {} },
+    },
   ]
   test.each([
     ['stays a sample without a server', {}, ' ', 'https://api.example.com'],

@@ -147,10 +147,10 @@ function firstServerUrl(servers: unknown): string | undefined {
   return undefined
 }
 
-/** A variable without a value stays as its placeholder. */
+/** A variable without a value stays as its placeholder; an empty one is a value. */
 const withVariables = (url: string, variables: unknown): string =>
   url.replace(/\{([^{}]+)\}/g, (placeholder, name: string) => {
     const variable = ownMember(variables, name)
     const value = ownMember(variable, 'default') ?? ownMember(variable, 'example')
-    return encodeIllegal(textOf(value)) || placeholder
+    return value === '' ? '' : encodeIllegal(textOf(value)) || placeholder
   })

@@ -30,15 +30,20 @@ export function useTextFromDocument(
 }
 
 interface DocumentSelectProps {
+  label: string
   choice: Pick<ReturnType<typeof useDocumentChoice>, 'candidates' | 'chosen' | 'choose'>
   /** Stands there while there is no document to choose. */
   placeholder: string
 }
 
-export function DocumentSelect({ choice: { candidates, chosen, choose }, placeholder }: DocumentSelectProps) {
+export function DocumentSelect({
+  label,
+  choice: { candidates, chosen, choose },
+  placeholder,
+}: DocumentSelectProps) {
   return (
     <NativeSelect
-      fluid
+      aria-label={label}
       value={chosen?.id ?? ''}
       disabled={candidates.length === 0}
       onChange={({ target }) => choose(target.value)}

@@ -1,7 +1,10 @@
 import type { ReactNode } from 'react'
+import '../ui-kit/tool-bar.css'
 import './tool-page.css'
 
 interface ToolPageProps {
+  /** Which document it is about. */
+  document: ReactNode
   eyebrow: string
   title: string
   subtitle: string
@@ -9,15 +12,18 @@ interface ToolPageProps {
 }
 
 /** A tool that is a column of cards. */
-export function ToolPage({ eyebrow, title, subtitle, children }: ToolPageProps) {
+export function ToolPage({ document, eyebrow, title, subtitle, children }: ToolPageProps) {
   return (
-    <div className="kr-tool-page">
-      <header>
-        <small>{eyebrow}</small>
-        <h1>{title}</h1>
-        <p>{subtitle}</p>
-      </header>
-      {children}
+    <div className="kr-tool">
+      <div className="kr-tool-bar">{document}</div>
+      <div className="kr-tool-page">
+        <header>
+          <small>{eyebrow}</small>
+          <h1>{title}</h1>
+          <p>{subtitle}</p>
+        </header>
+        {children}
+      </div>
     </div>
   )
 }

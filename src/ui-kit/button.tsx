@@ -6,7 +6,7 @@ import { useKeptFocus } from './use-kept-focus'
 import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  variant?: 'secondary' | 'primary' | 'ghost' | 'danger' | 'brand'
+  variant?: 'secondary' | 'primary' | 'ghost' | 'danger'
   size?: ControlSize
   leadingIcon?: ReactNode
   /** Busy: the button can't be pressed and shows a spinner in place of its icon. */

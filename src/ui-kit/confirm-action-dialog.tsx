@@ -8,6 +8,8 @@ export interface ConfirmActionDialogProps {
   title: ReactNode
   description: ReactNode
   confirmLabel: string
+  /** Another way out, beside the two. */
+  action?: ReactNode
   /** The dialog stays until the caller clears `open`. */
   onConfirm: () => void
   onClose: () => void
@@ -17,7 +19,7 @@ export interface ConfirmActionDialogProps {
 
 /** Asks before something is destroyed; the focus begins on the way out. */
 export function ConfirmActionDialog(props: ConfirmActionDialogProps) {
-  const { open, title, description, confirmLabel, onConfirm, onClose, finalFocusEl } = props
+  const { open, title, description, confirmLabel, action, onConfirm, onClose, finalFocusEl } = props
   const { t } = useTranslation()
   const cancel = useRef<HTMLButtonElement>(null)
   return (
@@ -34,6 +36,7 @@ export function ConfirmActionDialog(props: ConfirmActionDialogProps) {
           <Button ref={cancel} onClick={onClose}>
             {t('common.cancel')}
           </Button>
+          {action}
           <Button variant="danger" onClick={onConfirm}>
             {confirmLabel}
           </Button>

@@ -1,8 +1,9 @@
 import { Toast, Toaster } from '@ark-ui/react/toast'
-import { CircleX, X } from 'lucide-react'
+import { CircleX, Info, X } from 'lucide-react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { appToaster } from './app-toaster'
+import { Button } from './button'
 import { IconButton } from './icon-button'
 import './error-toaster.css'
 
@@ -14,13 +15,22 @@ export function ErrorToaster() {
       <Toaster toaster={appToaster}>
         {(toast) => (
           <Toast.Root className="kr-toast">
-            <CircleX className="kr-toast-icon" aria-hidden="true" />
+            {toast.type === 'error' ? (
+              <CircleX className="kr-toast-icon" aria-hidden="true" />
+            ) : (
+              <Info className="kr-toast-icon" aria-hidden="true" />
+            )}
             <div className="kr-toast-text">
               <Toast.Title className="kr-toast-title">{toast.title}</Toast.Title>
               {toast.description && (
                 <Toast.Description className="kr-toast-description">{toast.description}</Toast.Description>
               )}
             </div>
+            {toast.action && (
+              <Toast.ActionTrigger asChild>
+                <Button size="xs">{toast.action.label}</Button>
+              </Toast.ActionTrigger>
+            )}
             <Toast.CloseTrigger asChild>
               <IconButton icon={<X />} label={t('common.close')} />
             </Toast.CloseTrigger>

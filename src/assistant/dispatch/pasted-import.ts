@@ -82,10 +82,14 @@ async function convertByHost(kind: Source, text: string) {
 
 function notesOf({ servers, skipped }: ReturnType<typeof planImport>, warnings: readonly string[]): string {
   const text = (key: string, values: JsonObject) => i18n.t(`aiChat.host.${key}`, values)
-  const notes = warnings.slice(0, 3).join('; ') + (warnings.length > 3 ? ' …' : '')
+  const notes =
+    warnings
+      .slice(0, 3)
+      .map((warning) => warning.replace(/\.$/, ''))
+      .join('; ') + (warnings.length > 3 ? ' …' : '')
   return [
     servers.length > 0 && text('importDetectedServers', { urls: servers.join(', ') }),
-    skipped > 0 && text(`importSkipped${skipped === 1 ? 'One' : 'Other'}`, { count: skipped }),
+    skipped > 0 && text('importSkipped', { count: skipped }),
     notes && text('importConversionNotes', { notes }),
   ]
     .filter(Boolean)

@@ -99,7 +99,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
     const count = superseded.size
     if (count > 0) {
       store.setState({
-        status: i18n.t(`aiChat.status.superseded${count === 1 ? 'One' : 'Other'}`, { count }),
+        status: i18n.t('aiChat.status.superseded', { count }),
       })
     }
     nextStep.decide()

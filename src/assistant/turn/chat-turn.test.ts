@@ -159,6 +159,14 @@ test('a model that stays out of its task is told apart from one that fails', asy
   expect((await turn({}, 'No.', '{}')).answer).toMatchObject({ name: 'RepairFailedError' })
 })
 
+test('who names an operation may ask for more than that', async () => {
+  const more = { message: 'A', scope: 'api', cards: [patch(summaryOf('post'))] }
+  const { answer, asked } = await turn({ userMessage: 'Describe the others like @GET /pets' }, reply(more))
+  expect(asked).toHaveLength(1)
+  expect(answer).toMatchObject({ cards: [{}], workingTask: { type: 'api-design', mode: 'guided' } })
+  expect(answer).not.toHaveProperty('workingTask.target')
+})
+
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {
   const workingTask: WorkingTask = {
     ...{ id: 't', type: 'scenario-debug', mode: 'focused', target: 'GET /pets', intent: '' },

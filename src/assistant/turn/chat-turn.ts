@@ -10,7 +10,7 @@ import { tryJson } from '../../base/try-json'
 import type { ModelCard } from '../../chat/model/cards'
 import type { WorkingTask } from '../../chat/model/chat-session'
 import { parseResponseEnvelope, type ResponseEnvelope } from '../../chat/model/reply/response-envelope'
-import { resolveWorkingTask } from '../../chat/model/working-task'
+import { resolveWorkingTask, taskWithin } from '../../chat/model/working-task'
 import { i18n } from '../../locales/i18n'
 import { budgetSpecForPrompt } from '../context/spec-budget'
 import { chatRepairInstruction, clarificationPrompt } from './chat-prompt'
@@ -31,10 +31,10 @@ async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatR
   const specFingerprint = request.specFingerprint ?? fingerprint(currentSpec)
   const resolved = resolveWorkingTask(request)
   const budget = budgetSpecForPrompt(currentSpec, request.specDigest, resolved?.target)
-  const task = resolved && withReferences(resolved, budget.targetContext)
+  const held = resolved && withReferences(resolved, budget.targetContext)
 
-  const baseMessages = messagesOfTurn(request, { task, fingerprint: specFingerprint, budget })
-  const parse = (reply: string) => parseChatReply(reply, currentSpec, task)
+  const baseMessages = messagesOfTurn(request, { task: held, fingerprint: specFingerprint, budget })
+  const parse = (reply: string) => parseChatReply(reply, currentSpec, held)
   const repairInstruction = chatRepairInstruction + languageDirective(resolveReplyLanguage(request.language))
   let envelope: ResponseEnvelope
   try {
@@ -42,9 +42,10 @@ async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatR
       ? await runToolLoop(client, { harness, baseMessages, parse, repairInstruction, signal })
       : await client.requestWithRepair(baseMessages, parse, repairInstruction, signal, patienceMs)
   } catch (error) {
-    return recover(error, request.language, task)
+    return recover(error, request.language, held)
   }
-  const { message, cards, plan } = envelope
+  const { message, cards, plan, scope } = envelope
+  const task = taskWithin(scope, held)
   return {
     message: message || cards.length > 0 ? message : nothingSaid,
     cards: cards.map((card) => stamped(card, { specVersion, specFingerprint, task })),

@@ -8,6 +8,7 @@ import { checkFocusedScope } from '../../chat/model/proposal/focused-scope'
 import { mergeFocusedOps } from '../../chat/model/proposal/merge-focused-ops'
 import { restoreSecrets } from '../../chat/model/proposal/restore-secrets'
 import { parseResponseEnvelope, type ResponseEnvelope } from '../../chat/model/reply/response-envelope'
+import { taskWithin } from '../../chat/model/working-task'
 import { pointerKeys, valueAt } from '../../openapi/json-pointer'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
@@ -52,13 +53,14 @@ function refuseLostReferences(ops: readonly PatchOp[], document: unknown) {
 }
 
 /** Reads a reply and tries its proposals on the document. Fails with words that help the model to mend it. */
-export function parseChatReply(text: string, spec: string, task?: WorkingTask): ResponseEnvelope {
+export function parseChatReply(text: string, spec: string, current?: WorkingTask): ResponseEnvelope {
   if (isTruncatedJson(text.trim())) {
     throw new Error(
       'The response is truncated. Return a complete envelope and independently valid patches; do not silently discard unfinished operations or fields.',
     )
   }
   const envelope = parseResponseEnvelope(text)
+  const task = taskWithin(envelope.scope, current)
   const written = listOf(recordOf(extractModelJson(text)).cards).filter(isRecord)
   for (const type of ['question', 'patch'] as const) {
     const count = (cards: readonly { type?: unknown }[]) => cards.filter((card) => card.type === type).length

@@ -9,9 +9,8 @@ import { CardFrame } from './card-frame'
 export default memo(function OperationListCard({ card, act, disabled }: CardProps<'operation-list'>) {
   const { t } = useTranslation()
   const { title, operations, count, truncated = 0 } = card
-  const counted = count === 1 ? 'operationOne' : 'operationOther'
   return (
-    <CardFrame icon={<List />} title={title} aside={t(`aiChat.cards.operationList.${counted}`, { count })}>
+    <CardFrame icon={<List />} title={title} aside={t('aiChat.cards.operationList.operation', { count })}>
       <ul className="kr-card-operations">
         {operations.map(({ ref, method, path, summary, protocol, secured }) => (
           <li key={ref}>

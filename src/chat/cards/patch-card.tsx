@@ -2,15 +2,19 @@ import { Check, GitCompareArrows, PencilRuler, TriangleAlert } from 'lucide-reac
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { changedPlaces, removedPlaces } from '../model/proposal/changed-places'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
+
+/** An import may bring hundreds; the preview has them all. */
+const mostShown = 12
 
 /** A proposed change of the document. */
 export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: CardProps<'patch'>) {
   const { t } = useTranslation()
-  const { summary, status = 'pending', affects, ops, note } = card
-  // The summary is the model's, and may keep quiet about it.
-  const removed = ops.flatMap(({ op, path }) => (op === 'remove' ? path.slice(1).join(' ') || path : []))
+  const { summary, status = 'pending', ops, note } = card
+  const changed = changedPlaces(ops)
+  const removed = removedPlaces(ops)
   const label = {
     pending: undefined,
     applied: t('aiChat.patch.applied'),
@@ -25,11 +29,12 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
       aside={label}
       status={status}
     >
-      {affects.resources.length + removed.length > 0 && (
+      {changed.length + removed.length > 0 && (
         <ul className="kr-card-chips">
-          {affects.resources.map((resource) => (
-            <li key={resource}>{resource}</li>
+          {changed.slice(0, mostShown).map((place) => (
+            <li key={place}>{place}</li>
           ))}
+          {changed.length > mostShown && <li>+{changed.length - mostShown}</li>}
           {removed.map((part) => (
             <li key={part}>
               <del>{part}</del>

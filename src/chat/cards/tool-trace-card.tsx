@@ -9,16 +9,14 @@ export default memo(function ToolTraceCard({ card: { steps, title } }: CardProps
   const { t } = useTranslation()
   const failed = steps.filter(({ ok }) => !ok).length
   if (steps.length === 0) return null
-  const counted = (name: string, count: number) =>
-    t(`aiChat.cards.toolTrace.${name}${count === 1 ? 'One' : 'Other'}`, { count })
   return (
     <details className="kr-tool-trace" open={failed > 0 || steps.length <= 3}>
       <summary>
         <ChevronRight aria-hidden="true" className="kr-directional" />
         {title ?? t('aiChat.cards.toolTrace.defaultTitle')}
         <small>
-          {counted('step', steps.length)}
-          {failed > 0 && ` · ${counted('failed', failed)}`}
+          {t('aiChat.cards.toolTrace.step', { count: steps.length })}
+          {failed > 0 && ` · ${t('aiChat.cards.toolTrace.failed', { count: failed })}`}
         </small>
       </summary>
       <ul>

@@ -163,7 +163,8 @@ export function Composer({ onSent }: { onSent: () => void }) {
           draft.setState({ text: target.value })
           picker.follow()
         }}
-        onKeyUp={picker.follow}
+        // Escape has closed the list, and is not to open it again.
+        onKeyUp={({ key }) => key !== 'Escape' && picker.follow()}
         onClick={picker.follow}
         onKeyDown={onKeyDown}
         onPaste={(event) => addFiles(event.clipboardData.files) && event.preventDefault()}

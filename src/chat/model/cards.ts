@@ -22,7 +22,7 @@ export type PatchCard = Proposal & {
   type: 'patch'
   cardId?: string
   summary: string
-  /** Names for chips: paths and schemas. */
+  /** What its author says that it touches: paths and schemas. */
   affects: { paths: string[]; resources: string[] }
   /** The document and the task that it was made for. */
   baseSpecVersion?: number

@@ -61,7 +61,7 @@ export function buildCompletionCard(
   return {
     type: 'action',
     title: text('designCompleteTitle'),
-    description: text(`designCompleteDescription${count === 1 ? 'One' : 'Other'}`, { count }),
+    description: text('designCompleteDescription', { count }),
     actions: [count === 1 ? testOne(refs[0]!) : testAll, ...always],
   }
 }

@@ -84,6 +84,13 @@ function isSameRef(one: string, other: string): boolean {
   return place !== null && isSameOperation(parseOperationRef(one) ?? undefined, place)
 }
 
+/** The task without its hold on one operation, where a reply says that the user wants more. */
+export function taskWithin(scope: 'api' | undefined, task?: WorkingTask): WorkingTask | undefined {
+  if (!scope || task?.type !== 'api-edit') return task
+  const { target: _, focus: __, ...free } = task
+  return { ...free, type: 'api-design', mode: 'guided' }
+}
+
 export const markTaskProposed = (task: WorkingTask, now = Date.now()): WorkingTask => ({
   ...task,
   status: task.status === 'in_progress' ? 'in_progress' : 'proposed',

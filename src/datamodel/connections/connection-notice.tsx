@@ -15,6 +15,5 @@ export function ConnectionNotice() {
   if (!connected) return failure && <Notice variant="danger">{failure}</Notice>
   const { name } = connected
   if (count === 0) return <Notice variant="warning">{t('database.live.connectedNoTables', { name })}</Notice>
-  const key = `database.live.connectedTables${count === 1 ? 'One' : 'Other'}`
-  return <Notice variant="success">{t(key, { name, count })}</Notice>
+  return <Notice variant="success">{t('database.live.connectedTables', { name, count })}</Notice>
 }

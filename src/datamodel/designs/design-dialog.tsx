@@ -230,7 +230,7 @@ function DesignSummary({ design: { summary, assumptions, tables } }: { design: D
   return (
     <div className="kr-design-summary">
       <p>
-        <strong>{`${tables.length} ${t('database.design.tables')}`}</strong>
+        <strong>{t('database.design.tables', { count: tables.length })}</strong>
         {summary}
       </p>
       {assumptions.length > 0 && (

@@ -8,6 +8,7 @@ import { errorText } from '../../base/error-text'
 import { captureCatalogSnapshot } from '../connections/catalog-snapshot'
 import { useConnectedProfile } from '../connections/use-connected-profile'
 import { validateDatabaseDesign } from '../core/design/database-design'
+import type { LiveTable } from '../core/live/live-table'
 import { type DesignRequest, designDataModel } from './design-data-model'
 import { type Draft, draftOf, readDraft } from './draft'
 
@@ -19,6 +20,14 @@ type DraftRequest = Pick<DesignRequest, 'spec' | 'instructions' | 'currentDesign
 
 /** More of a catalogue would leave no room for the document. */
 const longestCatalog = 120_000
+
+/** What a design can be made from. */
+const outline = ({ columns, ...table }: LiveTable) => ({
+  ...table,
+  columns: columns.map(({ name, dataType, nullable, isPrimaryKey }) => ({
+    ...{ name, dataType, nullable, isPrimaryKey },
+  })),
+})
 
 /** Asks for a draft; one request at a time, which ends with the screen. */
 export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => void) {
@@ -37,7 +46,7 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
   async function readCatalog(dialect: string, signal: AbortSignal) {
     if (profile?.dialect !== dialect) throw new Error(t('database.design.dialectMismatch'))
     const { tables, foreignKeys } = await captureCatalogSnapshot(profile.id, signal)
-    const databaseSchema = { tables, foreignKeys }
+    const databaseSchema = { tables: tables.map(outline), foreignKeys }
     if (JSON.stringify(databaseSchema).length > longestCatalog) {
       throw new Error(t('database.design.catalogTooLarge'))
     }

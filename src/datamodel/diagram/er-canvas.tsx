@@ -12,6 +12,7 @@ import {
 } from '@xyflow/react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { type ErDiagramEdge, ErLine } from './er-line'
 import { type ErDiagramNode, ErTableCard } from './er-table-card'
 import type { ErEdge, ErLayoutNode, ErTableStatus, ErViewModel } from './er-view-model'
 import { useIsFar } from './use-is-far'
@@ -19,7 +20,10 @@ import '@xyflow/react/dist/style.css'
 import './er-canvas.css'
 
 const nodeTypes = { table: ErTableCard }
-const fitting = { padding: '9%', includeHiddenNodes: true } as const
+const edgeTypes = { routed: ErLine }
+/** The buttons stand on the left; beside the last cards lines may run. */
+const padding = { left: '56px', right: '40px', top: '16px', bottom: '16px' } as const
+const fitting = { padding, includeHiddenNodes: true } as const
 /** On the way out the cards come a few at a time. */
 const slowFitting = { ...fitting, duration: 200 }
 
@@ -30,24 +34,38 @@ interface ErCanvasProps {
   /** Absent where there is nothing to do with a table. */
   onSelect?: (table: string | undefined) => void
   onOpenEntity?: (entityId: string) => void
-  note?: string
 }
 
-export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: ErCanvasProps) {
+export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity }: ErCanvasProps) {
   const { t } = useTranslation()
   const { fitView } = useReactFlow()
   const [nodes, setNodes, onNodesChange] = useNodesState(viewModel.nodes.map(diagramNode))
   const ids = idsOf(viewModel)
   const drawn = useGradually(Math.max(viewModel.nodes.length, viewModel.edges.length), ids)
+  const near = useMemo(() => nearTables(viewModel, selected), [viewModel, selected])
   const shownNodes = useMemo(
     () =>
       nodes.map((node, index) => {
         if (index >= drawn) return { ...node, hidden: true }
-        return node.id === selected ? { ...node, selected: true } : node
+        if (!near) return node
+        return {
+          ...node,
+          selected: node.id === selected,
+          className: near.has(node.id) ? 'kr-er-near' : undefined,
+        }
       }),
-    [nodes, drawn, selected],
+    [nodes, drawn, near, selected],
   )
-  const edges = useMemo(() => viewModel.edges.slice(0, drawn).map(diagramEdge), [viewModel, drawn])
+  const moved = movedCards(viewModel, nodes)
+  const edges = useMemo(
+    () =>
+      viewModel.edges
+        .slice(0, drawn)
+        .map((edge) =>
+          diagramEdge(edge, [edge.parent, edge.child].includes(selected ?? ''), moved.split('\n')),
+        ),
+    [viewModel, drawn, selected, moved],
+  )
   const [shown, setShown] = useState(viewModel)
   if (shown !== viewModel) {
     setShown(viewModel)
@@ -83,11 +101,12 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
   }, [size, fitView])
 
   return (
-    <Frame>
+    <Frame hasChoice={near !== undefined}>
       <ReactFlow
         nodes={shownNodes}
         edges={edges}
         nodeTypes={nodeTypes}
+        edgeTypes={edgeTypes}
         onNodesChange={onNodesChange}
         onNodeClick={(_, { id }) => onSelect?.(id)}
         onPaneClick={() => onSelect?.(undefined)}
@@ -114,15 +133,8 @@ export function ErCanvas({ viewModel, selected, onSelect, onOpenEntity, note }: 
           onZoomIn={keepView}
           onZoomOut={keepView}
         />
-        <MiniMap
-          width={150}
-          height={100}
-          pannable
-          zoomable
-          nodeColor={({ data }: ErDiagramNode) => statusColors[data.status]}
-        />
+        <WhereAmI viewModel={viewModel} />
       </ReactFlow>
-      {note && <p>{note}</p>}
     </Frame>
   )
 }
@@ -142,11 +154,31 @@ function useGradually(total: number, ids: string): number {
   return count
 }
 
+/** A map for those who see only a part; it would lie over the tables of the whole. */
+function WhereAmI({ viewModel: { nodes } }: { viewModel: ErViewModel }) {
+  const right = Math.max(...nodes.map(({ position, width }) => position.x + width))
+  const bottom = Math.max(...nodes.map(({ position, height }) => position.y + height))
+  const seesAll = useViewportStore(
+    ({ transform: [x, y, zoom], width, height }) =>
+      x >= 0 && y >= 0 && x + right * zoom <= width && y + bottom * zoom <= height,
+  )
+  if (seesAll) return null
+  return (
+    <MiniMap
+      width={150}
+      height={100}
+      pannable
+      zoomable
+      nodeColor={({ data }: ErDiagramNode) => statusColors[data.status]}
+    />
+  )
+}
+
 /** Knows how far away the user is without drawing the diagram anew. */
-function Frame({ children }: { children: ReactNode }) {
+function Frame({ hasChoice, children }: { hasChoice: boolean; children: ReactNode }) {
   const isFar = useIsFar()
   return (
-    <div className="kr-er-diagram" data-far={isFar || undefined}>
+    <div className="kr-er-diagram" data-far={isFar || undefined} data-choice={hasChoice || undefined}>
       {children}
     </div>
   )
@@ -176,14 +208,42 @@ const diagramNode = (node: ErLayoutNode): ErDiagramNode => ({
   ],
 })
 
-function diagramEdge({ id, parent, child, childColumn, enforced }: ErEdge): Edge {
+/** The chosen table and those that it is joined to. */
+function nearTables({ nodes, edges }: ErViewModel, selected: string | undefined): Set<string> | undefined {
+  if (!nodes.some(({ id }) => id === selected)) return
+  const own = edges.filter(({ parent, child }) => parent === selected || child === selected)
+  return new Set([selected!, ...own.flatMap(({ parent, child }) => [parent, child])])
+}
+
+/** Those that the user has drawn elsewhere: no way around the others leads there. */
+function movedCards(viewModel: ErViewModel, nodes: readonly ErDiagramNode[]): string {
+  const places = new Map(viewModel.nodes.map(({ id, position }) => [id, position]))
+  const isMoved = ({ id, position: { x, y } }: ErDiagramNode) => {
+    const place = places.get(id)
+    return place && (place.x !== x || place.y !== y)
+  }
+  return nodes
+    .filter(isMoved)
+    .map(({ id }) => id)
+    .join('\n')
+}
+
+function diagramEdge(
+  { id, parent, child, childColumn, enforced, points, isEndHidden }: ErEdge,
+  isOwn: boolean,
+  moved: readonly string[],
+): ErDiagramEdge | Edge {
   const color = enforced ? 'var(--color-success)' : 'var(--color-text-tertiary)'
+  const isRouted = !moved.includes(parent) && !moved.includes(child)
   return {
     id,
     source: parent,
     target: child,
-    type: 'smoothstep',
-    label: childColumn,
+    ...(isRouted ? { type: 'routed', data: { points } } : { type: 'smoothstep' }),
+    // Else the line ends at its name.
+    label: isOwn && isEndHidden ? childColumn : undefined,
+    className: isOwn ? 'kr-er-own' : undefined,
+    zIndex: isOwn ? 1 : 0,
     style: { stroke: color, strokeDasharray: enforced ? undefined : '5 4' },
     markerEnd: { type: MarkerType.ArrowClosed, width: 16, height: 16, color },
   }

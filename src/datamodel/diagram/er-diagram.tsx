@@ -1,9 +1,10 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react'
-import { Database } from 'lucide-react'
+import { Database, Search } from 'lucide-react'
 import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../../platform/files/download'
 import { AdaptiveSplit } from '../../ui-kit/adaptive-split'
+import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { Notice } from '../../ui-kit/notice'
 import { Spinner } from '../../ui-kit/spinner'
@@ -11,8 +12,10 @@ import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { DataModelEntity, NamedTable } from '../core/entities/entity'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import type { DialectId } from '../core/sql/dialects'
+import { mostAtOnce, partAround, tablesByWeight } from './diagram-part'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
+import { PartChoice } from './part-choice'
 import { useErLayout } from './use-er-layout'
 import { useLiveComparison } from './use-live-comparison'
 
@@ -54,11 +57,20 @@ function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDow
       }),
     [doc, entities, leftOut, dialectId, snapshot, profile],
   )
-  const viewModel = useErLayout(reconciliation)
-  const isEmpty = reconciliation.tables.length + reconciliation.orphanTables.length === 0
+  const place = useRef<HTMLDivElement>(null)
+  const size = reconciliation.tables.length + reconciliation.orphanTables.length
+  const isEmpty = size === 0
+  const isVast = size > mostAtOnce
+  /** Of a vast diagram: the table in its middle, or "all". */
+  const [asked, ask] = useState<{ table?: string }>()
+  const part = useMemo(() => {
+    if (!isVast) return reconciliation
+    return asked && (asked.table === undefined ? reconciliation : partAround(reconciliation, asked.table))
+  }, [reconciliation, isVast, asked])
+  const viewModel = useErLayout(part, place)
   const [selection, setSelection] = useState<{ table?: string; of?: typeof viewModel }>({})
-  // Another diagram begins without a selection.
-  const selected = selection.of === viewModel ? selection.table : undefined
+  // Another diagram begins with what was asked for.
+  const selected = selection.of === viewModel ? selection.table : asked?.table
   const select = (table: string | undefined) => setSelection({ table, of: viewModel })
   const steps = useRef<HTMLDivElement>(null)
   const selectOnCanvas = (table: string | undefined) => {
@@ -67,6 +79,7 @@ function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDow
     if (table) steps.current?.scrollTo({ top: 0 })
   }
   const show = (table: string) => {
+    if (isVast && !viewModel?.nodes.some(({ id }) => id === table)) return ask({ table })
     select(table)
     void fitView({ nodes: [{ id: table }], padding: '25%', maxZoom: 1, duration: 200 })
   }
@@ -88,20 +101,29 @@ function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDow
         storageKey="korrindal:datamodel:er-split"
       >
         <SplitterPanel id="canvas">
-          {viewModel && !isEmpty ? (
-            <ErCanvas
-              viewModel={viewModel}
-              selected={selected}
-              onSelect={selectOnCanvas}
-              onOpenEntity={onOpenEntity}
-            />
-          ) : (
-            <EmptyState
-              icon={isEmpty ? <Database /> : <Spinner />}
-              title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
-              description={isEmpty && t('database.er.emptyDesc')}
-            />
-          )}
+          <div ref={place} className="kr-er-place">
+            {isVast && asked && (
+              <Button size="xs" leadingIcon={<Search />} onClick={() => ask(undefined)}>
+                {t('database.er.otherPart')}
+              </Button>
+            )}
+            {isVast && !asked ? (
+              <PartChoice tables={tablesByWeight(reconciliation)} onChoose={(table) => ask({ table })} />
+            ) : viewModel && !isEmpty ? (
+              <ErCanvas
+                viewModel={viewModel}
+                selected={selected}
+                onSelect={selectOnCanvas}
+                onOpenEntity={onOpenEntity}
+              />
+            ) : (
+              <EmptyState
+                icon={isEmpty ? <Database /> : <Spinner />}
+                title={t(isEmpty ? 'database.er.emptyTitle' : 'common.loading')}
+                description={isEmpty && t('database.er.emptyDesc')}
+              />
+            )}
+          </div>
         </SplitterPanel>
         <SplitterHandle id="canvas:steps" label={t('database.er.resizePanels')} />
         <SplitterPanel id="steps">

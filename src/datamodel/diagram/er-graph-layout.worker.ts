@@ -5,14 +5,15 @@ import { buildErViewModel, type ErViewModel } from './er-view-model'
 export interface ErLayoutRequest {
   generation: number
   reconciliation: Reconciliation
+  shape?: number
 }
 
 export type ErLayoutResult = { generation: number } & ({ viewModel: ErViewModel } | { error: string })
 
-self.onmessage = ({ data: { generation, reconciliation } }: MessageEvent<ErLayoutRequest>) => {
+self.onmessage = ({ data: { generation, reconciliation, shape } }: MessageEvent<ErLayoutRequest>) => {
   const answer = (result: ErLayoutResult) => self.postMessage(result)
   try {
-    answer({ generation, viewModel: buildErViewModel(reconciliation) })
+    answer({ generation, viewModel: buildErViewModel(reconciliation, shape) })
   } catch (error) {
     answer({ generation, error: errorText(error) })
   }

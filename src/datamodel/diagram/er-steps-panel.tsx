@@ -1,5 +1,5 @@
 import { Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
-import { type Ref, useImperativeHandle, useState } from 'react'
+import { type Ref, useImperativeHandle, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
@@ -44,6 +44,10 @@ export function ErStepsPanel({
 }: ErStepsPanelProps) {
   const { t } = useTranslation()
   const { summary, tables, orphanTables, migrationPlan, openQuestions, safeguards } = reconciliation
+  const names = useMemo(
+    () => new Set([...tables, ...orphanTables].map(({ table }) => table)),
+    [tables, orphanTables],
+  )
   const isSelected = ({ table }: { table: string }) => tableKey(table) === selectedTableKey
   const selected = tables.find(isSelected) ?? orphanTables.find(isSelected)
   const [region, setRegion] = useState<HTMLDivElement | null>(null)
@@ -109,6 +113,7 @@ export function ErStepsPanel({
               <Step
                 step={step}
                 text={migrationStepText(step, reconciliation)}
+                isTable={names.has(step.target)}
                 onSelectTable={onSelectTable}
               />
             )}
@@ -163,10 +168,13 @@ const stepIcons: Record<MigrationStep['kind'], typeof Plus> = {
 function Step({
   step,
   text,
+  isTable,
   onSelectTable,
 }: {
   step: MigrationStep
   text: string
+  /** Else its target is a list of tables. */
+  isTable: boolean
   onSelectTable: (tableKey: string) => void
 }) {
   const { t } = useTranslation()
@@ -177,9 +185,13 @@ function Step({
       <header>
         <span>{step.order}</span>
         <Icon aria-hidden="true" />
-        <button type="button" onClick={() => onSelectTable(tableKey(step.target))}>
-          {step.target}
-        </button>
+        {isTable ? (
+          <button type="button" onClick={() => onSelectTable(tableKey(step.target))}>
+            {step.target}
+          </button>
+        ) : (
+          <strong>{step.target}</strong>
+        )}
         {step.requiresReview && <b>{t('database.er.reviewBadge')}</b>}
       </header>
       <p>{text}</p>

@@ -10,7 +10,7 @@ import './er-table-card.css'
 export type ErDiagramNode = Node<ErTableNode, 'table'>
 
 /** Of the name that alone is left from far away. */
-const farLineHeight = 28
+const farLineHeight = 24
 
 export const ErTableCard = memo(function ErTableCard({ data, selected }: NodeProps<ErDiagramNode>) {
   const { t } = useTranslation()
@@ -31,7 +31,7 @@ export const ErTableCard = memo(function ErTableCard({ data, selected }: NodePro
       <header>
         <i aria-hidden="true" />
         <div title={table}>
-          <strong>{logicalName}</strong>
+          <strong>{breakable(logicalName)}</strong>
           <span>{table}</span>
         </div>
         {derived && (
@@ -43,8 +43,12 @@ export const ErTableCard = memo(function ErTableCard({ data, selected }: NodePro
       </header>
       {!isFar && (
         <ul>
-          {data.columns.slice(0, shownColumns).map(({ name, kind, modeled, live }) => (
-            <li key={name} data-side={modeled && live ? 'both' : modeled ? 'model' : 'live'}>
+          {data.columns.slice(0, shownColumns).map(({ name, kind, modeled, live, differs }) => (
+            <li
+              key={name}
+              data-differs={differs}
+              data-side={modeled && live ? 'both' : modeled ? 'model' : 'live'}
+            >
               <span title={name}>{name}</span>
               <ColumnKeyIcon kind={kind} />
             </li>
@@ -56,3 +60,9 @@ export const ErTableCard = memo(function ErTableCard({ data, selected }: NodePro
     </div>
   )
 })
+
+/** Long names break where their words end. */
+const breakable = (name: string) =>
+  name
+    .split(/(?<=_)|(?<=[a-z])(?=[A-Z])/)
+    .flatMap((word, index) => (index === 0 ? [word] : [<wbr key={index} />, word]))

@@ -5,7 +5,9 @@ import type {
   Reconciliation,
   Relationship,
 } from '../core/reconciliation/reconciliation'
-import { cardWidth, placeTables } from './place-tables'
+import { cardWidth, type Position } from './measures'
+import { placeTables } from './place-tables'
+import { routeLines } from './route-lines'
 
 /** What the diagram shows, laid out: plain data that travels between page and worker. */
 export interface ErViewModel {
@@ -17,7 +19,7 @@ export interface ErLayoutNode {
   /** The table's key. */
   id: string
   /** The card's corner at the top left. */
-  position: { x: number; y: number }
+  position: Position
   width: number
   height: number
   data: ErTableNode
@@ -48,6 +50,8 @@ export interface ErNodeColumn {
   kind: 'pk' | 'fk' | 'pkfk' | 'plain'
   modeled: boolean
   live: boolean
+  /** The database has it otherwise than the model. */
+  differs?: boolean
 }
 
 export interface ErEdge extends Pick<Relationship, 'id' | 'enforced' | 'origin' | 'confidence'> {
@@ -55,6 +59,10 @@ export interface ErEdge extends Pick<Relationship, 'id' | 'enforced' | 'origin' 
   child: string
   childColumn: string
   parentColumn: string
+  /** Only the number of columns that are left out stands where it ends. */
+  isEndHidden: boolean
+  /** Its way around the cards. */
+  points: Position[]
 }
 
 export const shownColumns = 8
@@ -67,10 +75,20 @@ const hiddenColumns = (columns: unknown[]): number => Math.max(0, columns.length
 function modeledTableNode(table: ReconciledTable): ErTableNode {
   const foreignKeys = new Set(table.relationships.map(({ fromColumn }) => fromColumn))
   const composite = new Set(table.compositePrimaryKey?.map((name) => name.toLowerCase()))
+  const differing = new Set(
+    table.diffs.flatMap((diff) => (diff.severity !== 'info' && 'column' in diff ? diff.column : [])),
+  )
   const columns = table.columns.map(({ name, modeled, live }): ErNodeColumn => {
     const isKey = modeled?.primaryKey || live?.primaryKey || composite.has(name.toLowerCase())
     const kind = foreignKeys.has(name) ? (isKey ? 'pkfk' : 'fk') : isKey ? 'pk' : 'plain'
-    return { name, kind, modeled: modeled !== undefined, live: live !== undefined }
+    const differs = table.status === 'drift' && differing.has(name)
+    return {
+      name,
+      kind,
+      modeled: modeled !== undefined,
+      live: live !== undefined,
+      ...(differs && { differs }),
+    }
   })
   return {
     id: tableKey(table.table),
@@ -81,13 +99,17 @@ function modeledTableNode(table: ReconciledTable): ErTableNode {
     modeled: true,
     live: table.live,
     derived: table.source === 'junction',
-    columns,
+    columns: columns.toSorted((a, b) => importance(b) - importance(a)),
     hiddenColumns: hiddenColumns(columns),
     relationshipCount: table.relationships.length,
     impactedCount: table.impactedOperations.length,
     actionableDiffCount: table.diffs.filter(({ severity }) => severity === 'actionable').length,
   }
 }
+
+/** Only the first columns are shown: keys, then what differs, then what leads to other tables. */
+const importance = ({ kind, differs }: ErNodeColumn): number =>
+  kind.startsWith('pk') ? 3 : differs ? 2 : kind === 'fk' ? 1 : 0
 
 const orphanTableNode = ({ table, columns }: OrphanTable): ErTableNode => ({
   id: tableKey(table),
@@ -108,13 +130,17 @@ const orphanTableNode = ({ table, columns }: OrphanTable): ErTableNode => ({
   actionableDiffCount: 0,
 })
 
-export function buildErViewModel({ tables, orphanTables, relationships }: Reconciliation): ErViewModel {
+/** `shape` is the width by the height of the place that will show it. */
+export function buildErViewModel(
+  { tables, orphanTables, relationships }: Reconciliation,
+  shape?: number,
+): ErViewModel {
   const nodes = new Map<string, ErTableNode>()
   for (const node of [...tables.map(modeledTableNode), ...orphanTables.map(orphanTableNode)]) {
     // Entities of one table name are one table.
     if (!nodes.has(node.id)) nodes.set(node.id, node)
   }
-  const edges = new Map<string, ErEdge>()
+  const edges = new Map<string, Omit<ErEdge, 'points' | 'isEndHidden'>>()
   for (const {
     id,
     fromTable,
@@ -133,15 +159,30 @@ export function buildErViewModel({ tables, orphanTables, relationships }: Reconc
   }
 
   const cards = [...nodes.values()].map(({ id, columns }) => ({ id, height: erNodeHeight(columns.length) }))
-  const positions = placeTables(cards, [...edges.values()])
+  const positions = placeTables(cards, [...edges.values()], shape)
+  const placed = cards.map(({ id, height }) => ({ id, position: positions.get(id)!, height }))
+  const lines = [...edges.values()].map(({ id, parent, child, parentColumn, childColumn }) => ({
+    ...{ id, parent, child },
+    parentY: rowHeight(nodes.get(parent)!, parentColumn),
+    childY: rowHeight(nodes.get(child)!, childColumn),
+  }))
+  const routes = routeLines(placed, lines)
   return {
-    nodes: cards.map(({ id, height }) => ({
-      id,
-      position: positions.get(id)!,
-      width: cardWidth,
-      height,
-      data: nodes.get(id)!,
+    nodes: placed.map((card) => ({ ...card, width: cardWidth, data: nodes.get(card.id)! })),
+    edges: [...edges.values()].map((edge) => ({
+      ...edge,
+      isEndHidden: rowOf(nodes.get(edge.child)!, edge.childColumn) >= shownColumns,
+      points: routes.get(edge.id)!,
     })),
-    edges: [...edges.values()],
   }
+}
+
+const rowOf = ({ columns }: ErTableNode, name: string): number =>
+  columns.findIndex((column) => column.name.toLowerCase() === name.toLowerCase())
+
+/** The middle of a column's row; that of a hidden one is the line which counts them. */
+function rowHeight(node: ErTableNode, name: string): number {
+  const row = rowOf(node, name)
+  if (row < 0) return 16
+  return row < shownColumns ? 34 + 20 * row + 10 : erNodeHeight(node.columns.length) - 9
 }

@@ -1,55 +1,69 @@
 import { Graph, layout } from '@dagrejs/dagre'
+import { groupBy } from '../../openapi/import/group-by'
+import { foldGroup } from './fold-group'
+import {
+  aisle,
+  cardWidth,
+  columnWidth,
+  gap,
+  margin,
+  type PlacedArrow,
+  type PlacedCard,
+  type Position,
+} from './measures'
 
-interface PlacedCard {
-  id: string
-  height: number
-}
-
-interface PlacedArrow {
-  id: string
-  parent: string
-  child: string
-}
-
-export type Position = { x: number; y: number }
-
-export const cardWidth = 224
-const margin = 16
-/** Between cards one above the other, and between ranks side by side. */
-const gap = 28
-const rankGap = 96
-const columnWidth = cardWidth + rankGap
-/** A taller group folds its ranks into several columns each. */
-const tallestGroup = 3000
-/** Width by height of the place that shows the picture, beside the steps. */
-const shape = 1.2
+/** Width by height of the place that shows the picture, as long as nobody has measured it. */
+export const usualShape = 1.1
 
 /**
- * Parents stand to the left of what points to them. Each group of connected tables is laid out by itself, and the
- * groups fill a picture of that shape: hundreds of tables below each other could not be read.
+ * Parents stand to the left of what points to them, as far as a picture of that shape has room for it. All cards stand in
+ * columns. Each group of connected tables is laid out by itself, the largest first; the others fill what is left.
  */
-export function placeTables(cards: PlacedCard[], arrows: PlacedArrow[]): Map<string, Position> {
-  const groups = connectedGroups(cards, arrows).map((group) => layGroup(group.cards, group.arrows))
-  const area = groups.reduce((sum, { columns, height }) => sum + columns * columnWidth * (height + gap), 0)
-  const count = Math.max(
-    Math.round(Math.sqrt(area * shape) / columnWidth),
-    ...groups.map(({ columns }) => columns),
+export function placeTables(
+  cards: readonly PlacedCard[],
+  arrows: readonly PlacedArrow[],
+  shape = usualShape,
+): Map<string, Position> {
+  const groups = connectedGroups(cards, arrows)
+  const count = columnsFor(cards, shape)
+  const pictures = [Math.max(1, Math.floor(count)), Math.ceil(count)].map((columns) =>
+    fillColumns(groups, columns, shape),
   )
-  const ends = Array<number>(count).fill(margin)
+  // The one that can be shown larger.
+  const sizes = pictures.map(({ columns, height }) => Math.max((columns * columnWidth) / shape, height))
+  return pictures[sizes[1]! < sizes[0]! ? 1 : 0]!.positions
+}
+
+function fillColumns(groups: readonly Group[], wanted: number, shape: number) {
+  const laid = groups.map((group) =>
+    layGroup(group, Math.min(wanted, Math.ceil(columnsFor(group.cards, shape)) + 1)),
+  )
+  const ends = Array<number>(Math.max(wanted, ...laid.map(({ length }) => length))).fill(margin)
   const positions = new Map<string, Position>()
-  for (const { columns, height, places } of groups) {
-    const tops = Array.from({ length: count - columns + 1 }, (_, start) =>
-      Math.max(...ends.slice(start, start + columns)),
+  for (const columns of laid) {
+    const tops = Array.from({ length: ends.length - columns.length + 1 }, (_, start) =>
+      Math.max(...ends.slice(start, start + columns.length)),
     )
     const top = Math.min(...tops)
     const start = tops.indexOf(top)
-    ends.fill(top + height + gap, start, start + columns)
-    for (const { id, x, y } of places) {
-      positions.set(id, { x: margin + start * columnWidth + x, y: top + y })
+    for (const [index, column] of columns.entries()) {
+      for (const { id, y, height } of column) {
+        positions.set(id, { x: margin + (start + index) * columnWidth, y: top + y })
+        ends[start + index] = Math.max(ends[start + index]!, top + y + height + gap)
+      }
     }
   }
-  return positions
+  return { positions, columns: ends.length, height: Math.max(...ends) }
 }
+
+/** How many make a picture of that shape. */
+function columnsFor(cards: readonly PlacedCard[], shape: number): number {
+  const area = columnWidth * lengthOf(cards)
+  return Math.sqrt(area * shape) / columnWidth
+}
+
+const lengthOf = (cards: readonly PlacedCard[]): number =>
+  cards.reduce((sum, { height }) => sum + height + gap, 0)
 
 interface Group {
   cards: PlacedCard[]
@@ -57,7 +71,7 @@ interface Group {
 }
 
 /** The largest first. */
-function connectedGroups(cards: PlacedCard[], arrows: PlacedArrow[]): Group[] {
+function connectedGroups(cards: readonly PlacedCard[], arrows: readonly PlacedArrow[]): Group[] {
   const leaders = new Map(cards.map(({ id }) => [id, id]))
   const leaderOf = (id: string): string => {
     let leader = id
@@ -66,75 +80,41 @@ function connectedGroups(cards: PlacedCard[], arrows: PlacedArrow[]): Group[] {
     return leader
   }
   for (const { parent, child } of arrows) leaders.set(leaderOf(child), leaderOf(parent))
-  const groups = new Map<string, Group>()
-  const groupOf = (id: string) => {
-    const leader = leaderOf(id)
-    const group = groups.get(leader) ?? { cards: [], arrows: [] }
-    groups.set(leader, group)
-    return group
-  }
-  for (const card of cards) groupOf(card.id).cards.push(card)
-  for (const arrow of arrows) groupOf(arrow.child).arrows.push(arrow)
-  return [...groups.values()].sort((a, b) => b.cards.length - a.cards.length)
+  const lines = groupBy(arrows, ({ child }) => leaderOf(child))
+  return [...groupBy(cards, ({ id }) => leaderOf(id))]
+    .map(([leader, cards]) => ({ cards, arrows: lines.get(leader) ?? [] }))
+    .sort((a, b) => b.cards.length - a.cards.length)
 }
 
-interface LaidGroup {
-  columns: number
-  height: number
-  places: Place[]
+interface Place extends PlacedCard {
+  y: number
 }
 
-function layGroup(cards: PlacedCard[], arrows: PlacedArrow[]): LaidGroup {
+/** Its columns from left to right. */
+function layGroup({ cards, arrows }: Group, mostColumns: number): Place[][] {
   const graph = new Graph({ multigraph: true })
-  graph.setGraph({ rankdir: 'LR', nodesep: gap, ranksep: rankGap })
+  graph.setGraph({ rankdir: 'LR', nodesep: gap, ranksep: aisle })
   for (const { id, height } of cards) graph.setNode(id, { width: cardWidth, height })
   for (const { id, parent, child } of arrows) graph.setEdge(parent, child, {}, id)
   layout(graph)
 
-  const placed = cards.map(({ id, height }) => {
+  const ranks: Place[][] = []
+  for (const { id, height } of cards) {
     const { x, y } = graph.node(id)
-    return { id, height, x: x - cardWidth / 2, y: y - height / 2 }
-  })
-  const height = endOf(placed)
-  const isTall = height > tallestGroup
-  const columns = isTall ? foldedRanks(placed) : ranksOf(placed)
-  if (!isTall) return { columns: columns.length, height, places: placed }
-  const places = columns.flatMap((column, index) => {
+    const rank = Math.round((x - cardWidth / 2) / columnWidth)
+    ranks[rank] = [...(ranks[rank] ?? []), { id, height, y: y - height / 2 }]
+  }
+  for (const rank of ranks) rank.sort((a, b) => a.y - b.y)
+  const bottom = Math.max(...ranks.flat().map(({ y, height }) => y + height))
+  // A handful reads best in its ranks, whatever the shape.
+  const isLoose = bottom > (2 * lengthOf(cards)) / mostColumns
+  if (cards.length < 12 || (ranks.length <= mostColumns && !isLoose)) return ranks
+  return foldGroup(ranks.flat(), arrows, mostColumns).map((column) => {
     let y = 0
     return column.map((card) => {
-      const place = { ...card, x: index * columnWidth, y }
+      const place = { ...card, y }
       y += card.height + gap
       return place
     })
-  })
-  return { columns: columns.length, height: endOf(places), places }
-}
-
-type Place = PlacedCard & Position
-
-const endOf = (places: Place[]): number => Math.max(...places.map(({ y, height }) => y + height))
-
-function ranksOf(places: Place[]): Place[][] {
-  const ranks: Place[][] = []
-  for (const place of places) {
-    const rank = Math.round(place.x / columnWidth)
-    ranks[rank] = [...(ranks[rank] ?? []), place]
-  }
-  return ranks
-}
-
-function foldedRanks(places: Place[]): Place[][] {
-  const length = (cards: Place[]) => cards.reduce((sum, { height }) => sum + height + gap, 0)
-  const wanted = Math.sqrt((length(places) * columnWidth) / shape)
-  return ranksOf(places).flatMap((rank) => {
-    const count = Math.ceil(length(rank) / wanted)
-    const perColumn = length(rank) / count
-    const columns: Place[][] = Array.from({ length: count }, () => [])
-    let passed = 0
-    for (const place of rank.sort((a, b) => a.y - b.y)) {
-      columns[Math.min(count - 1, Math.floor(passed / perColumn))]!.push(place)
-      passed += place.height + gap
-    }
-    return columns
   })
 }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import type { Reconciliation } from '../core/reconciliation/reconciliation'
 import type { ErLayoutRequest, ErLayoutResult } from './er-graph-layout.worker'
 import { buildErViewModel, type ErViewModel } from './er-view-model'
@@ -8,16 +8,20 @@ const largeDiagram = 25
 /** Lets a burst of changes pass before a worker starts. */
 const pause = 120
 
-function buildHere(reconciliation: Reconciliation): ErViewModel | undefined {
+function buildHere(reconciliation: Reconciliation, shape?: number): ErViewModel | undefined {
   try {
-    return buildErViewModel(reconciliation)
+    return buildErViewModel(reconciliation, shape)
   } catch {
     // The diagram shows that it is empty.
   }
 }
 
 /** The latest laid-out diagram of a reconciliation: a large one is still the one before while its layout is under way. */
-export function useErLayout(reconciliation: Reconciliation | undefined): ErViewModel | undefined {
+export function useErLayout(
+  reconciliation: Reconciliation | undefined,
+  /** The place that will show it. */
+  place?: RefObject<HTMLElement | null>,
+): ErViewModel | undefined {
   const [laidOut, setLaidOut] = useState<{ of?: Reconciliation; viewModel?: ErViewModel }>({})
   const generation = useRef(0)
   const size = reconciliation ? reconciliation.tables.length + reconciliation.orphanTables.length : 0
@@ -31,7 +35,11 @@ export function useErLayout(reconciliation: Reconciliation | undefined): ErViewM
     const own = ++generation.current
     let worker: Worker | undefined
     let isOver = false
-    const finish = (viewModel = buildHere(reconciliation)) => {
+    const shapeNow = () => {
+      const { clientWidth = 0, clientHeight = 0 } = place?.current ?? {}
+      return clientWidth && clientHeight ? clientWidth / clientHeight : undefined
+    }
+    const finish = (viewModel = buildHere(reconciliation, shapeNow())) => {
       worker?.terminate()
       if (!isOver) setLaidOut({ of: reconciliation, viewModel })
     }
@@ -45,7 +53,7 @@ export function useErLayout(reconciliation: Reconciliation | undefined): ErViewM
           if (data.generation === own) finish('viewModel' in data ? data.viewModel : undefined)
         }
         worker.onerror = () => finish()
-        worker.postMessage({ generation: own, reconciliation } satisfies ErLayoutRequest)
+        worker.postMessage({ generation: own, reconciliation, shape: shapeNow() } satisfies ErLayoutRequest)
       } catch {
         finish()
       }
@@ -55,7 +63,7 @@ export function useErLayout(reconciliation: Reconciliation | undefined): ErViewM
       clearTimeout(timer)
       worker?.terminate()
     }
-  }, [reconciliation, isLarge])
+  }, [reconciliation, isLarge, place])
 
   return laidOut.viewModel
 }

@@ -76,8 +76,10 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
       return fail(errorText(error) || t('database.live.resultUpdateFailed'))
     }
     const count = plan.addedProperties.length
-    const merged = `database.live.resultMerged${count === 1 ? 'One' : 'Other'}`
-    const message = t(plan.exists ? merged : 'database.live.resultAdded', { name: plan.name, count })
+    const message = t(plan.exists ? 'database.live.resultMerged' : 'database.live.resultAdded', {
+      name: plan.name,
+      count,
+    })
     setResult({ ok: true, message })
     close()
   }

@@ -29,7 +29,7 @@ export function PatchPreview({ patch: { plan, before, after }, onReject, onApply
   const { t } = useTranslation()
   const { name, exists, addedProperties, skippedProperties, addedRequired, empty } = plan
   const count = addedProperties.length
-  const added = t(`database.live.addsProperties${count === 1 ? 'One' : 'Other'}`, { count })
+  const added = t('database.live.addsProperties', { count })
   return (
     <div className="kr-live-patch" ref={intoView}>
       <h4>{t(exists ? 'database.live.mergeInto' : 'database.live.newComponent', { name })}</h4>

@@ -18,7 +18,7 @@ export function SchemaComparison({ comparison: { table, status, items } }: { com
         <Notice variant="success">
           {count === 0
             ? t('database.live.coveredColumns')
-            : t(`database.live.coveredColumnsInternal${count === 1 ? 'One' : 'Other'}`, { count })}
+            : t('database.live.coveredColumnsInternal', { count })}
         </Notice>
       )}
       <Differences
@@ -29,7 +29,7 @@ export function SchemaComparison({ comparison: { table, status, items } }: { com
       <Differences title={t('database.live.warnings')} items={warnings} table={table} />
       {count > 0 && (
         <details>
-          <summary>{t(`database.live.infoSummary${count === 1 ? 'One' : 'Other'}`, { count })}</summary>
+          <summary>{t('database.live.infoSummary', { count })}</summary>
           <Differences items={further} table={table} />
         </details>
       )}

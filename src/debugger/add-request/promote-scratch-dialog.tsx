@@ -71,7 +71,8 @@ export function PromoteScratchDialog({
       return added
     })
     // Else the request that has just succeeded would be refused.
-    storeAuth(authKeyOf({ documentId, path, method }), readStoredAuth(authKeyOf({ documentId, scratchId })))
+    const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
+    if (auth) storeAuth(authKeyOf({ documentId, path, method }), auth)
     useScratchRequestStore.getState().remove(scratchId)
     const changed = getActiveSpec().document
     onPromoted(changed ? findOperationNode(changed, choice) : undefined)

@@ -2,6 +2,7 @@ import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
+import { filledAuth } from '../../request/model/auth/documented-auth'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
 import type { RequestState } from '../../request/model/sending/request-state'
@@ -11,7 +12,12 @@ import type { DebugSession } from '../session/debug-session'
 
 /** The open request as the samples take it. Variables stay as they are written; scripts have no part in it. */
 export function snippetRequestFromSession(
-  { store, protocol, requestValues }: Pick<DebugSession, 'store' | 'protocol' | 'requestValues'>,
+  {
+    store,
+    protocol,
+    parsed,
+    requestValues,
+  }: Pick<DebugSession, 'store' | 'protocol' | 'parsed' | 'requestValues'>,
   t: Translate,
 ): SnippetRequest {
   const state = store.getState()
@@ -21,7 +27,7 @@ export function snippetRequestFromSession(
   const { path: pathValues = {}, cookie = {}, ...given } = requestValues()
   const query = { ...queryOf(search), ...given.query } as Record<string, string>
   const headers = { ...given.header, ...extraHeaders(state.headersText, t) } as Record<string, string>
-  applyBrowserAuth(auth, headers, query, t)
+  applyBrowserAuth(filledAuth(auth, parsed), headers, query, t)
 
   const entriesOf = (place: string, values: Record<string, unknown>): SnippetParameter[] =>
     Object.entries(values).map(([name, value]) => {

@@ -115,7 +115,7 @@ function ServerSummary({ found }: { found: DiscoveryResult }) {
       ? [serverInfo.name, serverInfo.version].filter(Boolean).join(' ')
       : t('debug.mcp.serverFallback'),
     protocolVersion && t('debug.mcp.protocolVersion', { version: protocolVersion }),
-    t(count === 1 ? 'debug.mcp.capabilityOne' : 'debug.mcp.capabilityMany', { count }),
+    t('debug.mcp.capability', { count }),
     ...warnings,
   ]
   return <p role="status">{facts.filter(Boolean).join(' · ')}</p>

@@ -97,7 +97,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
       <Button
         ref={button}
         className="kr-request-send"
-        variant={showsStop ? 'secondary' : 'brand'}
+        variant={showsStop ? 'secondary' : 'primary'}
         leadingIcon={showsStop ? <Square fill="currentColor" /> : <Send />}
         disabled={sendDisabled && !isSending}
         onClick={showsStop ? props.onStop : send}

@@ -4,6 +4,8 @@ import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-re
 import { pruneParameterValues } from '../../request/model/sending/request-values'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import './session-request.css'
+import { SignInBar } from './sign-in-bar'
 
 export interface SessionRequestProps
   extends Pick<
@@ -40,15 +42,18 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
     })),
   )
   return (
-    <HttpRequest
-      {...request}
-      {...panels}
-      protocol={protocol}
-      document={parsed.doc}
-      onParametersChange={(parameters) =>
-        store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
-      }
-      onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
-    />
+    <div className="kr-session-request">
+      <SignInBar session={session} />
+      <HttpRequest
+        {...request}
+        {...panels}
+        protocol={protocol}
+        document={parsed.doc}
+        onParametersChange={(parameters) =>
+          store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
+        }
+        onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
+      />
+    </div>
   )
 }

@@ -1,6 +1,7 @@
-import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert } from 'lucide-react'
-import { useContext } from 'react'
+import { Check, Copy, Download, MonitorDown, Play, Settings, Sparkles, TriangleAlert } from 'lucide-react'
+import { useContext, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
 import { onOfficialSite } from '../../base/web-addresses'
 import { openExternal } from '../../platform/open-external'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
@@ -13,6 +14,10 @@ import {
 import { errorTitleKeys } from '../../request/model/response-texts'
 import { displayMethod, troubleshootPrompt, troubleshootText } from '../../request/model/troubleshoot'
 import { SettingFocusContext } from '../../request/setting-focus'
+import { SubmitRequest } from '../../request/submit-request'
+import { mockedDocument } from '../../tools/mock/mock-environment'
+import { startMockServer } from '../../tools/mock/start-mock-server'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -43,6 +48,8 @@ export function ResponseError({ message, method, url, protocol, code, className 
     ['url', url && redactSecrets(url)],
   ] as const
 
+  const mocked = kind === 'network' && window.mockApi && url ? mockedDocument(url) : undefined
+
   const { open } = useContext(SettingFocusContext)
   const setting = settingHintForError(failure)
   const { outcome, copy } = useCopy(1600)
@@ -53,7 +60,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
         {isDesktop ? <MonitorDown aria-hidden="true" /> : <TriangleAlert aria-hidden="true" />}
         {t(errorTitleKeys[kind])}
       </h3>
-      <p>{failure.message}</p>
+      <p>{mocked ? t('responseError.mockStopped') : failure.message}</p>
       {facts.some(([, value]) => value) && (
         <dl>
           {facts.map(
@@ -68,8 +75,9 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
+        {mocked && <StartMock documentId={mocked} />}
         {setting && !isDesktop && (
-          <Button variant="brand" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
+          <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
             {t('responseError.openSettings')}
           </Button>
         )}
@@ -86,7 +94,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
           )
         ) : (
           <Button
-            variant="primary"
+            variant={mocked || setting ? 'secondary' : 'primary'}
             size="xs"
             leadingIcon={<Sparkles />}
             onClick={() =>
@@ -105,5 +113,33 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </Button>
       </footer>
     </div>
+  )
+}
+
+/** Starts what should have answered, and asks it. */
+function StartMock({ documentId }: { documentId: string }) {
+  const { t } = useTranslation()
+  const submit = useContext(SubmitRequest)
+  const [isStarting, setStarting] = useState(false)
+  const start = async () => {
+    setStarting(true)
+    try {
+      await startMockServer(documentId, {})
+      submit?.()
+    } catch (error) {
+      showErrorToast(t('mockServer.errStart'), errorText(error))
+    }
+    setStarting(false)
+  }
+  return (
+    <Button
+      variant="primary"
+      size="xs"
+      leadingIcon={<Play />}
+      disabled={isStarting}
+      onClick={() => void start()}
+    >
+      {t('responseError.startMock')}
+    </Button>
   )
 }

@@ -4,7 +4,6 @@ import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
 import { sameValue } from '../../openapi/text/same-value'
-import { storeAuth } from '../../request/auth-storage'
 import { forgetDebugDraft, readDebugDraft } from '../../request/debug-drafts'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { followDocument } from '../../request/model/follow-document'
@@ -19,12 +18,13 @@ import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
 import { type DraftDirtyTracker, type DraftFields, trackDraft } from './draft-tracker'
 import { followServer } from './follow-server'
+import { keepAuth } from './keep-auth'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
 import { documentedRequest, type Found, openRequest } from './open-request'
 import { createRunner } from './run/runner'
-import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
+import { type SessionTarget, sessionKeyOf } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
@@ -71,9 +71,9 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const { tracker, end: endTracking } = trackDraft(store, saved)
   const server = followServer(store, protocol, servers, tracker)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
+  const auth = keepAuth(store, () => target, found.getState)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
   const unsubscribe = store.subscribe((state, before) => {
-    if (state.auth !== before.auth) storeAuth(authKeyOf(target), state.auth)
     if (isBusy(before) && !isBusy(state)) catchUp()
   })
 
@@ -128,6 +128,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     follow(next) {
       found.setState(next, true)
       server.sync()
+      auth.sync()
       catchUp()
     },
     isOwn: () =>
@@ -141,8 +142,8 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     },
     move(next) {
       clearJournal(sessionKeyOf(target))
+      auth.move(next)
       target = next
-      storeAuth(authKeyOf(target), store.getState().auth)
       draft.flush()
     },
     end() {
@@ -151,6 +152,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       endDiscovery()
       draft.end()
       server.end()
+      auth.end()
       endTracking()
       unsubscribe()
     },

@@ -1,14 +1,14 @@
-import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { textOf } from '../../base/record'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import type { OpenApiDocument, Operation } from '../../openapi/document'
+import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { type DescribedOperation, findOperation } from '../../openapi/operations-of'
 import { settingsService } from '../../platform/settings/settings-service'
-import { readStoredAuth } from '../../request/auth-storage'
 import { readDebugDraft } from '../../request/debug-drafts'
 import { readJournal } from '../../request/draft-journal'
 import type { DebugDraft } from '../../request/model/debug-draft'
 import { type DocumentedRequest, followDocument } from '../../request/model/follow-document'
+import { protocolConfigOf } from '../../request/model/grpc-call-kind'
 import { operationRequest, specServerRows } from '../../request/model/operation-request'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { runnerSettingsFrom } from '../../request/model/runner-settings'
@@ -18,7 +18,8 @@ import type { ParsedOperation } from '../../request/model/sending/parsed-operati
 import type { RequestState } from '../../request/model/sending/request-state'
 import type { ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { authKeyOf, type SessionTarget, sessionKeyOf } from './session-target'
+import { openingAuth } from './keep-auth'
+import { type SessionTarget, sessionKeyOf } from './session-target'
 
 /** What a target is in its document as it stands now. */
 export interface Found extends ParsedOperation {
@@ -49,7 +50,7 @@ export function openRequest(
     'scratchId' in target
       ? (op[debugRequestKey] as SavedDebugRequest)
       : operationRequest(doc, target, settings)!
-  const auth = readStoredAuth(authKeyOf(target))
+  const auth = openingAuth(target, { doc, op })
 
   const documented = documentedRequest(target, { doc, op, servers })
   const stateOf = (draft: DebugDraft | null | undefined): RequestState => {
@@ -68,7 +69,7 @@ export function openRequest(
         settings: { ...settings, ...described.settings, ...draft?.request?.settings },
       },
       isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
-      config: { ...configOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
+      config: { ...protocolConfigOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
       auth,
       servers: [...profiles, ...servers],
       activeServerId,
@@ -87,9 +88,4 @@ export function documentedRequest(target: SessionTarget, { doc, op }: Found): Do
   if (!described) return undefined
   const { method, body, bodyType, parameters } = described
   return { summary: textOf(op.summary ?? op.operationId), method, body, bodyType, parameters }
-}
-
-const configOf = (op: Operation, protocol: Protocol): JsonObject => {
-  const config = op[`x-${protocol}`]
-  return isRecord(config) ? config : {}
 }

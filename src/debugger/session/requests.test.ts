@@ -70,12 +70,26 @@ test('a request runs its scripts, and keeps every digit on both ways', async () 
   expect(other.state().error).toContain('Variable name is not defined')
 })
 
+test('an event stream that answers a plain request keeps the names of its events', async () => {
+  const url = await serve((_, response) => {
+    response.setHeader('content-type', 'text/event-stream').end('event: price\ndata: 5\n\ndata: [DONE]\n\n')
+  })
+  const { start, state, messages } = open({})
+  state().setUrl(url)
+  await start()
+  await expect.poll(messages).toEqual([
+    ['in', 'price', '5'],
+    ['in', 'done', '[DONE]'],
+  ])
+})
+
 test('a gRPC call shows what both sides said', async () => {
   const server = await startGrpcServer()
   onTestFinished(server.close)
   const messages = [{ type: 'json', body: '{"petName": "Tom", "chip": 9007199254740993}' }]
   const config = { address: server.address, service: 'shop.v1.Shop', method: 'CountPets', messages }
-  const session = open({ 'x-grpc': config })
+  const session = open({ 'x-grpc': config, 'x-grpc-mode': 'bidi' })
+  expect(session.state().protocolConfig.callKind).toBe('bidi_streaming')
   await session.discover()
   const methods = session.state().discovery?.services?.[0]?.methods.map(({ name }) => name)
   expect(methods).toContain('CountPets')
@@ -88,6 +102,9 @@ test('a gRPC call shows what both sides said', async () => {
   await expect.poll(() => session.messages()).toHaveLength(6)
   expect(session.messages()).toContainEqual(['out', 'message', { petName: 'Tom', chip: '9007199254740993' }])
   expect(session.messages()).toContainEqual(['in', 'message', { total: 1, names: ['Tom'] }])
+  // Somebody else may be offered something else.
+  session.state().setAuth({ type: 'bearer', token: 'another' })
+  expect(session.state().discovery).toBeNull()
 })
 
 test('a WebSocket message gets its reply, and the end of the connection is seen', async () => {

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
-import { useDocumentStore } from '../use-document-store'
+import { openNewApiDialog } from '../new-api-dialog'
 import { workspaceHost } from '../workspace-host'
 import { openFiles } from './open-files'
 import { openImportDialog } from './open-import-dialog'
@@ -10,9 +10,7 @@ export function FirstDocument() {
   const { t } = useTranslation()
   return (
     <>
-      <Button onClick={() => void useDocumentStore.getState().create()}>
-        {t('shell.sidebar.newSpecification')}
-      </Button>
+      <Button onClick={openNewApiDialog}>{t('shell.sidebar.newSpecification')}</Button>
       <Button onClick={() => (workspaceHost() ? void openFiles() : openImportDialog())}>
         {t('shell.sidebar.importFile')}
       </Button>

@@ -21,8 +21,8 @@ export function importNotice(
     if (imported.length === 0) return undefined
     const text =
       imported.length === 1
-        ? t('import.successOne', { name: imported[0] })
-        : t('import.successMany', { count: imported.length })
+        ? t('import.imported', { name: imported[0] })
+        : t('import.importedFiles', { count: imported.length })
     return { kind: 'success', text, ...left }
   }
   const problems = failures.map((failure) => `${failure.name}: ${failureText(failure, t)}`)

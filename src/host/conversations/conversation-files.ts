@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { TextMap } from '../../bridge/answers'
 import { conversationTitle } from '../../bridge/conversation-title'
 import { readIfThere } from '../read-if-there'
+import { openVault, type Vault } from '../vault'
 import { writeWhole } from '../write-whole'
 
 /** By conversation: its title and the file that holds its record. */
@@ -15,16 +16,19 @@ export interface ConversationChanges {
 }
 
 /**
- * One file for each conversation, behind an index. A change writes new files first, then the index that names them,
+ * One sealed file for each conversation, behind an index: people paste commands with their credentials, and test data
+ * with passwords. A change writes new files first, then the index that names them,
  * and removes the old ones last, so it happens as a whole or not at all.
  */
 export class ConversationFiles {
+  readonly #home: string
   readonly #folder: string
   readonly #indexPath: string
   #opened: Promise<Index> | undefined
   #changing: Promise<unknown> = Promise.resolve()
 
   constructor(folder: string) {
+    this.#home = folder
     this.#folder = join(folder, 'conversations')
     this.#indexPath = join(this.#folder, 'index.json')
   }
@@ -37,7 +41,7 @@ export class ConversationFiles {
   async read(id: string): Promise<unknown> {
     const entry = (await this.#index()).get(id)
     if (!entry) return null
-    return (await readRecord(join(this.#folder, entry.file))).session
+    return (await readRecord(join(this.#folder, entry.file), await openVault(this.#home))).session
   }
 
   async readAll(): Promise<Record<string, unknown>> {
@@ -51,9 +55,10 @@ export class ConversationFiles {
       const next: Index = new Map(index)
       for (const id of removed) next.delete(id)
       await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+      const vault = await openVault(this.#home)
       for (const [id, session] of Object.entries(upserts)) {
-        const file = `${randomUUID()}.json`
-        await writeWhole(join(this.#folder, file), JSON.stringify({ id, session }))
+        const file = `${randomUUID()}.sealed`
+        await writeWhole(join(this.#folder, file), vault.seal(JSON.stringify({ id, session })))
         next.set(id, { title: conversationTitle(session), file })
       }
       await this.#writeIndex(next)
@@ -96,10 +101,12 @@ export class ConversationFiles {
 
   async #indexFromFiles(): Promise<Index> {
     const index: Index = new Map()
+    // Where it can't be opened, no record is to blame.
+    const vault = await openVault(this.#home)
     for (const file of await this.#files()) {
       const path = join(this.#folder, file)
       try {
-        const { id, session } = await readRecord(path)
+        const { id, session } = await readRecord(path, vault)
         index.set(id, { title: conversationTitle(session), file })
       } catch {
         await rename(path, `${path}.damaged`)
@@ -117,10 +124,14 @@ export class ConversationFiles {
   }
 
   async #files(): Promise<string[]> {
-    return (await readdir(this.#folder)).filter((name) => name.endsWith('.json') && name !== 'index.json')
+    return (await readdir(this.#folder)).filter(
+      (name) => /\.(?:json|sealed)$/.test(name) && name !== 'index.json',
+    )
   }
 }
 
-async function readRecord(path: string): Promise<{ id: string; session: unknown }> {
-  return JSON.parse(await readFile(path, 'utf8'))
+async function readRecord(path: string, vault: Vault): Promise<{ id: string; session: unknown }> {
+  const text = await readFile(path, 'utf8')
+  // The first ones were not sealed.
+  return JSON.parse(path.endsWith('.json') ? text : vault.unseal(text))
 }

@@ -44,6 +44,22 @@ test('conversations come back as they were, behind their titles', async () => {
   expect(await again.ask('chat-sessions:read')).toEqual({ success: true, sessions: { only: pets } })
 })
 
+test('what somebody pastes with its credentials is not to be read on the disk', async () => {
+  const { ask, home, folder } = start()
+  const pasted = session(
+    'curl -u me:sw0rdfish7 -H "Authorization: Bearer abc123secretTOKEN" https://shop.test/orders',
+  )
+  await ask('chat-sessions:patch', { upserts: { a: pasted }, removed: [] })
+  const files = await readdir(folder)
+  const texts = await Promise.all(files.map((file) => readFile(join(folder, file), 'utf8')))
+  expect(texts.join()).not.toMatch(/sw0rdfish7|abc123|Bearer ab/)
+  const again = start(home)
+  expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: pasted })
+  expect((await again.ask('chat-sessions:titles')).titles?.a).toMatch(
+    /^curl -u me:.* https:\/\/shop\.test\/orders$/,
+  )
+})
+
 test('a patch that fails half-way changes nothing', async () => {
   const { ask, home } = start()
   await ask('chat-sessions:patch', { upserts: { a: session('old') }, removed: [] })

@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-
-const byteOrderMark = Buffer.from([0xef, 0xbb, 0xbf])
+import { FileText, hasByteOrderMark, NoText } from '../file-text'
 
 /** What stands on the disk under a path. */
 export type DiskText =
-  | { kind: 'text'; value: string; hash: string; bytes: Buffer }
+  | { kind: 'text'; text: FileText; hash: string; bytes: Buffer }
   | { kind: 'missing'; error: string }
   | { kind: 'unreadable'; error: string }
 
@@ -17,21 +16,15 @@ export async function readDiskText(path: string): Promise<DiskText> {
   try {
     if (!(await stat(path)).isFile()) return { kind: 'unreadable', error: 'This is not a file.' }
     const bytes = await readFile(path)
-    return { kind: 'text', value: decode(bytes), hash: hashOf(bytes), bytes }
+    return { kind: 'text', text: new FileText(bytes), hash: hashOf(bytes), bytes }
   } catch (error) {
     return explain(error)
   }
 }
 
-/** Without the byte-order mark, which no reader of JSON or YAML expects. */
-function decode(bytes: Buffer): string {
-  return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-}
-
 /** The bytes of an edited text; a file that begins with a byte-order mark keeps it. */
 export function encode(value: string, before?: Buffer): Buffer {
-  const text = Buffer.from(value, 'utf8')
-  return before?.subarray(0, 3).equals(byteOrderMark) ? Buffer.concat([byteOrderMark, text]) : text
+  return Buffer.from(hasByteOrderMark(before) ? `\ufeff${value}` : value)
 }
 
 /** Blocks the program for the moment of reading, so that what follows in the same breath can rely on it. */
@@ -45,6 +38,9 @@ export function stillStands(path: string, before: DiskText): boolean {
 }
 
 function explain(error: unknown): Extract<DiskText, { error: string }> {
+  if (error instanceof NoText) {
+    return { kind: 'unreadable', error: 'This file is not valid UTF-8 text. It was left as it is.' }
+  }
   const { code, message } = error as NodeJS.ErrnoException
   switch (code) {
     case 'ENOENT':
@@ -53,11 +49,6 @@ function explain(error: unknown): Extract<DiskText, { error: string }> {
     case 'EACCES':
     case 'EPERM':
       return { kind: 'unreadable', error: 'You have no permission to read this file.' }
-    case 'ERR_ENCODING_INVALID_ENCODED_DATA':
-      return {
-        kind: 'unreadable',
-        error: 'This file is not valid UTF-8 text. It was left as it is.',
-      }
     default:
       return { kind: 'unreadable', error: `The file could not be read. ${message}` }
   }

@@ -207,7 +207,7 @@ export class DocumentFiles {
       document.known ??= stateOf(disk)
       const record = { id, name: basename(path), path }
       return disk.kind === 'text'
-        ? { disk, record: { ...record, value: disk.value, hash: disk.hash } }
+        ? { disk, record: { ...record, value: disk.text.asPayload(), hash: disk.hash } }
         : { disk, record: { ...record, value: '', hash: null, loaded: false, error: disk.error } }
     })
   }
@@ -226,6 +226,7 @@ export class DocumentFiles {
   /** Writes over the state that the text is based on, and over no other. */
   async #write(document: OpenDocument, path: string, value: string, hash: string | null): Promise<Saved> {
     const before = await readDiskText(path)
+    const bytes = encode(value, before.kind === 'text' ? before.bytes : undefined)
     const saved = (newHash: string): Saved => {
       document.known = newHash
       return { success: true, document: { path, hash: newHash, name: basename(path) } }
@@ -234,7 +235,7 @@ export class DocumentFiles {
       case 'unreadable':
         return { success: false, error: before.error }
       case 'text':
-        if (before.value === value) return saved(before.hash)
+        if (before.bytes.equals(bytes)) return saved(before.hash)
         break
       case 'missing':
     }
@@ -243,7 +244,6 @@ export class DocumentFiles {
       return { success: true, conflict: changeTo({ ...document, path }, before) }
     }
 
-    const bytes = encode(value, before.kind === 'text' ? before.bytes : undefined)
     if (before.kind === 'missing') await mkdir(dirname(path), { recursive: true })
     const mayReplace = () => stillStands(path, before)
     return (await writeUserFile(this.#folder, path, bytes, mayReplace))
@@ -291,8 +291,9 @@ const unknownDocument = {
 } as const
 
 function changeTo({ id, path }: Pick<OpenDocument, 'id' | 'path'>, disk: DiskText): DiskChange {
-  const { value, hash } = disk.kind === 'text' ? disk : { value: null, hash: null }
-  return { id, path: path ?? '', value, hash, missing: disk.kind === 'missing' }
+  const known =
+    disk.kind === 'text' ? { value: disk.text.asPayload(), hash: disk.hash } : { value: null, hash: null }
+  return { id, path: path ?? '', ...known, missing: disk.kind === 'missing' }
 }
 
 /** The same file has the same whereabouts, whatever links lead to it. */

@@ -83,7 +83,8 @@ export type Statement =
   | { is: 'return'; value?: Expression }
   | { is: 'give'; value: Expression }
   | { is: 'throw'; value?: Expression }
-  | { is: 'each'; to: Pattern; over: Expression; body: Statement[] }
+  /** `key` is a name for where each thing stands: its place in a list, its key in a map. */
+  | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /** `maybe` when it may be passed over, like the body of a loop. */
   | { is: 'block'; body: Statement[]; maybe?: boolean }
   /** The first way whose test holds is taken; one without a test always is. */

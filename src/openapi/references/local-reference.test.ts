@@ -46,11 +46,11 @@ test.each([
 test('references to references are followed to their end, but not in a circle', () => {
   const chain = {
     a: { $ref: '#/b', summary: 'mine' },
-    b: { $ref: '#/c' },
+    b: { $ref: '#/c', summary: 'between', format: 'beside' },
     c: { summary: 'theirs', name: 'end' },
     round: { $ref: '#/about' },
     about: { $ref: '#/round' },
   }
-  expect(dereference(chain.a, chain)).toEqual({ summary: 'mine', name: 'end' })
+  expect(dereference(chain.a, chain)).toEqual({ summary: 'mine', format: 'beside', name: 'end' })
   expect(resolveReference('#/round', chain)).toHaveProperty('issue.code', 'SELF_REFERENCE')
 })

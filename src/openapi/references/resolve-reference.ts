@@ -5,7 +5,8 @@ import { resolveLocalPointer } from './local-reference'
 /** Nobody chains more references than this: a longer chain is a circle. */
 export const maxHops = 64
 
-export type Resolution = { target: unknown } | { issue: ValidationIssue }
+/** `beside`: what the references in between say themselves. */
+export type Resolution = { target: unknown; beside?: JsonObject } | { issue: ValidationIssue }
 
 const issue = (
   code: 'INVALID_REFERENCE' | 'EXTERNAL_REFERENCE_NOT_FOUND' | 'SELF_REFERENCE',
@@ -15,6 +16,7 @@ const issue = (
 /** What a `$ref` leads to, references in between followed, or why it leads nowhere. Other files count as missing. */
 export function resolveReference(reference: unknown, document: unknown): Resolution {
   let next = reference
+  let beside: JsonObject | undefined
   for (let hop = 0; hop < maxHops; hop++) {
     if (typeof next !== 'string') return issue('INVALID_REFERENCE', JSON.stringify(next))
     const [file = ''] = next.split('#')
@@ -22,8 +24,10 @@ export function resolveReference(reference: unknown, document: unknown): Resolut
     // An empty address is the document itself.
     const target = resolveLocalPointer(next || '#', document)
     if (target === undefined) return issue('INVALID_REFERENCE', next)
-    if (!isRecord(target) || typeof target.$ref !== 'string') return { target }
-    next = target.$ref
+    if (!isRecord(target) || typeof target.$ref !== 'string') return { target, beside }
+    const { $ref, ...members } = target
+    beside = { ...members, ...beside }
+    next = $ref
   }
   return issue('SELF_REFERENCE', String(reference))
 }
@@ -37,8 +41,10 @@ export function targetOf(value: unknown, document: JsonObject): unknown {
 
 /** What a value reads as: its target, with the members that stand beside `$ref` before the target's own. */
 export function dereference(value: unknown, document: JsonObject): unknown {
-  const target = targetOf(value, document)
-  if (target === value || !isRecord(target)) return target
-  const { $ref, ...members } = value as JsonObject
-  return { ...target, ...members }
+  if (!isRecord(value) || !Object.hasOwn(value, '$ref')) return value
+  const { $ref, ...members } = value
+  const resolution = resolveReference($ref, document)
+  if ('issue' in resolution) return value
+  const { target, beside } = resolution
+  return isRecord(target) ? { ...target, ...beside, ...members } : target
 }

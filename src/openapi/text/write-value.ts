@@ -1,7 +1,7 @@
 import { type DumpOptions, dump } from 'js-yaml'
 import { memberNames as allNames } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
-import type { Notation } from './notation'
+import { type Notation, readNotation } from './notation'
 
 /** Members with a value: one that is undefined is not there, as in JSON. */
 export const memberNames = (value: JsonObject): string[] =>
@@ -26,6 +26,16 @@ export function writeFlow(value: unknown, notation: Notation, margin?: string): 
   const { lineBreak } = notation
   return open + lineBreak + inner + entries.join(`,${lineBreak}${inner}`) + lineBreak + margin + close
 }
+
+/** As `JSON.stringify` does it, but with members in their order. */
+export const writeJson = (value: unknown, indent: number): string =>
+  writeFlow(
+    value,
+    indent > 0 ? { ...json, step: ' '.repeat(indent), space: ' ' } : json,
+    indent > 0 ? '' : undefined,
+  )
+
+const json = readNotation('{"":0}')
 
 export function writeFlowMember(name: string, value: unknown, notation: Notation, margin?: string): string {
   const comments = margin === undefined ? undefined : notation.movedComments?.(value, margin)

@@ -17,8 +17,7 @@ const annotations = new Set([
 export function upgradeSchema(schema: JsonObject, path: readonly string[]): JsonObject {
   let upgraded = schema
   if (schema.nullable === true) upgraded = withNull(upgraded, isAlternative(path))
-  upgraded = withNumericBound(upgraded, 'exclusiveMinimum', 'minimum')
-  upgraded = withNumericBound(upgraded, 'exclusiveMaximum', 'maximum')
+  upgraded = withNumericBounds(upgraded)
   if ('example' in upgraded) {
     const { example, ...rest } = upgraded
     upgraded = { ...rest, examples: [example] }
@@ -50,6 +49,9 @@ const isAlternative = (path: readonly string[]): boolean =>
   ['oneOf', 'anyOf'].includes(path.at(-2) ?? '') && /^\d+$/.test(path.at(-1) ?? '')
 
 /** `minimum: 5, exclusiveMinimum: true` becomes `exclusiveMinimum: 5`. */
+export const withNumericBounds = (schema: JsonObject): JsonObject =>
+  withNumericBound(withNumericBound(schema, 'exclusiveMinimum', 'minimum'), 'exclusiveMaximum', 'maximum')
+
 function withNumericBound(schema: JsonObject, exclusive: string, bound: string): JsonObject {
   if (typeof schema[exclusive] !== 'boolean') return schema
   const { [exclusive]: isExclusive, ...rest } = schema

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenTextNotice } from '../../documents/active-document/broken-text-notice'
+import { openInTest } from '../../documents/active-document/current-operation'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { openExternal } from '../../platform/open-external'
@@ -21,6 +22,7 @@ import { HostingBar } from './hosting/hosting-bar'
 import { HostingControls } from './hosting/hosting-controls'
 import { useHosting } from './hosting/use-hosting'
 import { NoDocument } from './no-document'
+import { useCurrentOperation } from './use-current-operation'
 import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 import '../../ui-kit/tool-bar.css'
 import './docs-tool.css'
@@ -67,6 +69,7 @@ function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderO
   const { t } = useTranslation()
   const { document, isBroken } = useActiveSpec((state) => state)
   const theme = useThemeStore((state) => state.currentTheme)
+  const current = useCurrentOperation()
   const placeholder = <DocumentPlaceholder label={t('docs.loading')} />
   // Neither read nor refused yet.
   if (!document && !isBroken) return placeholder
@@ -77,6 +80,8 @@ function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderO
       <LocalizedSpecleaf
         input={input}
         {...actions}
+        {...current}
+        onTestOperation={openInTest}
         editOperationLabel={t('protocolDocs.edit')}
         controlledTheme={theme}
         style={{ height: '100%', minHeight: 0 }}

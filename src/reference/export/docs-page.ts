@@ -21,6 +21,7 @@ export function renderDocsHtmlPage(body: string, title: string, labels: DocsExpo
 ${style}</style>
 </head>
 <body>
+<a class="to-contents" href="#contents">${escapeHtml(labels.tableOfContents)}</a>
 <main>
 ${body}
 </main>

@@ -16,6 +16,9 @@ export interface DocsFragment {
 const longestSource = 262_144
 const longestHtml = 524_288
 
+/** Wider than a narrow window: whoever has no mouse scrolls it with the arrow keys, once it has the focus. */
+const longLine = /.{40}/
+
 /** The renderer has met a tag that the document's author wrote. */
 let hasOwnTags = false
 
@@ -31,7 +34,8 @@ const marked = new Marked({
     link({ href, tokens }) {
       return /^(?:#|https?:\/\/|mailto:)/i.test(href) ? false : this.parser.parseInline(tokens)
     },
-    code: ({ text }) => `<pre><code>${escapeHtml(text)}\n</code></pre>\n`,
+    code: ({ text }) =>
+      `<pre${longLine.test(text) ? ' tabindex="0"' : ''}><code>${escapeHtml(text)}\n</code></pre>\n`,
   },
 })
 
@@ -64,8 +68,8 @@ export function renderSections(sections: DocsSection[]): DocsFragment[] {
   const links = {}
   return sections.flatMap(({ id, markdown }) =>
     blocksOf(markdown, links).map((block, at) => ({
-      // The table of contents grows with the document.
-      ...renderBlock(block, id === 'contents'),
+      // The table of contents grows with the document, a schema with its fields.
+      ...renderBlock(block, id === 'contents' || id?.startsWith('schema-') === true),
       ...(at === 0 && id && { id }),
     })),
   )

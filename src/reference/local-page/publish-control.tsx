@@ -52,7 +52,7 @@ export function PublishControl({ name, text, onChange }: PublishControlProps) {
           {t('docs.hosting.manage')}
         </a>
       )}
-      <Button variant="brand" size="sm" loading={isWaiting} onClick={() => void publish()}>
+      <Button variant="primary" size="sm" loading={isWaiting} onClick={() => void publish()}>
         {isWaiting ? t('docs.cloud.waiting') : t(link ? 'docs.hosting.update' : 'docs.cloud.host')}
       </Button>
     </>

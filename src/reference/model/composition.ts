@@ -10,6 +10,8 @@ import { schemaTypeLabel } from './schema-type'
 export interface CompositionOption {
   label: string
   schema: JsonObject
+  /** As it stands in the composition: mostly a reference. */
+  written: unknown
 }
 
 const kinds = ['oneOf', 'anyOf', 'allOf'] as const
@@ -42,7 +44,7 @@ export function compositionOptions(schema: unknown, document: unknown): Composit
       simpleType(target) ??
       requiredNames(target) ??
       `Option ${index + 1}`
-    return [{ label, schema: shared ? { allOf: [shared, target] } : target }]
+    return [{ label, schema: shared ? { allOf: [shared, target] } : target, written: member }]
   })
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Operation } from '../../openapi/document'
 import { compositionOptions } from './composition'
 import { constraintText, measureText } from './constraint-text'
 import { exampleText } from './example-text'
@@ -275,23 +276,33 @@ test('media types that hold the same are told together', () => {
 })
 
 test('an operation says how to sign in, or else its document does', () => {
+  const tokenUrl = 'https://a.test/token'
   const document = {
     security: [{ key: [] }],
     components: {
       securitySchemes: {
-        key: { type: 'apiKey', in: 'header', name: 'x-key' },
-        login: { type: 'oauth2' },
+        key: { type: 'apiKey', in: 'header', name: 'x-key', description: ' Ask for one. ' },
+        login: { type: 'oauth2', flows: { clientCredentials: { tokenUrl, scopes: { read: 'Look' } } } },
         token: { type: 'http', scheme: 'Bearer' },
       },
     },
   }
-  const key = { kind: 'API key', details: ['header: x-key'] }
-  expect(signInChoices({}, document)).toEqual([[key]])
-  expect(signInChoices({ security: [] }, document)).toEqual([])
-  expect(signInChoices({ security: [{}, { login: ['read'], key: [] }, { token: [] }] }, document)).toEqual([
+  const inWords = (operation: Operation) =>
+    signInChoices(operation, document).map((choice) =>
+      choice.map(({ kind, place, scopes, description, addresses }) =>
+        [kind, place, ...scopes.map(({ name, meaning }) => `${name}=${meaning}`), description]
+          .concat(addresses.map(({ label, url, flow }) => `${label} ${flow} ${url}`))
+          .filter(Boolean)
+          .join(', '),
+      ),
+    )
+  const key = 'API key, header: x-key, Ask for one.'
+  expect(inWords({})).toEqual([[key]])
+  expect(inWords({ security: [] })).toEqual([])
+  expect(inWords({ security: [{}, { login: ['read'], key: [] }, { token: [] }] })).toEqual([
     [],
-    [{ kind: 'OAuth 2.0', details: ['read'] }, key],
-    [{ kind: 'Bearer token', details: [] }],
+    [`OAuth 2.0, read=Look, Token URL clientCredentials ${tokenUrl}`, key],
+    ['Bearer token'],
   ])
 })
 

@@ -90,11 +90,12 @@ export const hasFields = ({ properties, patternProperties }: JsonObject): boolea
 export const mapValueSchema = (schema: JsonObject): JsonObject | undefined =>
   isFilled(schema.additionalProperties) && !hasFields(schema) ? schema.additionalProperties : undefined
 
-const isList = ({ type }: JsonObject): boolean =>
+export const isList = ({ type }: JsonObject): boolean =>
   type === 'array' || (Array.isArray(type) && type.includes('array'))
 
 /** What each entry of a list or a map holds. */
-const heldSchema = (schema: JsonObject): unknown => (isList(schema) ? schema.items : mapValueSchema(schema))
+export const heldSchema = (schema: JsonObject): unknown =>
+  isList(schema) ? schema.items : mapValueSchema(schema)
 
 const isNull = (schema: unknown): boolean => recordOf(schema).type === 'null'
 
@@ -123,18 +124,24 @@ export function innerSchema(schema: unknown, document: unknown): JsonObject | un
 /** The fields that a reader can open: an object's properties, or those of what a list or a map holds. */
 export function schemaFields(schema: unknown, document: unknown): SchemaField[] {
   const inner = innerSchema(schema, document)
-  if (!inner || !hasFields(inner)) return []
-  const required = new Set(listOf(inner.required))
-  const { properties, patternProperties, additionalProperties } = inner
+  return inner
+    ? writtenFields(inner).map((field) => ({
+        ...field,
+        schema: resolveViewSchema(field.schema, document) ?? field.schema,
+      }))
+    : []
+}
+
+/** The fields of a resolved object, each with its schema as it stands there. */
+export function writtenFields(schema: JsonObject): SchemaField[] {
+  if (!hasFields(schema)) return []
+  const required = new Set(listOf(schema.required))
+  const { properties, patternProperties, additionalProperties } = schema
   return Object.entries({
     ...recordOf(properties),
     ...recordOf(patternProperties),
     ...(isFilled(additionalProperties) && { '*': additionalProperties }),
-  }).map(([name, property]) => ({
-    name,
-    schema: resolveViewSchema(property, document) ?? property,
-    required: required.has(name),
-  }))
+  }).map(([name, property]) => ({ name, schema: property, required: required.has(name) }))
 }
 
 /** A parameter says what it holds in its `schema`, else under a media type. */

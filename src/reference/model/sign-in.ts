@@ -1,41 +1,101 @@
-import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, ownMember } from '../../openapi/document'
+import { displayValue } from './display-value'
 import { followLocalRef } from './local-reference'
 
 /** One thing that a caller has to show, such as a token. */
 export interface Credential {
+  /** By which the document knows it. */
+  name: string
   /** What kind of thing, in the viewer's English. */
   kind: string
-  /** Where it goes, or what it has to allow. */
-  details: string[]
+  /** Where it goes: "header: X-Api-Key". */
+  place?: string
+  /** What it has to allow. */
+  scopes: Scope[]
+  /** Often the only word on where a key comes from. */
+  description?: string
+  addresses: SignInAddress[]
+}
+
+interface Scope {
+  name: string
+  meaning?: string
+}
+
+interface SignInAddress {
+  /** In the viewer's English. */
+  label: string
+  url: string
+  /** The way of OAuth 2.0 that begins there, such as "clientCredentials". */
+  flow?: string
 }
 
 /** How an operation may be called: any one of the entries will do. One without credentials means: by anybody. */
 export function signInChoices(operation: Operation, document: OpenApiDocument): Credential[][] {
   const choices: unknown = operation.security ?? document.security
-  const schemes = document.components?.securitySchemes
-  return (Array.isArray(choices) ? choices : []).filter(isRecord).map((choice) =>
-    Object.entries(choice).map(([name, scopes]) => {
-      const scheme = followLocalRef(document, ownMember(schemes, name))
-      const { kind, details } = isRecord(scheme) ? describeScheme(scheme) : { kind: name, details: [] }
-      return { kind, details: [...details, ...(Array.isArray(scopes) ? scopes : [])].map(String) }
-    }),
-  )
+  return (Array.isArray(choices) ? choices : [])
+    .filter(isRecord)
+    .map((choice) =>
+      Object.entries(choice).map(([name, scopes]) =>
+        credentialOf(document, name, listOf(scopes).map(displayValue)),
+      ),
+    )
 }
 
-function describeScheme(scheme: JsonObject): Credential {
+/** Whatever the document names as a way to sign in, with all that it can allow. */
+export const allCredentials = (document: OpenApiDocument): Credential[] =>
+  Object.keys(recordOf(document.components?.securitySchemes)).map((name) => credentialOf(document, name))
+
+function credentialOf(document: OpenApiDocument, name: string, wanted?: string[]): Credential {
+  const found = followLocalRef(document, ownMember(document.components?.securitySchemes, name))
+  const scheme = recordOf(found)
+  const flows = Object.entries(recordOf(scheme.flows)).map(([flow, it]) => [flow, recordOf(it)] as const)
+  const meanings: JsonObject = Object.assign({}, ...flows.map(([, { scopes }]) => recordOf(scopes)))
+  return {
+    name,
+    ...(isRecord(found) ? kindOf(scheme) : { kind: name }),
+    scopes: (wanted ?? Object.keys(meanings)).map((scope) => ({
+      name: scope,
+      meaning: textOf(ownMember(meanings, scope)) || undefined,
+    })),
+    description: textOf(scheme.description).trim() || undefined,
+    addresses: [
+      ...flows.flatMap(([flow, addresses]) =>
+        addressesOf(addresses).map((address) => ({ ...address, flow })),
+      ),
+      ...addressesOf(scheme),
+    ],
+  }
+}
+
+const addressLabels = {
+  authorizationUrl: 'Authorization URL',
+  deviceAuthorizationUrl: 'Authorization URL',
+  tokenUrl: 'Token URL',
+  refreshUrl: 'Refresh URL',
+  openIdConnectUrl: 'Discovery URL',
+}
+
+const addressesOf = (holder: JsonObject): SignInAddress[] =>
+  Object.entries(addressLabels).flatMap(([key, label]) => {
+    const url = textOf(holder[key]).trim()
+    return url ? [{ label, url }] : []
+  })
+
+function kindOf(scheme: JsonObject): Pick<Credential, 'kind' | 'place'> {
   switch (scheme.type) {
     case 'apiKey':
-      return { kind: 'API key', details: [`${textOf(scheme.in)}: ${textOf(scheme.name)}`] }
+      return { kind: 'API key', place: `${textOf(scheme.in)}: ${textOf(scheme.name)}` }
     case 'oauth2':
-      return { kind: 'OAuth 2.0', details: [] }
+      return { kind: 'OAuth 2.0' }
     case 'openIdConnect':
-      return { kind: 'OpenID Connect', details: [] }
+      return { kind: 'OpenID Connect' }
     case 'mutualTLS':
-      return { kind: 'Client certificate', details: [] }
+      return { kind: 'Client certificate' }
   }
   const method = textOf(scheme.scheme).toLowerCase()
-  if (method === 'bearer') return { kind: 'Bearer token', details: [] }
-  if (method === 'basic') return { kind: 'Basic auth', details: [] }
-  return { kind: 'HTTP', details: [method] }
+  if (method === 'bearer') return { kind: 'Bearer token' }
+  if (method === 'basic') return { kind: 'Basic auth' }
+  return { kind: 'HTTP', place: method }
 }

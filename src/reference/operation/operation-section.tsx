@@ -1,4 +1,4 @@
-import { Pencil } from 'lucide-react'
+import { FlaskConical, Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
@@ -26,6 +26,7 @@ export interface OperationActions {
   /** Offered for every protocol but HTTP. */
   onEditOperation?: (operation: ReferenceOperation) => void
   editOperationLabel?: string
+  onTestOperation?: (operation: ReferenceOperation) => void
   renderOperationStatus?: (operation: ReferenceOperation) => ReactNode
 }
 
@@ -70,6 +71,7 @@ function OperationContent({
   code,
   onEditOperation,
   editOperationLabel = 'Edit documentation',
+  onTestOperation,
   renderOperationStatus,
 }: Omit<OperationSectionProps, 'ref' | 'data-index' | 'isLast'>) {
   const text = useText()
@@ -88,6 +90,11 @@ function OperationContent({
               <span className="kre-oas-badge kre-oas-badge-deprecated">{text('Deprecated')}</span>
             )}
             {renderOperationStatus?.(operation)}
+            {onTestOperation && (
+              <Button size="xs" leadingIcon={<FlaskConical />} onClick={() => onTestOperation(operation)}>
+                {text('Open in Test')}
+              </Button>
+            )}
             {protocol !== 'http' && onEditOperation && (
               <Button size="xs" leadingIcon={<Pencil />} onClick={() => onEditOperation(operation)}>
                 {editOperationLabel}

@@ -7,6 +7,8 @@ export function CopyableFieldName({ name }: { name: string }) {
   return (
     <button
       type="button"
+      // A long way through the fields of a schema, for a text that can be selected as well.
+      tabIndex={-1}
       className={`kre-oas-field-name${outcome === 'copied' ? ' kre-oas-field-name-copied' : ''}`}
       title={text('Click to copy')}
       onClick={() => copy(name)}

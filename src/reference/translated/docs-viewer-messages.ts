@@ -28,6 +28,7 @@ const textKeys: Record<string, string> = {
   Appearance: 'settings.appearance',
   'Arguments / parameters example': 'docsViewer.parametersExample',
   Authentication: 'docsViewer.authentication',
+  'Authorization URL': 'auth.oauth2.authUrl',
   'Basic auth': 'auth.cap.basic.label',
   'Bearer token': 'auth.cap.bearer.label',
   'Bidirectional connection. Client messages and server messages have separate contracts; captured examples do not define required fields.':
@@ -59,6 +60,8 @@ const textKeys: Record<string, string> = {
   'Dark mode': 'docsViewer.darkMode',
   Definition: 'docsViewer.definition',
   Deprecated: 'mcpConfig.tool.deprecated',
+  Description: 'debug.parameterTable.description',
+  'Discovery URL': 'docsViewer.discoveryUrl',
   Endpoint: 'apiOverview.fieldEndpoint',
   'Event payload schema': 'docsViewer.eventSchema',
   'Event stream': 'apiOverview.eventStream',
@@ -73,6 +76,7 @@ const textKeys: Record<string, string> = {
   'Handshake responses': 'docsViewer.handshakeResponses',
   Headers: 'debug.tabHeaders',
   'Hide child parameters': 'docsViewer.hideChildren',
+  'How to sign in': 'docsViewer.howToSignIn',
   Light: 'settings.theme.light',
   Loading: 'a2a.loading',
   'Loading API documentation…': 'docs.loading',
@@ -92,6 +96,7 @@ const textKeys: Record<string, string> = {
   'Not configured': 'docsViewer.notConfigured',
   'Not documented. Define the fields, required values and examples in the specification.':
     'docsViewer.notDocumented',
+  'Open in Test': 'docsViewer.openInTest',
   'Open navigation': 'docsViewer.openNavigation',
   'OpenAPI transport metadata; these HTTP codes are not RPC result or error codes. See the response schema above.':
     'docsViewer.rpcMetadataHint',
@@ -103,6 +108,7 @@ const textKeys: Record<string, string> = {
   'Possible responses returned by this endpoint.': 'docsViewer.responsesHint',
   'Protocol Buffers definition': 'docsViewer.protobufDefinition',
   'Received message example': 'docsViewer.receivedExample',
+  'Refresh URL': 'docsViewer.refreshUrl',
   'Request body': 'apiOverview.requestBody',
   'Request example': 'docsViewer.requestExample',
   'Request schema': 'docsViewer.requestSchema',
@@ -114,6 +120,7 @@ const textKeys: Record<string, string> = {
     'docsViewer.graphqlHint',
   'Result schema': 'docsViewer.resultSchema',
   'Schema nesting limit reached.': 'graphql.maxDepth',
+  Schemas: 'schemaTree.documentSchemas',
   'Search tree': 'common.tree.searchTree',
   'Sent message example': 'docsViewer.sentExample',
   Server: 'docsViewer.server',
@@ -132,6 +139,7 @@ const textKeys: Record<string, string> = {
   'The OpenAPI document does not contain any usable path operations.': 'docs.export.noOperations',
   'The request body accepted by this endpoint.': 'docsViewer.requestBodyHint',
   'This schema could not be resolved.': 'docsViewer.unresolvedSchema',
+  'Token URL': 'auth.oauth2.tokenUrl',
   Transport: 'mcpDev.transportSection',
   'Transport response metadata': 'debug.stream.respMetadata',
   'Tree navigation': 'common.tree.treeNavigation',
@@ -140,8 +148,11 @@ const textKeys: Record<string, string> = {
   'Variables schema': 'docsViewer.variablesSchema',
   Version: 'auth.cap.oauth1.field.version.label',
   'View as Markdown': 'docsViewer.viewMarkdown',
+  always: 'docsViewer.always',
+  default: 'docsViewer.defaultIs',
   endpoints: 'endpointEdge.endpoints',
   'gRPC · ProtoJSON request · use a native gRPC client': 'docsViewer.grpcHint',
+  'one of': 'docsViewer.oneOf',
   required: 'mcpConfig.tool.required',
 }
 

@@ -52,16 +52,16 @@ test('a token is asked for with variables filled in, used, and kept beside the l
   ])
 })
 
-test('a refresh that brings no new refresh token keeps the old one', async () => {
+test('a refresh that brings no new refresh token keeps the old one; its token has the present name', async () => {
   const refresh = vi.fn(async () => ({ accessToken: 'second' }))
-  const { result } = open(
-    ready,
-    { refresh },
-    { oauth2Token: { accessToken: 'first', refreshToken: 'again' } },
-  )
+  const oauth2Token = { accessToken: 'first', refreshToken: 'again' }
+  const saved = { ...oauth2Token, id: '1', name: 'Old', config: ready }
+  const config = { ...ready, tokenName: 'New', scope: 'all' }
+  const { result } = open(config, { refresh }, { oauth2Token, oauth2Tokens: [saved] })
   await act(() => result.current.flow.acquire(true))
   expect(refresh).toHaveBeenCalledWith(expect.anything(), 'again')
   expect(result.current.record.oauth2Token).toMatchObject({ accessToken: 'second', refreshToken: 'again' })
+  expect(result.current.record.oauth2Tokens).toMatchObject([{ name: 'New', accessToken: 'second', config }])
 })
 
 const failing = (message: string) => ({

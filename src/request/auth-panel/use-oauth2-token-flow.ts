@@ -4,7 +4,7 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/auth/auth-config'
 import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
-import { mergeOAuth2Token, substituteAuthVariables, withRefreshedToken } from '../model/auth/oauth2-token'
+import { mergeOAuth2Token, refreshedToken, substituteAuthVariables } from '../model/auth/oauth2-token'
 import type { EditorVariable } from '../model/editor-variables'
 import { withOAuth2Transport } from '../oauth2-transport'
 
@@ -57,13 +57,16 @@ export function useOAuth2TokenFlow(
     setBusy(true)
     isUnderWay.current = true
     try {
-      const token = await obtain(isRefresh)
+      const answer = await obtain(isRefresh)
       if (!isInUse.current) return
       const now = latest.current
-      if (isRefresh) return now.onChange(withRefreshedToken(now.auth, token))
+      const token = isRefresh ? refreshedToken(now.auth, answer) : answer
+      const others = (now.auth.oauth2Tokens ?? []).filter(
+        ({ accessToken }) => !isRefresh || accessToken !== now.auth.oauth2Token?.accessToken,
+      )
       const time = new Date().toLocaleTimeString()
       const name = config.tokenName || t('auth.oauth2.defaultTokenName', { time })
-      const saved = [...(now.auth.oauth2Tokens ?? []), { ...token, id: newId(), name, config }]
+      const saved = [...others, { ...token, id: newId(), name, config }]
       const record = {
         ...now.auth,
         oauth2: effectiveOAuth2Config(now.auth),

@@ -106,7 +106,7 @@ export function HttpRequest({
   const [followed, setFollowed] = useState(target)
   if (target !== followed) {
     setFollowed(target)
-    if (target) setChosen('Settings')
+    if (target) setChosen(target.field === 'auth' ? 'Auth' : 'Settings')
   }
   const settingsPane = useRef<HTMLDivElement>(null)
   useEffect(() => {

@@ -32,7 +32,9 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
     })),
   )
   const { isOwnQuery, isTicked, isValid, errors } = state
-  const problems = isOwnQuery ? schemas.queryProblems : errors.map(({ message }) => message)
+  // Fields that are complete may still be at odds with each other.
+  const problems =
+    isOwnQuery || errors.length === 0 ? schemas.queryProblems : errors.map(({ message }) => message)
   return (
     <div className="kr-query-output">
       <Splitter

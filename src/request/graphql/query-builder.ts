@@ -68,7 +68,7 @@ export const variablesOf = ({ variables, generated }: QueryBuilderState): string
   variables?.text ?? JSON.stringify(generated.variables, null, 2)
 
 export const areVariablesValid = ({ variables }: QueryBuilderState): boolean =>
-  !variables?.text.trim() || isJsonObject(variables.text)
+  !variables || isJsonObject(variables.text)
 
 export const isValidQuery = (state: QueryBuilderState): boolean =>
   areVariablesValid(state) &&
@@ -168,15 +168,21 @@ export function createQueryBuilder(
   }
 }
 
-/** Variables without a query are those that a new request begins with. */
+/** A new request begins without any: they come of what is ticked. */
 function ownTexts({ query, variables }: GraphqlBody): OwnTexts & Pick<QueryBuilderState, 'replaced'> {
-  const own = (text: string) => (query.trim() ? { text, typed: false } : undefined)
-  return { document: own(query), variables: own(variables || '{}'), replaced: undefined }
+  const own = (text: string) => ({ text, typed: false })
+  const hasQuery = query.trim() !== ''
+  const hasVariables = !/^(?:\{\s*\})?$/.test(variables.trim())
+  return {
+    document: hasQuery ? own(query) : undefined,
+    variables: hasQuery || hasVariables ? own(variables || '{}') : undefined,
+    replaced: undefined,
+  }
 }
 
 /** Variables that were typed here stay. */
 const withoutStored = ({ document, variables }: OwnTexts): Partial<QueryBuilderState> => ({
   document: undefined,
   variables: variables?.typed ? variables : undefined,
-  ...(document && { replaced: { document, variables } }),
+  ...((document || variables?.typed === false) && { replaced: { document, variables } }),
 })

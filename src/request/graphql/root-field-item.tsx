@@ -82,6 +82,9 @@ function RootFieldUse({ root: { path, field, alias }, type, isOneOfSeveral }: Ro
   const { t } = useTranslation()
   const builder = useBuilder()
   const problem = useProblem(path)
+  const isAliasWrong = useBuilderState(({ generated }) =>
+    generated.errors.some((error) => error.path === path && error.kind.endsWith('-alias')),
+  )
   const { name, args } = field
   return (
     <section className="kr-query-use" aria-label={alias || name}>
@@ -89,7 +92,7 @@ function RootFieldUse({ root: { path, field, alias }, type, isOneOfSeveral }: Ro
         <TextInput
           size="xs"
           aria-label={t('graphql.aliasFor', { name })}
-          aria-invalid={problem !== undefined && isComposite(type) === false}
+          aria-invalid={isAliasWrong}
           placeholder={t('graphql.alias')}
           value={alias}
           onChange={({ target }) => builder.edit((structure) => setAlias(structure, path, target.value))}

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { memo } from 'react'
-import { useTranslation } from 'react-i18next'
+import { Trans, useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { fieldPath, fragmentPath, type QueryPath } from '../model/graphql/query-path'
@@ -47,9 +47,11 @@ export function SelectionTree({ type, path, depth = 0, readOnly = false }: Selec
     <div className="kr-query-nested">
       {isOneOfMany && (
         <p>
-          {t(type.kind === 'UNION' ? 'graphql.unionNote' : 'graphql.interfaceNote', { name: type.name })}
-          <code>__typename</code>
-          {t('graphql.alwaysRequested')}
+          <Trans
+            i18nKey={type.kind === 'UNION' ? 'graphql.unionNote' : 'graphql.interfaceNote'}
+            values={{ name: type.name }}
+            components={{ code: <code /> }}
+          />
         </p>
       )}
       {fields.map((field) => (

@@ -2,10 +2,15 @@ import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, RequestBody } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { dereference } from '../../openapi/references/resolve-reference'
+import { synthesizeExample } from '../../snippets/example'
+import { RefResolver } from '../../snippets/ref-resolver'
 import { documentedFormRows } from './documented-form'
 import { isFormType } from './form-rows'
 
-/** The documented example of an operation's body, as the body editors hold it. JSON is preferred. A form has its fields. */
+/**
+ * The example of an operation's body, as the body editors hold it: the documented one, or for JSON the one that code
+ * samples show. JSON is preferred. A form has its fields.
+ */
 export function bodyExample(
   requestBody: RequestBody = {},
   document: OpenApiDocument,
@@ -21,7 +26,11 @@ export function bodyExample(
     const rows = documentedFormRows(mediaType.schema, example, document)
     return { body: rows.length > 0 ? JSON.stringify(rows) : '', bodyType }
   }
-  return { body: example === undefined ? '' : bodyText(example, bodyType, document), bodyType }
+  const shown =
+    example === undefined && bodyType.includes('json')
+      ? synthesizeExample(mediaType.schema, new RefResolver(document, true), true)
+      : example
+  return { body: shown === undefined ? '' : bodyText(shown, bodyType, document), bodyType }
 }
 
 function exampleOf({ example, examples }: MediaType, document: OpenApiDocument): unknown {

@@ -1,4 +1,6 @@
-import { textOf } from '../../base/record'
+import { type JsonObject, recordOf, textOf } from '../../base/record'
+import type { Operation } from '../../openapi/document'
+import type { Protocol } from '../../openapi/operation-protocol'
 
 /** Who of the two sends more than one message. */
 export type GrpcCallKind = 'unary' | 'server_streaming' | 'client_streaming' | 'bidi_streaming'
@@ -10,4 +12,11 @@ export function grpcCallKind(text: unknown): GrpcCallKind {
   return kind === 'server_streaming' || kind === 'client_streaming' || kind === 'bidi_streaming'
     ? kind
     : 'unary'
+}
+
+/** What an operation says of its protocol. The kind of a gRPC call may stand beside it. */
+export function protocolConfigOf(operation: Operation, protocol: Protocol): JsonObject {
+  const config = recordOf(operation[`x-${protocol}`])
+  const kind = protocol === 'grpc' ? (config.kind ?? operation['x-grpc-mode']) : undefined
+  return kind === undefined ? config : { ...config, kind }
 }

@@ -19,6 +19,9 @@ test('rows keep their identity when parameters are renamed, moved or removed', (
   expect(ids(rowsOf([c, a], rows, 'query'))).toEqual([idC, idA, blank])
   expect(ids(rowsOf([query('new'), a], rows, 'query')).slice(1)).toEqual([idA, blank])
   expect(rowsOf([a], rows).some(isBlank)).toBe(false)
+
+  const emptied = rows.with(1, { ...rows[1]!, parameter: query('') }).slice(0, 3)
+  expect(ids(rowsOf([a, c], emptied, 'query'))).toEqual([idA, idB, idC])
 })
 
 test('a value follows its parameter through every letter of a new name', () => {

@@ -38,7 +38,12 @@ export function rowsOf(
     if (row?.parameter === parameter) return row
     return { ...(row ?? { id: newId() }), parameter }
   })
-  return withBlankRow(rows, old.find(isBlank), blankLocation)
+  const place = old.findIndex(isBlank)
+  // Whoever types a new name may have emptied the old one first: that row waits where it is.
+  if (blankLocation !== undefined && place >= 0 && place < old.length - 1 && !rows.some(isBlank)) {
+    return rows.toSpliced(place, 0, old[place]!)
+  }
+  return withBlankRow(rows, old[place], blankLocation)
 }
 
 export function withBlankRow(

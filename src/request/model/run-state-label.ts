@@ -19,7 +19,11 @@ export function runStateLabel(state: string, t: Translate): string {
   const key = labels[state.toLowerCase()]
   if (key) return t(key)
   const [, completed, closed, status] = /^(?:Complete · HTTP (.+)|Closed · (.+)|HTTP (.+))$/.exec(state) ?? []
-  if (completed) return t('debug.stateCompleteHttp', { status: completed })
+  // What was refused is not complete.
+  if (completed) {
+    const key = Number.parseInt(completed, 10) < 400 ? 'debug.stateCompleteHttp' : 'debug.stateHttp'
+    return t(key, { status: completed })
+  }
   if (closed) return t('debug.stateClosedCode', { code: closed })
   return status ? t('debug.stateHttp', { status }) : state
 }

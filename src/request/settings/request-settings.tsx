@@ -14,6 +14,9 @@ import { Select } from '../../ui-kit/select'
 import type { RunnerSettings } from '../model/runner-settings'
 
 const megabyte = 1_048_576
+/** Without the traces of rounding to whole bytes: who types 2.7 must not see 2.69999980926. */
+const inMegabytes = (bytes: number) => Number((bytes / megabyte).toFixed(6))
+
 const httpVersions = [
   { value: 'http1', label: 'HTTP/1.1' },
   { value: 'http2', label: 'HTTP/2' },
@@ -92,7 +95,7 @@ export function RequestSettings({ value, onChange, protocol, disabled = false }:
         {row(
           'responseSize',
           <SettingNumberInput
-            value={value.maxResponseSize / megabyte}
+            value={inMegabytes(value.maxResponseSize)}
             min={1 / megabyte}
             max={32}
             step="any"

@@ -62,6 +62,7 @@ export function BlockHeader({ snapshot, workspace, change, block, isCurrent }: B
           variant="ghost"
           leadingIcon={isRead ? <Check /> : undefined}
           aria-pressed={isRead}
+          title={isRead ? undefined : `${t('qualityReview.markRead')} (R)`}
           onClick={() => markRead(id, !isRead)}
         >
           {t(isRead ? 'qualityReview.read' : 'qualityReview.markRead')}

@@ -1,5 +1,13 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -47,14 +55,12 @@ export function CodeRowList(props: CodeRowListProps) {
   const after = useColoredLines(text, language)
   const isBegun = useMemo(() => new Set(starts), [starts])
   const findings = useFindingsByRow(path, rows)
-  const first = Math.max(0, (starts[block] ?? 0) - linesAbove)
 
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => area.current,
     estimateSize: (index) => (isBegun.has(index) ? rowHeight + headerHeight : rowHeight),
     overscan: 15,
-    initialOffset: first * rowHeight,
     useFlushSync: false,
   })
 
@@ -72,17 +78,24 @@ export function CodeRowList(props: CodeRowListProps) {
     if (target >= 0) show(target, 'center')
   }, [jump, rows])
 
+  useEffect(() => {
+    // A long file begins where it has changed.
+    if (!jump && starts[block]) show(starts[block], 'start')
+    // What led here is gone from the page, and with it the focus: the keys go on with the code.
+    if (document.activeElement === document.body) area.current!.focus({ preventScroll: true })
+  }, [])
+
   const items = virtualizer.getVirtualItems()
 
   /** Whoever scrolls away from a change has come to another one. */
   function followScrolling() {
-    const { range } = virtualizer
-    if (!range) return
-    const isVisible = (start: number | undefined) =>
-      start !== undefined && range.startIndex <= start && start <= range.endIndex
+    const { scrollTop, clientHeight } = area.current!
+    const rowAt = (offset: number) => virtualizer.getVirtualItemForOffset(offset)?.index ?? 0
+    const [top, bottom] = [rowAt(scrollTop), rowAt(scrollTop + clientHeight)]
+    const isVisible = (start = -1) => top <= start && start <= bottom
     if (isVisible(starts[block])) return
-    const visible = starts.findIndex(isVisible)
-    const next = visible >= 0 ? visible : starts.findLastIndex((start) => start < range.startIndex)
+    const visible = starts.findIndex((start) => isVisible(start))
+    const next = visible >= 0 ? visible : starts.findLastIndex((start) => start < top)
     if (next >= 0 && next !== block) onBlock(next)
   }
 
@@ -107,7 +120,7 @@ export function CodeRowList(props: CodeRowListProps) {
       aria-keyshortcuts="n p r"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       tabIndex={0}
-      data-split={isSplit || undefined}
+      data-changed={starts.length > 0 || undefined}
       data-new={change?.status === 'added' || undefined}
       onScroll={followScrolling}
       onKeyDown={onKeyDown}

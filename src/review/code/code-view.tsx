@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
 import { changeOf } from '../model/review-context'
-import { blockId, markRead } from '../progress/read-marks'
-import { useReviewView } from '../workbench/review-view'
+import { blockId, markRead, nextUnread, useReadMarks } from '../progress/read-marks'
+import { openFile, useReviewView } from '../workbench/review-view'
 import { ChangeMap } from './change-map'
 import { type CodeList, CodeRowList } from './code-row-list'
 import { blockStarts, codeRows, matchingRows } from './code-rows'
@@ -50,7 +50,9 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
     [change, text, codeView, diffLayout],
   )
   const starts = useMemo(() => blockStarts(rows), [rows])
-  const [block, setBlock] = useState(0)
+  const [chosenBlock, setBlock] = useState(0)
+  // An agent may have taken some back.
+  const block = Math.max(0, Math.min(chosenBlock, starts.length - 1))
   const [query, setQuery] = useState('')
   const [match, setMatch] = useState(0)
   const matches = useMemo(() => matchingRows(rows, query), [rows, query])
@@ -72,10 +74,13 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
     } else if (starts.length > 0) showBlock(stepIn(starts.length, block, step))
   }
 
+  /** Marks a change as read and goes on to the next, in the next file where it was the last. */
   function readOn() {
     if (!change || starts.length === 0) return
     markRead(blockId(workspace, change, block), true)
-    if (block + 1 < starts.length) showBlock(block + 1)
+    if (block + 1 < starts.length) return showBlock(block + 1)
+    const next = nextUnread(useReadMarks.getState().marks, workspace, change.path)
+    if (next) openFile(next)
   }
 
   const isSplit = diffLayout === 'split' && codeView !== 'source' && change !== undefined

@@ -52,10 +52,13 @@ function ReviewLine({ path }: { path: string }) {
   const { status, findings, completed, total } = state
   const { tone, label } = reviewStateLabel(state)
   const count = findings.length
+  const found = t('qualityReview.findingCount', { count })
   const result =
     status !== 'done'
-      ? t('qualityReview.fileProgress', { done: completed, total, count })
-      : t(count > 0 ? 'qualityReview.findingCount' : 'qualityReview.noIssues', { count })
+      ? `${t('qualityReview.fileProgress', { done: completed, count: total })} · ${found}`
+      : count > 0
+        ? found
+        : t('qualityReview.noIssues')
   return (
     <span data-tone={tone} title={t('qualityReview.review')}>
       {label} · {result}

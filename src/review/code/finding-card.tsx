@@ -30,7 +30,7 @@ export function FindingCard({ finding }: { finding: ReviewFinding }) {
           onChange={({ target }) => setChosen(id, target.checked)}
         />
         <button type="button" aria-expanded={isOpen} onClick={() => toggleOpen(findingKey(id), !isOpen)}>
-          <ChevronRight className="kr-directional" data-open={isOpen || undefined} />
+          <ChevronRight className="kr-directional" />
           <Sparkles aria-label={t('qualityReview.annotations')} />
           <b>{priority}</b>
           <bdi>{title}</bdi>

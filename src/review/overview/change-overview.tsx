@@ -49,7 +49,10 @@ export function ChangeOverview({ workspace }: { workspace: ReviewWorkspace }) {
       <header>
         <div>
           <h2 dir="auto">
-            {t('qualityReview.overviewTitle', { files: changes.length, modules: modules.length })}
+            {t('qualityReview.overviewTitle', {
+              files: t('qualityReview.fileCount', { count: changes.length }),
+              modules: t('qualityReview.moduleCount', { count: modules.length }),
+            })}
           </h2>
           <p>{t('qualityReview.overviewHint')}</p>
           <p role="status">

@@ -102,7 +102,10 @@ export function ModuleCarousel({ modules, lines, selected, onSelect }: ModuleCar
             onClick={() => onSelect(module.name === selected ? '' : module.name)}
           >
             <bdi>{module.name}</bdi>
-            <small>{t('qualityReview.moduleStats', { files: module.files, lines: module.lines })}</small>
+            <small>
+              {t('qualityReview.fileCount', { count: module.files })} ·{' '}
+              {t('qualityReview.lineCount', { count: module.lines })}
+            </small>
             <i style={{ width: `${Math.max(3, (100 * module.lines) / Math.max(1, lines))}%` }} />
           </button>
         ))}

@@ -37,3 +37,16 @@ export const isAllRead = (
   change: FileChange,
 ): boolean =>
   change.hunks.length > 0 && change.hunks.every((_, block) => marks[blockId(workspace, change, block)])
+
+/** The first file behind this one that is not read to its end; after the last comes the first. */
+export function nextUnread(
+  marks: ReadMarks['marks'],
+  workspace: ReviewWorkspace,
+  path: string,
+): string | undefined {
+  const { changes } = workspace
+  const at = changes.findIndex((change) => change.path === path)
+  return [...changes.slice(at + 1), ...changes.slice(0, Math.max(0, at))].find(
+    (change) => !isAllRead(marks, workspace, change),
+  )?.path
+}

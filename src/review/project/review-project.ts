@@ -46,7 +46,7 @@ export async function loadChanges(choice: Partial<WorkspaceChoice> = {}): Promis
   useReviewProject.setState({ loading: true, error: '', scanProgress: beginning })
   try {
     const asked = last.then(() =>
-      mine === latest ? askForChanges(reset ? { scope, reset } : { scope, roundId }) : undefined,
+      askForChanges(reset ? { scope, reset } : { scope, roundId }, () => mine === latest),
     )
     last = asked.catch(() => {})
     const answer = await asked
@@ -66,9 +66,12 @@ const busy = 'A project operation is already in progress.'
 const mostTries = 8
 const pauseMs = 500
 
-async function askForChanges(choice: WorkspaceChoice) {
+/** Answers nothing once nobody wants it any more. */
+async function askForChanges(choice: WorkspaceChoice, isWanted: () => boolean) {
   for (let attempt = 0; attempt < mostTries; attempt++) {
+    if (!isWanted()) return undefined
     const answer = await window.qualityApi!.reviewWorkspace(choice)
+    if (!isWanted()) return undefined
     if (answer.success || answer.error !== busy) {
       const changes = granted(answer, i18n.t('qualityErrors.reviewFailed', { status: 'IPC' }))
       // The host may still speak of the project that was open before.

@@ -54,7 +54,7 @@ const FileResult = memo(function FileResult({ path, review }: { path: string; re
   return (
     <div className="kr-file-result" data-tone={tone}>
       <button type="button" aria-expanded={isOpen} title={path} onClick={() => toggleOpen(key, !isOpen)}>
-        <ChevronRight className="kr-directional" data-open={isOpen || undefined} />
+        <ChevronRight className="kr-directional" />
         <FileKindIcon path={path} />
         <span>
           <bdi>{path.slice(nameAt)}</bdi>
@@ -86,7 +86,10 @@ function ResultDetails({ review }: { review: FileReviewState }) {
   const failure = failureTexts.get(errorStatus) ?? (completed > 0 ? 'incompleteResult' : 'noResult')
   return (
     <div>
-      <small>{t('qualityReview.fileProgress', { done: completed, total, count: findings.length })}</small>
+      <small>
+        {t('qualityReview.fileProgress', { done: completed, count: total })} ·{' '}
+        {t('qualityReview.findingCount', { count: findings.length })}
+      </small>
       {retryAt !== undefined && <p role="status">{t('qualityReview.retryWaiting')}</p>}
       {error && (
         <div role="status" className="kr-file-failure">

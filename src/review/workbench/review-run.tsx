@@ -33,7 +33,7 @@ export function ReviewRun({ snapshot, workspace }: ReviewRunProps) {
     [isBegun, 'qualityReview.continueReview'],
     [true, 'qualityReview.review'],
   ]
-  const progress = t('qualityReview.processed', { done: processed, total })
+  const progress = t('qualityReview.processed', { done: processed, count: total })
   return (
     <section className="kr-review-run">
       <Button

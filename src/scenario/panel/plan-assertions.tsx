@@ -41,7 +41,9 @@ export function assertionLabel(assertion: ScenarioAssertion, t: Translate): stri
   const say = (key: string, values?: object) => t(`scenario.${key}`, { ...values })
   switch (assertion.assert) {
     case 'status':
-      return say('assertStatus', { value: assertion.value ?? say('statusSetWord') })
+      return assertion.value === undefined
+        ? say('assertStatusSet')
+        : say('assertStatus', { value: assertion.value })
     case 'header': {
       const { key = '', contains } = assertion
       return contains ? say('assertHeaderContains', { key, contains }) : say('assertHeaderExists', { key })

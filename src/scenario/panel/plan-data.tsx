@@ -58,7 +58,7 @@ function DatasetTable({ title, rows }: { title: string; rows: readonly DataRow[]
     <section>
       <h3>
         {title}
-        <small>{t(`scenario.${rows.length === 1 ? 'rowOne' : 'rowMany'}`, { count: rows.length })}</small>
+        <small>{t('scenario.row', { count: rows.length })}</small>
       </h3>
       <div className="kr-scenario-dataset">
         <table>

@@ -37,7 +37,7 @@ export const ReportStep = memo(function ReportStep({ step, isOpen, onToggle }: R
           )}
           {assertions.length > 0 && (
             <span data-failed={passed < assertions.length || undefined}>
-              {t('scenario.checksCount', { passed, total: assertions.length })}
+              {t('scenario.checksCount', { passed, count: assertions.length })}
             </span>
           )}
         </small>

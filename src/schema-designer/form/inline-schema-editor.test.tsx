@@ -7,6 +7,7 @@ import type { JsonObject } from '../../base/record'
 import '../../locales/i18n'
 import type { Schema } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
+import { writeJson } from '../../openapi/text/write-value'
 import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
 
 afterEach(cleanup)
@@ -72,6 +73,19 @@ test('a number stays as it is typed while it means the same', async () => {
   const now = show({ type: 'number' })
   await userEvent.type(field('Minimum'), '2.50')
   expect([now(), field('Minimum').value]).toEqual([{ type: 'number', minimum: 2.5 }, '2.50'])
+})
+
+test('an example keeps the order of its members, and an entry that goes takes its text along', async () => {
+  const now = show({ type: ['object', 'null'], examples: [{}, {}] })
+  await openTab('Advanced')
+  await userEvent.clear(field('Example 1'))
+  await userEvent.type(field('Example 1'), '{{"b": 2, "10": 1}')
+  expect(writeJson(now(), 0)).toContain('{"b":2,"10":1}')
+  await userEvent.clear(field('Example 1'))
+  await userEvent.type(field('Example 1'), '{{}')
+  await userEvent.type(field('Example 1'), 'unfinished')
+  await userEvent.click(screen.getAllByRole('button', { name: 'Remove example' })[0]!)
+  expect([field('Example 1').value, now()]).toEqual(['{}', { type: ['object', 'null'], examples: [{}] }])
 })
 
 test('properties get free names, keep their place, and are copied to the end', async () => {

@@ -66,7 +66,7 @@ const formatsOfTypes: Partial<Record<DesignerType, readonly string[]>> = {
 export function InlineSchemaForm(props: FormProps) {
   const { schema, change, showAdvanced = true, showComposition = true } = props
   const labels = useDesignerLabels()
-  const type = props.schemaType ?? typeBesideNull(schema)
+  const type = props.schemaType ?? inferSchemaType(schema)
   const formats = props.formatOptions ?? formatsOfTypes[type] ?? []
   const replace = (next: JsonObject) => next !== schema && change(patchTo(schema, next))
   const section = { schema, change }
@@ -217,13 +217,6 @@ function CompositionSection(section: SectionProps) {
       <CompositionTabs {...section} />
     </details>
   )
-}
-
-/** A value that may also be null has the constraints of its other type. */
-function typeBesideNull(schema: JsonObject): DesignerType {
-  const { type } = schema
-  const others = Array.isArray(type) && type.includes('null') ? type.filter((name) => name !== 'null') : []
-  return others.length === 1 ? asDesignerType(others[0]) : inferSchemaType(schema)
 }
 
 /** The patch that makes one schema of another. */

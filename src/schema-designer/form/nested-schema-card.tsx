@@ -20,7 +20,8 @@ export function NestedSchemaCard(props: NestedSchemaCardProps) {
   return (
     <div className="krDesignerSchemaNestedCard">
       <div className="kr-schema-card-text">
-        <strong title={description}>{title}</strong>
+        <strong>{title}</strong>
+        {description && <p>{description}</p>}
         <p>{schemaSummary(editor.schema)}</p>
       </div>
       <ConfigureButton {...editor} label={configureLabel} title={panelTitle} />

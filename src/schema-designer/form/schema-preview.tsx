@@ -7,6 +7,8 @@ import { copyText } from '../../ui-kit/copy-text'
 import { useVirtualRows } from '../../ui-kit/tree/use-virtual-rows'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { schemaLineDiff } from '../model/line-diff'
+import { valueToText } from '../model/value-text'
+import { useDesigner } from './designer-context'
 
 const pause = 1400
 const lineHeight = 18
@@ -14,7 +16,11 @@ const lineHeight = 18
 /** The schema as JSON, with the lines marked that the latest edits changed. */
 export function SchemaPreview({ schema, path }: { schema: Schema; path: readonly string[] }) {
   const labels = useDesignerLabels()
-  const text = useMemo(() => jsonText(schema) ?? labels.previewUnavailable, [schema, labels])
+  const { document } = useDesigner()
+  const text = useMemo(
+    () => valueToText(schema, 2, document) || labels.previewUnavailable,
+    [schema, document, labels],
+  )
   const baseline = useBaseline(text)
   const lines = useMemo(() => schemaLineDiff(baseline, text), [baseline, text])
   const box = useRef<HTMLPreElement>(null)
@@ -76,12 +82,4 @@ function CopyButton({ text }: { text: string }) {
       {isCopied ? labels.copied : labels.copy}
     </Button>
   )
-}
-
-function jsonText(schema: Schema): string | undefined {
-  try {
-    return JSON.stringify(schema, null, 2)
-  } catch {
-    return undefined
-  }
 }

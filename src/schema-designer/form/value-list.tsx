@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react'
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -38,6 +38,7 @@ export function ValueList(props: ValueListProps) {
   const { title, addLabel, emptyLabel, entryLabel, removeLabel, values, type, errorOf, onChange } = props
   const { disabled } = useDesigner()
   const section = useRef<HTMLElement>(null)
+  const [removals, setRemovals] = useState(0)
   const newest = () => [...section.current!.querySelectorAll<HTMLElement>('input, textarea')].at(-1)
 
   return (
@@ -60,6 +61,8 @@ export function ValueList(props: ValueListProps) {
       {values.map((value, at) => (
         <div key={at} className="krDesignerSchemaNestedCard">
           <DraftField
+            // What was typed for an entry goes with it.
+            key={removals}
             label={fillLabel(entryLabel, { index: at + 1 })}
             value={value}
             // A list has no gaps: what stands for no value is null.
@@ -73,7 +76,10 @@ export function ValueList(props: ValueListProps) {
             icon={<X />}
             label={removeLabel}
             disabled={disabled}
-            onClick={() => onChange(values.length > 1 ? values.toSpliced(at, 1) : undefined)}
+            onClick={() => {
+              setRemovals(removals + 1)
+              onChange(values.length > 1 ? values.toSpliced(at, 1) : undefined)
+            }}
           />
         </div>
       ))}

@@ -23,7 +23,11 @@ export function inferSchemaType(schema: unknown): DesignerType {
   if (!isRecord(schema)) return 'any'
   const { type, enum: values } = schema
   const has = (keyword: string) => Object.hasOwn(schema, keyword)
-  if (Array.isArray(type)) return type.length === 1 ? asDesignerType(type[0]) : 'any'
+  if (Array.isArray(type)) {
+    // A value that may also be null is still about its other type.
+    const [first = 'null', ...more] = type.filter((name) => name !== 'null')
+    return more.length === 0 ? asDesignerType(first) : 'any'
+  }
   if (typeof type === 'string') return asDesignerType(type)
   if (objectKeywords.some(has)) return 'object'
   if (arrayKeywords.some(has)) return 'array'

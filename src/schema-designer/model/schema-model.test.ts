@@ -116,7 +116,8 @@ test.each([
     { type: 'string', format: 'x', minLength: 1, description: 'd' },
     { type: 'integer', description: 'd' },
   ],
-  ['any', { type: ['string', 'null'] }, { type: ['string', 'null'] }],
+  ['any', { type: ['string', 'null'] }, {}],
+  ['string', { type: ['string', 'null'] }, { type: ['string', 'null'] }],
   ['object', undefined, { type: 'object', properties: {} }],
   ['null', { enum: [1], 'x-a': 1 }, { 'x-a': 1, type: 'null' }],
 ] as const)('the type becomes %s', (type, schema, expected) => {
@@ -128,6 +129,9 @@ test.each([
   [{ const: 2 }, 'integer'],
   [{ const: 'a', enum: ['a'] }, 'string'],
   [{ type: ['array'] }, 'array'],
+  [{ type: ['null', 'array'] }, 'array'],
+  [{ type: ['null'] }, 'null'],
+  [{ type: ['string', 'integer'] }, 'any'],
   [{ required: [] }, 'object'],
   [true, 'any'],
 ])('%j is about the type %s', (schema, type) => {

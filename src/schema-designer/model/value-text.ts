@@ -1,6 +1,8 @@
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import { exactJson } from '../../openapi/exact-json'
+import { withDigitsOf } from '../../openapi/exact-json'
+import { asWritten } from '../../openapi/text/as-written'
+import { writeJson } from '../../openapi/text/write-value'
 import type { DesignerType } from './designer-type'
 
 /** What people type into a field, and the value that it stands for. */
@@ -27,15 +29,18 @@ export function parseValueText(text: string, type: DesignerType): unknown {
     case 'any':
       return parseJsonOrText(text)
     default: {
-      const value = tryJson(text)
+      const value = readJson(text)
       return (type === 'array' ? Array.isArray(value) : isRecord(value)) ? value : undefined
     }
   }
 }
 
+/** With its members in the order of the text. */
+const readJson = (text: string): unknown => asWritten(text, tryJson(text), [])
+
 /** What is no JSON is a text: abc, but also [1,2 while the list is being typed. */
 export const parseJsonOrText = (text: string): unknown =>
-  tryJson(text) ?? (text.trim() === 'null' ? null : text)
+  readJson(text) ?? (text.trim() === 'null' ? null : text)
 
 /**
  * Without an indentation, the text of a list or map stays on one line. Numbers have the digits that the document's text
@@ -45,9 +50,8 @@ export function valueToText(value: unknown, indent = 0, document?: unknown): str
   if (typeof value === 'string') return value
   if (value === undefined) return ''
   try {
-    return isRecord(document)
-      ? exactJson(value, document, indent)
-      : (JSON.stringify(value, null, indent) ?? '')
+    const json = writeJson(value, indent)
+    return isRecord(document) ? withDigitsOf(document, json) : json
   } catch {
     return ''
   }

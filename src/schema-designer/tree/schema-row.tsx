@@ -143,7 +143,8 @@ export const SchemaRow = memo(function SchemaRow({ node, index, handlers, frame,
           />
         </div>
       )}
-      <div className="kr-schema-actions">
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in */}
+      <div role="group" aria-label={labels.actions} className="kr-schema-actions">
         {handlers.openSettings && (
           <IconButton
             data-cell="advanced"

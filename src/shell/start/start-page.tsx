@@ -5,6 +5,7 @@ import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
+import { isListed } from '../../documents/workspace-document'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
@@ -105,16 +106,19 @@ export function StartPage() {
                   onClick={() => void chooseProject(path)}
                 />
               ))}
-              {documents.slice(0, shownDocuments).map(({ id, name, path }) => (
-                <Recent
-                  key={id}
-                  icon={<FileText />}
-                  title={name}
-                  place={path ?? t('shell.sidebar.currentDocument')}
-                  disabled={busy}
-                  onClick={() => void openDocument(id)}
-                />
-              ))}
+              {documents
+                .filter(isListed)
+                .slice(0, shownDocuments)
+                .map(({ id, name, path }) => (
+                  <Recent
+                    key={id}
+                    icon={<FileText />}
+                    title={name}
+                    place={path ?? t('shell.sidebar.currentDocument')}
+                    disabled={busy}
+                    onClick={() => void openDocument(id)}
+                  />
+                ))}
             </ul>
           </section>
         </main>

@@ -62,7 +62,18 @@ export default function McpToolBody() {
     attempt(() => startMcpServer({ specPath: specPath!, baseUrl, port: Number(port), mockPort }))
 
   return (
-    <ToolPage eyebrow={t('mcpDev.eyebrow')} title={t('mcpDev.title')} subtitle={t('mcpDev.subtitle')}>
+    <ToolPage
+      document={
+        <DocumentSelect
+          label={t('mcpDev.document')}
+          choice={choice}
+          placeholder={t('mcpDev.selectDocument')}
+        />
+      }
+      eyebrow={t('mcpDev.eyebrow')}
+      title={t('mcpDev.title')}
+      subtitle={t('mcpDev.subtitle')}
+    >
       {!specPath && (
         <Notice variant="warning" title={t('mcpDev.saveFirstTitle')}>
           {t('mcpDev.saveFirstBody')}
@@ -76,9 +87,6 @@ export default function McpToolBody() {
       )}
       <ToolCard title={t('mcpDev.specSection')}>
         <div className="kr-tool-fields">
-          <ToolField label={t('mcpDev.document')}>
-            <DocumentSelect choice={choice} placeholder={t('mcpDev.selectDocument')} />
-          </ToolField>
           <ToolField label={t('mcpDev.localBaseUrl')}>
             <TextInput
               inputMode="url"

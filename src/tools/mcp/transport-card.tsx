@@ -1,6 +1,6 @@
 import { Play, Square } from 'lucide-react'
 import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
+import { Trans, useTranslation } from 'react-i18next'
 import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
 import { Button } from '../../ui-kit/button'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
@@ -111,11 +111,13 @@ export function TransportCard(props: TransportCardProps) {
             </ToolField>
           </div>
           <p className="kr-mcp-hint">
-            {t('mcpDev.cliHintRun')}{' '}
-            <code>
-              {programForTab.join(' ')} http --spec your-api.yaml --port {readPort(port) ?? 3333}
-            </code>{' '}
-            {t('mcpDev.cliHintTail')}
+            <Trans
+              i18nKey="mcpDev.cliHint"
+              values={{
+                command: `${programForTab.join(' ')} http --spec your-api.yaml --port ${readPort(port) ?? 3333}`,
+              }}
+              components={{ code: <code /> }}
+            />
           </p>
         </>
       )}

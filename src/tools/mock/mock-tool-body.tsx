@@ -7,7 +7,7 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { serverBasePath } from '../../openapi/server-url'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
-import { useDocumentChoice, useTextFromDocument } from '../document-choice'
+import { DocumentSelect, useDocumentChoice, useTextFromDocument } from '../document-choice'
 import { ToolPage } from '../tool-page'
 import { RequestLog } from './request-log'
 import { RunningMocks } from './running-mocks'
@@ -76,6 +76,13 @@ export default function MockToolBody() {
 
   return (
     <ToolPage
+      document={
+        <DocumentSelect
+          label={t('mockServer.document')}
+          choice={choice}
+          placeholder={t('mockServer.noOpenDocument')}
+        />
+      }
       eyebrow={t('mockServer.eyebrow')}
       title={t('mockServer.title')}
       subtitle={t('mockServer.subtitle')}

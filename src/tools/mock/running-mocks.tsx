@@ -1,16 +1,21 @@
-import { Check, Copy, Plus, Server, Square } from 'lucide-react'
-import { memo, useMemo, useState } from 'react'
+import { Check, Copy, FlaskConical, Plus, Server, Square } from 'lucide-react'
+import { memo, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { RunningMock } from '../../bridge/services/mock'
+import { openInTest } from '../../documents/active-document/current-operation'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { joinUrl } from '../../openapi/server-url'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { IconButton } from '../../ui-kit/icon-button'
 import { useCopy } from '../../ui-kit/use-copy'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { CopyButton } from '../copy-button'
 import { ToolCard } from '../tool-page'
+import { addMockEnvironment, hasMockEnvironment } from './mock-environment'
 
 interface RunningMocksProps {
   mocks: RunningMock[]
@@ -22,17 +27,7 @@ interface RunningMocksProps {
 
 export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: RunningMocksProps) {
   const { t } = useTranslation()
-  const [added, setAdded] = useState<readonly string[]>([])
-
-  function addToEnvironments({ id, url, basePath }: RunningMock) {
-    const { servers, setServers } = useVariablesStore.getState()
-    const address = url + basePath
-    if (!servers.some((each) => each.url === address)) {
-      const name = `Mock :${new URL(url).port}`
-      setServers([...servers, { id: crypto.randomUUID(), name, url: address }])
-    }
-    setAdded([...added, id])
-  }
+  const servers = useVariablesStore((state) => state.servers)
 
   return (
     <ToolCard
@@ -49,8 +44,11 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
       )}
       <ul className="kr-mocks">
         {mocks.map((mock) => {
-          const isAdded = added.includes(mock.id)
-          const meta = t('mockServer.routeMeta', { routes: mock.routes.length, requests: mock.requestCount })
+          const isAdded = hasMockEnvironment(mock, servers)
+          const meta = [
+            t('mockServer.routeCount', { count: mock.routes.length }),
+            t('mockServer.requestCount', { count: mock.requestCount }),
+          ].join(' · ')
           return (
             <li key={mock.id} data-active={mock === selected || undefined}>
               <div className="kr-mock">
@@ -67,7 +65,7 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
                   size="xs"
                   leadingIcon={isAdded ? <Check /> : <Plus />}
                   disabled={isAdded}
-                  onClick={() => addToEnvironments(mock)}
+                  onClick={() => addMockEnvironment(mock)}
                 >
                   {t(isAdded ? 'mockServer.inEnvironments' : 'mockServer.addToEnvironment')}
                 </Button>
@@ -126,8 +124,9 @@ const inOrder = new Intl.Collator().compare
 /** A mock keeps its routes for as long as it runs, whatever it is asked. */
 const MockRoutes = memo(RouteList, (before, now) => before.mock.id === now.mock.id)
 
-function RouteList({ mock: { url, basePath, routes } }: { mock: RunningMock }) {
+function RouteList({ mock }: { mock: RunningMock }) {
   const { t } = useTranslation()
+  const { url, basePath, routes } = mock
   const sorted = useMemo(() => {
     const place = (method: string) => methodOrder.indexOf(method.toLowerCase())
     return routes.toSorted((a, b) => place(a.method) - place(b.method) || inOrder(a.path, b.path))
@@ -145,9 +144,20 @@ function RouteList({ mock: { url, basePath, routes } }: { mock: RunningMock }) {
           <RequestMark protocol="http" method={method} />
           <code title={path}>{path}</code>
           <small>{status}</small>
+          <IconButton
+            icon={<FlaskConical />}
+            label={t('docsViewer.openInTest')}
+            onClick={() => void testMocked(mock, { method, path })}
+          />
           <CopyButton text={joinUrl(url + basePath, path)} label={t('mockServer.copyLocalUrl')} />
         </div>
       )}
     </VirtualList>
   )
+}
+
+/** Its document may not be the one in front. */
+async function testMocked({ documentId }: RunningMock, route: EndpointLocation) {
+  await useDocumentStore.getState().select(documentId)
+  openInTest(route)
 }

@@ -4,6 +4,7 @@ import { readDocument } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { flushEdits } from '../../editor/pending-edits'
 import { i18n } from '../../locales/i18n'
+import { followMock } from './mock-environment'
 
 /** Starts a mock server for a document as it stands, also with what is just being typed. */
 export async function startMockServer(documentId: string, options: MockOptions): Promise<RunningMock> {
@@ -11,5 +12,7 @@ export async function startMockServer(documentId: string, options: MockOptions):
   const { name } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
   const spec = await readDocument(documentId)
   const answer = await window.mockApi!.start(spec, { documentId, documentName: name, ...options })
-  return granted(answer, i18n.t('mockServer.errStart')).mock
+  const { mock } = granted(answer, i18n.t('mockServer.errStart'))
+  followMock(mock)
+  return mock
 }

@@ -8,7 +8,7 @@ import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { Disclosure } from '../disclosure'
-import { DocumentSelect, type useDocumentChoice } from '../document-choice'
+import type { useDocumentChoice } from '../document-choice'
 import { ToolCard, ToolField } from '../tool-page'
 import { type MockableRoute, mockableRoutes } from './mockable-routes'
 import type { MockForm, OverrideDraft, OverrideDrafts } from './start-options'
@@ -42,9 +42,6 @@ export function StartMock({ choice, form, onChange, busy, error, onStart }: Star
           onStart()
         }}
       >
-        <ToolField label={t('mockServer.document')}>
-          <DocumentSelect choice={choice} placeholder={t('mockServer.noOpenDocument')} />
-        </ToolField>
         <ToolField label={t('mockServer.port')}>
           <TextInput
             inputMode="numeric"

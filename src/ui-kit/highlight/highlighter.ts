@@ -13,8 +13,16 @@ const longestTokenizedCode = 300_000
 const colors = {
   themes: { light: 'github-light', dark: 'github-dark' },
   defaultColor: 'light-dark()',
-  // Names in the one and comments in the other are too faint to read on our surfaces.
-  colorReplacements: { 'github-light': { '#e36209': '#a94400' }, 'github-dark': { '#6a737d': '#8b949e' } },
+  // These are too faint to read on our surfaces, or on the grounds of changed lines.
+  colorReplacements: {
+    'github-light': {
+      '#e36209': '#a94400',
+      '#d73a49': '#b31d28',
+      '#6a737d': '#586069',
+      '#22863a': '#176f2c',
+    },
+    'github-dark': { '#6a737d': '#9ba4ae' },
+  },
 } as const
 
 let core: Promise<HighlighterCore | null> | undefined

@@ -5,7 +5,9 @@ import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
 import { openPickedFile } from '../../documents/active-document/open-picked-file'
 import { openFiles } from '../../documents/import/open-files'
+import { openNewApiDialog } from '../../documents/new-api-dialog'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { isListed } from '../../documents/workspace-document'
 import { workspaceHost } from '../../documents/workspace-host'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { AppLogo } from '../../ui-kit/app-logo'
@@ -31,13 +33,13 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
   const { t } = useTranslation()
   const navigate = useNavigate()
   const documentIds = useDocumentStore(
-    useShallow(({ documents }) => inListOrder(documents).map(({ id }) => id)),
+    useShallow(({ documents }) => inListOrder(documents.filter(isListed)).map(({ id }) => id)),
   )
   const { openMenu, menu } = useRowMenu()
   const filePicker = useRef<HTMLInputElement>(null)
 
   const additions = {
-    new: () => void useDocumentStore.getState().create(),
+    new: openNewApiDialog,
     import: () => (workspaceHost() ? void openFiles() : filePicker.current!.click()),
     scan: () => useCodeScanDialogOpenStore.getState().setOpen(true),
   }

@@ -14,9 +14,10 @@ import { useConversationStore } from '../../chat/history/conversation-store'
 import { showConversation } from '../../chat/show-conversation'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { useScratchRequestStore } from '../../request/scratch-request-store'
+import { Button } from '../../ui-kit/button'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
+import { removeDocument, removeUnsavedDocument } from './remove-document'
 import { RenameDocumentDialog } from './rename-document-dialog'
 
 export interface RowMenuTarget {
@@ -37,6 +38,9 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
   const [shown, setShown] = useState<'menu' | 'rename' | 'remove' | 'deleteConversation' | null>(null)
   const { documentId, conversationId } = target
   const name = useDocumentStore((state) => state.documents.find(({ id }) => id === documentId)?.name ?? '')
+  const isUnsaved = useDocumentStore(
+    (state) => state.documents.find(({ id }) => id === documentId)?.path === null,
+  )
   const close = () => setShown(null)
 
   function documentItems(): ContextMenuItem[] {
@@ -114,11 +118,23 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         title={t('shell.delete.title')}
         description={<RemovalText documentId={documentId} />}
         confirmLabel={t('shell.delete.confirm')}
+        action={
+          isUnsaved && (
+            <Button
+              onClick={() => {
+                close()
+                void useDocumentStore.getState().save(documentId)
+              }}
+            >
+              {t('shell.delete.saveFirst')}
+            </Button>
+          )
+        }
         onClose={close}
         finalFocusEl={currentRow}
         onConfirm={async () => {
-          const isRemoved = await useDocumentStore.getState().remove(documentId)
-          if (isRemoved) useScratchRequestStore.getState().clearDocument(documentId)
+          if (isUnsaved) removeUnsavedDocument(documentId)
+          else await removeDocument(documentId)
           close()
         }}
       />
@@ -155,6 +171,7 @@ function RemovalText({ documentId }: { documentId: string }) {
   const { t } = useTranslation()
   // As it was when the question came up: the text stays while the dialog fades.
   const [document] = useState(() => useDocumentStore.getState().documents.find(({ id }) => id === documentId))
+  if (document?.path === null) return t('shell.delete.unsavedDescription', { name: document.name })
   const text = t('shell.delete.description', { name: document?.name })
   return document?.dirty ? `${text} ${t('workspace.removeDirtyWarning')}` : text
 }

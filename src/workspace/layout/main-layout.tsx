@@ -9,6 +9,7 @@ import { activeDocument } from '../../documents/workspace-document'
 import { openSettings as openSettingsDialog } from '../../platform/open-settings'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
@@ -32,13 +33,10 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
   const { t } = useTranslation()
   const sidebar = useSidebar()
   const toggle = useRef<HTMLButtonElement>(null)
+  const stage = useRef<HTMLElement>(null)
 
   useShortcut('view.settings', () => {
     onSettings()
-    return true
-  })
-  useShortcut('file.newRequest', () => {
-    void useDocumentStore.getState().create()
     return true
   })
 
@@ -55,6 +53,9 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
   )
   return (
     <div className="kr-main-layout">
+      <Button className="kr-skip-link" size="xs" onClick={() => stage.current?.focus()}>
+        {t('common.skipToContent')}
+      </Button>
       <DocumentTitleBar />
       <ResizableSplit
         className="kr-main-split"
@@ -79,7 +80,7 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
         )}
         <SplitterPanel id="workspace" className="kr-main-workspace">
           <TerminalSplit>
-            <main id="korrindal-body-stage" className="kr-body-stage">
+            <main ref={stage} tabIndex={-1} id="korrindal-body-stage" className="kr-body-stage">
               {typeof children === 'function'
                 ? children(sidebar.isCollapsed ? null : collapseButton)
                 : children}

@@ -1,7 +1,7 @@
 import { FilePlus2, Import, Route } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
-import { useDocumentStore } from '../../documents/use-document-store'
+import { openNewApiDialog } from '../../documents/new-api-dialog'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 
@@ -15,11 +15,7 @@ export function NoDocument() {
       description={t('workspace.noDocument.text')}
       action={
         <>
-          <Button
-            variant="primary"
-            leadingIcon={<FilePlus2 />}
-            onClick={() => void useDocumentStore.getState().create()}
-          >
+          <Button variant="primary" leadingIcon={<FilePlus2 />} onClick={openNewApiDialog}>
             {t('shell.sidebar.newSpecification')}
           </Button>
           <Button leadingIcon={<Import />} onClick={openImportDialog}>

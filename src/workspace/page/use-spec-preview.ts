@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import type { Stage, StageState } from '../../assistant/stage'
 import type { WorkspaceTab } from '../../debugger/tabs/open-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { currentOperation, lookAt } from '../../documents/active-document/current-operation'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation, parseOperationRef } from '../../openapi/operation-ref'
 import { useViewModeStore } from '../../platform/panels/view-mode-store'
@@ -32,6 +33,12 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
   useEffect(() => {
     if (path && method) stage.setState({ scrolledOp: { path, method } })
   }, [path, method])
+
+  // Another tool may have shown another one meanwhile.
+  useEffect(() => {
+    const place = isCovered ? undefined : currentOperation()
+    if (place && !isSameOperation(stage.getState().shownOp, place)) stage.setState({ scrolledOp: place })
+  }, [isCovered])
 
   const previewRef = useRef<SpecleafHandle>(null)
   const document = useActiveSpec((spec) => spec.document)
@@ -64,8 +71,9 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
     previewRef,
     /** The same operation stays the same object until somebody opens it again. */
     reportShownOp(place: EndpointLocation) {
-      if (!isOnTheWay() && !isSameOperation(stage.getState().shownOp, place))
-        stage.setState({ shownOp: place })
+      if (isOnTheWay()) return
+      if (!previewRef.current?.isAtTop()) lookAt(place)
+      if (!isSameOperation(stage.getState().shownOp, place)) stage.setState({ shownOp: place })
     },
     isAtTop: () => !isOnTheWay() && (previewRef.current?.isAtTop() ?? false),
   }

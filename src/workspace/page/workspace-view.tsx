@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, useState } from 'react'
+import { lazy, type ReactNode, useEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
@@ -6,8 +6,9 @@ import { prefetchDebugWorkbench } from '../../debugger/prefetch-debug-workbench'
 import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
 import { selectedTab } from '../../debugger/tabs/selected-tab'
-import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
+import { type TabActions, useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
 import { findOperationNode, getActiveSpec } from '../../documents/active-document/active-spec'
+import { currentOperation, lookAt } from '../../documents/active-document/current-operation'
 import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { tryToChange } from '../../documents/active-document/edit-document'
 import { useUndoKeys } from '../../documents/active-document/use-undo-keys'
@@ -38,6 +39,8 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
   const isTesting = mode === 'test' || (mode === 'environment' && state?.from === '/test')
   const tabs = useWorkspaceTabs(documentId, mode)
   const [promotedId, setPromotedId] = useState<string>()
+
+  useTestedOperation(tabs, mode)
 
   useShortcut('file.save', () => {
     void useDocumentStore.getState().save(documentId)
@@ -108,4 +111,19 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
       </KeepAlive>
     </>
   )
+}
+
+/** Whoever comes from reading or designing an operation tests that one, and is led back to the one that was tested. */
+function useTestedOperation({ activeTab, openNode }: TabActions, mode: string) {
+  useEffect(() => {
+    if (activeTab?.mode !== 'test') return
+    const { path, method } = activeTab.node?.metadata ?? {}
+    lookAt(path !== undefined && method ? { path, method } : undefined)
+  }, [activeTab?.id])
+  useEffect(() => {
+    const place = mode === 'test' && currentOperation()
+    const { document } = getActiveSpec()
+    const node = place && document && findOperationNode(document, place)
+    if (node) openNode(node, 'test')
+  }, [mode])
 }

@@ -3,6 +3,7 @@ import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
 import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
+import { openInTest } from '../../documents/active-document/current-operation'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -70,7 +71,11 @@ export interface PreviewPaneProps {
 
 type DocumentProps = Pick<
   SpecleafProps,
-  'defaultOperationId' | 'onEditOperation' | 'editOperationLabel' | 'renderOperationStatus'
+  | 'defaultOperationId'
+  | 'onEditOperation'
+  | 'editOperationLabel'
+  | 'onTestOperation'
+  | 'renderOperationStatus'
 >
 
 /** The document beside the conversation: as documentation, or as its text. */
@@ -126,6 +131,7 @@ export function PreviewPane(props: PreviewPaneProps) {
         defaultOperationId: props.firstOperationId,
         onEditOperation: edit,
         editOperationLabel: t('protocolDocs.edit'),
+        onTestOperation: openInTest,
         renderOperationStatus: scanReviewBadge,
       })
     }

@@ -33,7 +33,7 @@ export default memo(function ScenarioPlanCardView({ card, act, disabled }: CardP
   const { name, description, steps, dataRows = 0, iterations = 1, dataNeeded, dataReady, unused } = card
   const isIncomplete = dataNeeded.length > 0 && !dataReady
   const runs = dataRows > 1 ? dataRows : iterations
-  const counted = say(steps.length === 1 ? 'stepOne' : 'stepOther', { count: steps.length })
+  const counted = say('step', { count: steps.length })
   return (
     <CardFrame
       icon={<Route />}
@@ -54,8 +54,7 @@ export default memo(function ScenarioPlanCardView({ card, act, disabled }: CardP
       </ol>
       {unused.length > 0 && (
         <p className="kr-scenario-remark">
-          {say('unusedPrefix')}
-          <code>{unused.join(', ')}</code>
+          {say('unusedPrefix')} <code>{unused.join(', ')}</code>
         </p>
       )}
       <div className="kr-scenario-gates">
@@ -119,7 +118,7 @@ export default memo(function ScenarioPlanCardView({ card, act, disabled }: CardP
           onClick={() => act('run')}
         >
           {isIncomplete
-            ? say(dataNeeded.length === 1 ? 'fillValuesOne' : 'fillValuesOther', { count: dataNeeded.length })
+            ? say('fillValues', { count: dataNeeded.length })
             : say(card.stale ? 'runAnyway' : 'runScenario')}
         </Button>
       </footer>
@@ -134,7 +133,7 @@ function Notices({ card }: { card: ScenarioPlanCard }) {
   return (
     <>
       {dataRows > 1 ? (
-        <Remark icon={<Info />}>{say('datasetNotice', { rows: dataRows, columns })}</Remark>
+        <Remark icon={<Info />}>{say('datasetNotice', { count: dataRows, columns })}</Remark>
       ) : (
         iterations > 1 && <Remark icon={<Info />}>{say('repeatsNotice', { count: iterations })}</Remark>
       )}

@@ -39,7 +39,7 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
           ? say('runCancelled')
           : status === 'passed'
             ? say('allPassed')
-            : say(failed === 1 ? 'didNotPassOne' : 'didNotPassOther', { count: failed })}
+            : say('didNotPass', { count: failed })}
       </p>
       <dl className="kr-scenario-figures">
         {figures.map(({ label, value, tone }) => (
@@ -57,7 +57,7 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
             <Executions step={step} />
             {step.assertionsFailed > 0 && (
               <small data-failed>
-                {say('checks', { failed: step.assertionsFailed, total: step.assertions })}
+                {say('checks', { failed: step.assertionsFailed, count: step.assertions })}
               </small>
             )}
           </li>

@@ -55,7 +55,7 @@ export default memo(function DataTableCard({ card, act, disabled }: CardProps<'d
     }
   }
 
-  const counted = say(rows.length === 1 ? 'rowOne' : 'rowOther', { count: rows.length })
+  const counted = say('row', { count: rows.length })
   const more = rows.length > shownRows ? ` · ${say('showingFirst', { count: shownRows })}` : ''
   return (
     <CardFrame

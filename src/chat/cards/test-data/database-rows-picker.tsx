@@ -70,7 +70,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
       if (error) return setOutcome({ error })
       setOpen(false)
       setOutcome({
-        success: say(rowCount === 1 ? 'successOne' : 'successOther', { count: rowCount, capped }),
+        success: say('success', { count: rowCount, capped }),
       })
     } catch (error) {
       setOutcome({ error: errorText(error) || say('errQueryFailed') })

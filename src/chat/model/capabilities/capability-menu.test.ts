@@ -112,6 +112,7 @@ test('our own menu follows the document', () => {
     badge: '2 steps',
   })
   const related = cardOf(null, document('post /auth/register', 'post /auth/login'))
+  expect(related.greeting).toBe('Shop · 2 endpoints')
   expect(related.groups[2]!.items[1]!.refs).toEqual(['POST /auth/login', 'POST /auth/register'])
   for (const spec of [null, document('get /a'), pets]) {
     const items = cardOf(null, spec).groups.flatMap((group) => group.items)

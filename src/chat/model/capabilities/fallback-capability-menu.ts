@@ -15,9 +15,6 @@ export function fallbackCapabilityMenu(
 ): Omit<CapabilityCard, 'cardId'> {
   const { endpointCount: count, endpoints, tags } = inventory
   const text = (key: string, values?: Record<string, unknown>) => t(`aiChat.capability.${key}`, values)
-  /** "stepsBadge" for one and for many. */
-  const counted = (key: string, number: number, values?: Record<string, unknown>) =>
-    text(`${key}${number === 1 ? 'One' : 'Other'}`, { count: number, ...values })
 
   const groups = new Map<string, CapabilityItem[]>()
   let made = 0
@@ -49,7 +46,7 @@ export function fallbackCapabilityMenu(
     })
     const refs = suggestedChain(endpoints)
     if (refs.length > 1) {
-      offer('scenario.run', text('runSuggested'), { refs, badge: counted('stepsBadge', refs.length) })
+      offer('scenario.run', text('runSuggested'), { refs, badge: text('stepsBadge', { count: refs.length }) })
     }
   }
   offer('docs.open', text('browseDocs'), { detail: text('browseDocsDetail') })
@@ -63,7 +60,11 @@ export function fallbackCapabilityMenu(
     type: 'capability',
     greeting:
       count > 0
-        ? counted('greetingSummary', count, { title, groups: subjects })
+        ? text(subjects > 1 ? 'greetingSummary' : 'greetingCount', {
+            title,
+            count,
+            groups: text('groupCount', { count: subjects }),
+          })
         : text('greetingEmpty', { title }),
     subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe'),
     groups: Array.from(groups, ([id, items]) => ({ id, items })),

@@ -17,6 +17,8 @@ export interface ResponseEnvelope {
   cards: ModelCard[]
   /** The endpoints that are to be designed. */
   plan: EndpointLocation[]
+  /** The user asked for more than the operation to which the task is held. */
+  scope?: 'api'
   toolCalls?: ToolCall[]
 }
 
@@ -41,6 +43,7 @@ export function parseResponseEnvelope(text: string): ResponseEnvelope {
     message,
     cards,
     plan: mergeEndpointPlans(readPlan(reply.plan)),
+    ...(reply.scope === 'api' && { scope: reply.scope }),
     ...(toolCalls.length > 0 && { toolCalls }),
   }
 }

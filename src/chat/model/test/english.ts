@@ -4,8 +4,10 @@ import type { Translate } from '../../../request/model/translate'
 
 /** What a person reads in English. */
 export const english: Translate = (key, values = {}) => {
-  const text = key
-    .split('.')
-    .reduce<unknown>((table, name) => (table as Record<string, unknown>)[name], { aiChat, responseError })
+  const find = (path: string) =>
+    path
+      .split('.')
+      .reduce<unknown>((table, name) => (table as Record<string, unknown>)[name], { aiChat, responseError })
+  const text = find(key) ?? find(`${key}_${values.count === 1 ? 'one' : 'other'}`)
   return String(text).replace(/\{\{(\w+)\}\}/g, (_, name) => String(values[name]))
 }

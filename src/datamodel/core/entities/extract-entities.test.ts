@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { reconcileDataModel } from '../reconciliation/reconcile'
 import { schemaUsage } from '../reconciliation/schema-usage'
 import type { DataModelEntity } from './entity'
-import { extractEntities } from './extract-entities'
+import { extractEntities, readDataModel } from './extract-entities'
 
 const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 const listOf = (name: string) => ({ type: 'array', items: ref(name) })
@@ -156,6 +157,38 @@ test('bodies that operations describe inline are tables, pages of lists are none
     'request:POST /pets',
     'response:POST /pets:201',
   ])
+})
+
+test('each body has a table of its own, named after its path', () => {
+  const patch = { requestBody: json({ properties: { name: text } }) }
+  const entities = extractEntities({
+    paths: { '/users/{id}': { patch }, '/orders/{id}': { patch }, '/pets': { patch } },
+    components: { schemas: { User: { properties: { id } }, Users: { properties: { next: text } } } },
+  })
+  expect(entities.map(({ name, tableName }) => `${name} ${tableName}`)).toEqual([
+    'User users',
+    'Users users_2',
+    'UpdateOrderIdRequest update_order_id_requests',
+    'UpdatePetRequest update_pet_requests',
+    'UpdateUserIdRequest update_user_id_requests',
+  ])
+})
+
+test('what does not fit is told, and its live tables are no strangers', () => {
+  const names = Array.from({ length: 203 }, (_, index) => `T${String(index).padStart(3, '0')}`)
+  const schemas = Object.fromEntries(names.map((name) => [name, { properties: { id } }]))
+  const doc = { components: { schemas } }
+  expect(readDataModel(doc).leftOut.map(({ name }) => name)).toEqual(['T200', 'T201', 'T202'])
+  const columns = [{ name: 'id', isPrimaryKey: true }]
+  const liveTables = [
+    { name: 't201s', columns },
+    { name: 'other', columns },
+  ]
+  const { orphanTables, openQuestions } = reconcileDataModel({ doc, liveTables })
+  expect(orphanTables.map(({ table }) => table)).toEqual(['other'])
+  expect(openQuestions[0]!.message).toBe(
+    'The document describes 3 more table(s) that are not here: T200, T201, T202.',
+  )
 })
 
 test('a document of version 2.0 has tables, too', () => {

@@ -1,6 +1,6 @@
 import { groupBy } from '../../../openapi/import/group-by'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
-import { physicalName, tableKey } from '../entities/naming'
+import { defaultTableName, physicalName, tableKey } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findLiveColumn, type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
 import { matchTables } from './match-tables'
@@ -23,7 +23,7 @@ export function asLive(
     const tableName = tableKey(entity.tableName) === tableKey(table.name) ? entity.tableName : table.name
     return { ...withLiveColumns(entity, table, own, matches), tableName }
   })
-  const isKeptByKeys = listsKeptByKeys(named, foreignKeys)
+  const isKeptByKeys = listsKeptByKeys(named, matches, foreignKeys)
   const keys = new Map(
     named.flatMap((entity) => {
       const table = matches.get(entity.id)
@@ -36,7 +36,7 @@ export function asLive(
   return named.map((entity) => ({
     ...entity,
     columns: entity.columns
-      .filter((column) => !isKeptByKeys(entity, column, matches))
+      .filter((column) => !isKeptByKeys(entity, column))
       .map((column) => {
         const liveKey = keys.get(column.refEntityId ?? '')
         return liveKey ? { ...column, liveKey } : column
@@ -44,29 +44,33 @@ export function asLive(
   }))
 }
 
-/** Tells of a list in a table that exists whether keys say already what is in it: in the listed table, or in one between. */
-function listsKeptByKeys(entities: readonly DataModelEntity[], foreignKeys: readonly LiveForeignKey[]) {
-  const tables = new Map(entities.map(({ id, tableName }) => [id, tableKey(tableName)]))
-  const references = new Map<string, Set<string | undefined>>()
-  const refer = (child: string, parent: string | undefined) =>
-    references.set(child, (references.get(child) ?? new Set()).add(parent))
-  for (const { table, refTable } of foreignKeys) refer(tableKey(table), tableKey(refTable))
-  for (const entity of entities) {
-    for (const { refEntityId } of referencingColumns(entity))
-      refer(tables.get(entity.id)!, tables.get(refEntityId!))
-  }
-  return (
-    entity: DataModelEntity,
-    { columnName, listedEntityId }: EntityColumn,
-    matches: ReadonlyMap<string, LiveTable>,
-  ) => {
-    const table = matches.get(entity.id)
-    const listed = tables.get(listedEntityId ?? '')
-    if (!table || !listed || findLiveColumn(table, columnName)) return false
-    const own = tables.get(entity.id)
-    return (
-      references.get(listed)?.has(own) ||
-      [...references.values()].some((parents) => parents.has(own) && parents.has(listed))
+/**
+ * Tells of a list in a table that exists whether keys say already what is in it: in the listed table, or in one between
+ * both. "customer.orders" is such a list, "customer.savedOrders" another matter.
+ */
+function listsKeptByKeys(
+  entities: readonly DataModelEntity[],
+  matches: ReadonlyMap<string, LiveTable>,
+  foreignKeys: readonly LiveForeignKey[],
+) {
+  const byId = new Map(entities.map((entity) => [entity.id, entity]))
+  const keyOf = (id = '') => tableKey(byId.get(id)?.tableName ?? '')
+  const references = [
+    ...foreignKeys.map(({ table, refTable }) => [tableKey(table), tableKey(refTable)] as const),
+    ...entities.flatMap((entity) =>
+      referencingColumns(entity).map(({ refEntityId }) => [keyOf(entity.id), keyOf(refEntityId)] as const),
+    ),
+  ]
+  const parents = groupBy(references, ([child]) => child)
+  const pointsTo = (child: string, parent: string) => parents.get(child)?.some(([, key]) => key === parent)
+  return ({ id }: DataModelEntity, { columnName, listedEntityId = '' }: EntityColumn): boolean => {
+    const table = matches.get(id)
+    const listed = byId.get(listedEntityId)
+    if (!table || !listed || columnName !== defaultTableName(listed.name)) return false
+    if (findLiveColumn(table, columnName)) return false
+    const [own, other] = [keyOf(id), keyOf(listed.id)]
+    return [...parents.keys()].some(
+      (child) => pointsTo(child, own) && (child === other || pointsTo(child, other)),
     )
   }
 }

@@ -171,3 +171,15 @@ test('a commented statement stays a comment over all its lines', () => {
   const [text] = compareTables('mysql', [entity], [{ name: 'users', columns: [] }]).sync(entity)
   expect(text!.split('\n').every((line) => line.startsWith('-- '))).toBe(true)
 })
+
+test('Oracle lets an empty text stand where a text has to, as it keeps it as nothing', () => {
+  const must = { jsonType: 'string', nullable: false } as const
+  const entity = table('notes', [
+    id,
+    column('text', must),
+    column('state', { ...must, enumValues: ['open'] }),
+  ])
+  expect(createTable('oracle', entity, [entity])).toContain(
+    '"text" VARCHAR2(255 CHAR) NULL,\n  "state" VARCHAR2(4 CHAR) NOT NULL',
+  )
+})

@@ -1,6 +1,7 @@
 import { buildSchema, introspectionFromSchema } from 'graphql'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../base/record'
+import { areVariablesValid } from '../../../request/graphql/query-builder'
 import {
   addRootField,
   removeRootField,
@@ -104,6 +105,14 @@ test('a stored query stays as it is until the user changes it', () => {
   expect(body()).toBe(stored.replace('title', 'id'))
   builder.takeBack('document')
   expect(JSON.parse(body())).toEqual({ query: '', variables: {} })
+})
+
+test('stored variables wait for their query, and none at all are no object', () => {
+  const { builder, body } = open('{"query": "", "variables": {"id": 1}}')
+  builder.type('document', 'q')
+  expect(JSON.parse(body())).toEqual({ query: 'q', variables: { id: 1 } })
+  builder.type('variables', '')
+  expect(areVariablesValid(builder.getState())).toBe(false)
 })
 
 test('a stored query makes way for what is ticked, and comes back without it', () => {

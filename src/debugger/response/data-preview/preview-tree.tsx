@@ -135,7 +135,7 @@ export function PreviewTree({ ref, result, head, defaultExpandDepth, ...rowProps
         </tbody>
       </table>
       <footer className="kr-data-preview-foot">
-        <span>{t('dataPreview.nodeCount', { shown: rows.length, total: result.count })}</span>
+        <span>{t('dataPreview.nodeCount', { shown: rows.length, count: result.count })}</span>
         {result.truncated && <strong>{t('dataPreview.previewTruncated')}</strong>}
         <span>
           <kbd>Enter</kbd> {t('dataPreview.kbdNextMatch')}

@@ -5,10 +5,11 @@ import { i18n } from '../../../locales/i18n'
 import { settingsService } from '../../../platform/settings/settings-service'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
 import { isLocalFileError } from '../../../request/model/request-error'
-import { connectionOf } from '../../../request/model/sending/prepare-request'
+import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
 import type { RequestContext } from '../../../request/model/sending/request-context'
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import type { DebugSessionState } from '../model/session-state'
+import { hasFreshToken } from '../run/refresh-token'
 import { type RequestSource, requestContext, withFreshToken } from '../run/request-context'
 import { introspect } from './introspect'
 
@@ -22,12 +23,18 @@ export interface Discovery {
   importProto: (directory?: boolean) => Promise<void>
 }
 
-/** What was found belongs to one server, asked in one way. */
+/** What was found belongs to one server, asked in one way by one user. */
 const wayFields = ['reflection', 'protoPaths', 'tls', 'transport', 'command', 'args', 'cwd', 'env']
 
 const asksAnother = (state: DebugSessionState, before: DebugSessionState): boolean =>
   state.url !== before.url ||
+  state.headersText !== before.headersText ||
+  (state.values !== before.values && headerRows(state) !== headerRows(before)) ||
+  (state.auth !== before.auth && !hasFreshToken(state.auth)) ||
   wayFields.some((field) => state.protocolConfig[field] !== before.protocolConfig[field])
+
+const headerRows = ({ values }: DebugSessionState): string =>
+  JSON.stringify(Object.entries(values).filter(([key]) => key.startsWith('["header"')))
 
 export function createDiscovery(source: RequestSource): Discovery & { end: () => void } {
   const { t } = i18n
@@ -124,11 +131,8 @@ async function ask(
   overrides: JsonObject,
   signal: AbortSignal,
 ): Promise<DiscoveryResult> {
-  const { protocol, auth, request, t } = context
-  if (auth.type === 'oauth2' && !auth.parameters?.accessToken && !auth.oauth2Token?.accessToken) {
-    throw new Error('Select an OAuth access token before discovery.')
-  }
-  const { url, headers } = connectionOf(context)
+  const { protocol, request, t } = context
+  const { url, headers } = discoveryConnection(context)
   const { protocolApi } = window
   if (!protocolApi) {
     if (protocol !== 'graphql') throw new Error(t('debug.discovery.desktopRequired'))

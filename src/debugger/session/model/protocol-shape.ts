@@ -2,7 +2,7 @@ import { isRecord, textOf } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
 import { isA2AStreamingMethod } from '../../../request/model/a2a'
-import { type GrpcCallKind, grpcCallKind } from '../../../request/model/grpc-call-kind'
+import { type GrpcCallKind, grpcCallKind, protocolConfigOf } from '../../../request/model/grpc-call-kind'
 
 /** How the requests of an operation run, and how their answers are best shown. */
 export interface ProtocolShape {
@@ -39,7 +39,7 @@ const grpcStreams = {
 
 export function protocolShapeOf(operation: Operation = {}): ProtocolShape {
   const protocol = operationProtocol(operation)
-  const callKind = grpcCallKind(member(operation, 'x-grpc', 'kind') ?? operation['x-grpc-mode'])
+  const callKind = grpcCallKind(protocolConfigOf(operation, 'grpc').kind)
   const transport = transportOf(protocol, operation)
   const streamKind = streamKindOf(protocol, operation, transport, callKind)
   return {

@@ -32,7 +32,7 @@ export function linkToHost(sending: Sending, sessionApi: Services['sessionApi'])
         id: `${sessionId}:${seq}`,
         at,
         direction: protocol === 'grpc' && kind === 'metadata' && direction === 'meta' ? 'in' : direction,
-        kind: protocol === 'sse' ? streamKind(event) : kind,
+        kind: isSessionProtocol(protocol) ? kind : streamKind(event),
         data: data ?? error ?? meta,
       })
       if (!isSessionProtocol(protocol)) return

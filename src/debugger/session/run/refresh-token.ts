@@ -8,6 +8,11 @@ import { withOAuth2Transport } from '../../../request/oauth2-transport'
 /** A token that ends sooner may not live to see the request arrive. */
 const leastLifeMs = 30_000
 
+const renewed = new WeakSet<AuthConfig>()
+
+/** Whether the record differs from the one before it only by a token that took the place of an expiring one. */
+export const hasFreshToken = (auth: AuthConfig): boolean => renewed.has(auth)
+
 /** The record itself, or with a new token when the old one is about to expire. */
 export async function refreshExpiringOAuth2Token(
   auth: AuthConfig,
@@ -28,5 +33,7 @@ export async function refreshExpiringOAuth2Token(
   const token = refreshToken
     ? await oauth2Api.refresh(config, refreshToken)
     : await oauth2Api.authorize(config)
-  return withRefreshedToken(auth, token)
+  const fresh = withRefreshedToken(auth, token)
+  renewed.add(fresh)
+  return fresh
 }

@@ -3,6 +3,7 @@ import type { Services } from '../../../bridge/services'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
 import type { Protocol } from '../../../openapi/operation-protocol'
+import { filledAuth } from '../../../request/model/auth/documented-auth'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
 import { isLocalProcess, type RequestContext } from '../../../request/model/sending/request-context'
@@ -43,7 +44,7 @@ export function requestContext({
     request: { ...state, body },
     protocol,
     document: parsed().doc,
-    auth: state.auth,
+    auth: filledAuth(state.auth, parsed()),
     variables: variablesForServer(variables, variableHome(), documentHome()),
     variableHome: variableHome(),
     documentHome: documentHome(),

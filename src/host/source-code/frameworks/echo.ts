@@ -1,6 +1,6 @@
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { list, object, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { itemsOf, list, object, outside, pathIn, plainTextOf, unknown } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
@@ -56,6 +56,12 @@ export const echo: Framework = {
         'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),
       ),
       Any: route('*'),
+      Match: (call) => {
+        for (const one of itemsOf(call.args[0])) {
+          route(plainTextOf(one)?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) })
+        }
+        return unknown
+      },
       Add: (call) =>
         route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
       Group: (call) => {
@@ -70,6 +76,11 @@ export const echo: Framework = {
       }) as Native),
     }),
     'echo.NewHTTPError': ({ args }) => object([['status', args[0] ?? unknown]]),
+    // A binder of its own reads one part alone.
+    'any.BindBody': ({ tracer, args }) => {
+      if (args[1]) readInto({ is: 'input', input: tracer.contract.bodyAs('application/json') }, args[1])
+      return unknown
+    },
     ...methodsOf([context], {
       Param: partNamed('path'),
       QueryParam: partNamed('query'),

@@ -53,6 +53,17 @@ const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
 const pathsOf = (value: Value | undefined): string[] =>
   value?.is === 'list' ? value.items.map(pathIn) : [pathIn(value)]
 
+/** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
+function isGuard({ program }: Tracing, handlers: readonly Value[]): boolean {
+  const one = oneOf(handlersIn(handlers).at(-1))
+  if (one.is !== 'function') return false
+  const { code, scope } = one
+  const next = code.parameters[2]?.name
+  return (
+    next !== undefined && program.excerpt(scope.module.path, code.line, code.lastLine).includes(`${next}()`)
+  )
+}
+
 const route =
   (method: string): Native =>
   ({ tracer, self, args, module, line }) => {
@@ -60,7 +71,12 @@ const route =
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return unknown
     const router = routerOf({ tracer, self })
+    const passesOn = method === '*' && isGuard(tracer, handlers)
     for (const one of pathsOf(path)) {
+      if (passesOn) {
+        router.add({ is: 'guards', guards: handlersIn(handlers), path: one })
+        continue
+      }
       router.add({
         is: 'route',
         route: {
@@ -127,8 +143,12 @@ const chained =
   ({ tracer, self, args, module, line }) => {
     const one = oneOf(self) as Outside
     const { router, path } = one.data as { router: Router; path: string }
-    Routers.of(tracer)
-    router.add({ is: 'route', route: { method, path, module, line, handlers: handlersIn(args), read } })
+    const handlers = handlersIn(args)
+    router.add(
+      method === '*' && isGuard(tracer, args)
+        ? { is: 'guards', guards: handlers, path }
+        : { is: 'route', route: { method, path, module, line, handlers, read } },
+    )
     return self
   }
 

@@ -13,17 +13,19 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
-import { noteSignIn } from './aspnet'
+import { noteSignIn, promised } from './aspnet-handlers'
 import type { Framework } from './framework'
-import { methodOf } from './marks'
+import { Marks, methodOf } from './marks'
 import { braces } from './path-styles'
-import { type Reading, Routers } from './routes'
+import { joinPaths, type Reading, Routers } from './routes'
 import { statusOf } from './status'
 
 const style = braces()
 
 /** What `Configure` says of an endpoint. */
 interface Said {
+  /** Of the groups that it is in. */
+  prefix: string
   verbs: string[]
   paths: string[]
   isOpen: boolean
@@ -36,7 +38,7 @@ interface Said {
 const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
   const known = tracer.found.get('fastendpoints') as Said | undefined
   if (known) return known
-  const made: Said = { verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
+  const made: Said = { prefix: '', verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
   tracer.found.set('fastendpoints', made)
   return made
 }
@@ -82,7 +84,7 @@ function read(tracer: Tracing, module: Module): void {
           is: 'route',
           route: {
             method,
-            path,
+            path: joinPaths(said.prefix, path),
             module,
             line: code.line,
             handlers: [handler],
@@ -116,9 +118,12 @@ function readEndpoint(
       [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
     )
     const rest: string[] = []
+    const headers = headersIn(tracer, typed)
     for (const [name, property] of Object.entries(recordOf(schema.properties))) {
       const variable = inPath.get(name.toLowerCase())
+      const header = headers.get(name.toLowerCase())
       if (variable) contract.path.get(variable).schema = recordOf(property)
+      else if (header) contract.header.get(header).schema = recordOf(property)
       else rest.push(name)
     }
     if (/^(?:GET|DELETE|HEAD)$/.test(contract.method)) {
@@ -145,10 +150,37 @@ function readEndpoint(
   contract.isFollowed = handler.is === 'function'
   const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
   if (isAnswered) return
+  const all = promised(response)
+  for (const { status, type } of all) contract.reply({ status, ...(type && { typed: { type, module } }) })
+  if (all.length > 0) return
   const isExecuted = handler.is === 'function' && handler.code.name === 'ExecuteAsync'
   if (response) contract.reply({ status: '200', typed: { type: response, module } })
   else if (isExecuted) contract.reply({ status: '200', value })
   else contract.reply({ status: '200' })
+}
+
+/** `[FromHeader("X-Lang")]` above a property of what a request holds. */
+function headersIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, string> {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined') return new Map()
+  const marks = new Marks(tracer, meaning.module)
+  return new Map(
+    meaning.code.fields.flatMap((field) => {
+      const mark = marks.find(field, 'FromHeader')
+      return mark ? [[field.name.toLowerCase(), marks.text(mark) ?? field.name] as const] : []
+    }),
+  )
+}
+
+/** `Group<Parcels>()`: the groups of that group come first. */
+const join: Native = (call) => {
+  const meaning = call.types[0] && call.tracer.meanings.of(call.types[0])
+  if (meaning?.is !== 'defined') return unknown
+  const { code, module } = meaning
+  const outer = code.bases.flatMap((one) => (one.is === 'named' ? one.of : []))
+  if (outer[0]) join({ ...call, types: [{ type: outer[0], module }] })
+  call.tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+  return unknown
 }
 
 const sentence = (doc: string | undefined) => doc?.split('\n')[0]
@@ -215,6 +247,13 @@ export const fastendpoints: Framework = {
     },
     Routes: (call) => {
       current(call).paths.push(...call.args.map(pathIn))
+      return unknown
+    },
+    Group: join,
+    // What a group says of itself when it is made.
+    Configure: (call) => {
+      const said = current(call)
+      said.prefix = joinPaths(said.prefix, pathIn(call.args[0]))
       return unknown
     },
     AllowAnonymous: (call) => {

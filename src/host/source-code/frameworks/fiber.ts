@@ -3,7 +3,7 @@ import { type Call, methodsOf, type Native } from '../program/natives'
 import { list, object, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { binary, each, integer } from '../types/basics'
 import type { Framework } from './framework'
-import { bindFields, formFile, formValue, partNamed } from './go-handlers'
+import { bindFields, formFile, formValue, httpKnowledge, partNamed } from './go-handlers'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
 import { answerToError, followHandlers, handlersIn } from './script-handlers'
@@ -150,5 +150,5 @@ export const fiber: Framework = {
     }),
     ...methodsOf(['fiber.Bind'], { ...each('Body JSON', parse), Query: parseQuery }),
   },
-  members: methodsOf(contexts, { App: (): Value => unknown }),
+  members: { ...httpKnowledge.members, ...methodsOf(contexts, { App: (): Value => unknown }) },
 }

@@ -8,6 +8,7 @@ import {
   outside,
   plainTextOf,
   type Typed,
+  text,
   unknown,
   type Value,
 } from '../program/values'
@@ -150,6 +151,17 @@ const setHeader: Native = ({ tracer, args }) => {
 }
 
 /** `net/http`, which all the others stand on. */
+/** `http.MethodPost`, `echo.POST` */
+const methodNames = Object.fromEntries(
+  'Get Post Put Patch Delete Head Options'.split(' ').flatMap((name) => {
+    const method = () => text(name.toUpperCase())
+    return [`http.Method${name}`, `fiber.Method${name}`, `echo.${name.toUpperCase()}`].map((one) => [
+      one,
+      method,
+    ])
+  }),
+)
+
 export const httpKnowledge: Knowledge = {
   calls: {
     ...methodsOf([writer], {
@@ -209,6 +221,7 @@ export const httpKnowledge: Knowledge = {
     'http.Request.Header.Get': partNamed('header'),
   },
   members: {
+    ...methodNames,
     ...methodsOf([request], {
       Body: (_: Value, { contract }: Call['tracer']) => ({
         is: 'input' as const,
@@ -217,11 +230,5 @@ export const httpKnowledge: Knowledge = {
       Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       Form: part('query'),
     }),
-    ...Object.fromEntries(
-      ['Get', 'Post', 'Put', 'Patch', 'Delete', 'Head', 'Options'].map((name) => [
-        `http.Method${name}`,
-        () => ({ is: 'text' as const, text: name.toUpperCase() }),
-      ]),
-    ),
   },
 }

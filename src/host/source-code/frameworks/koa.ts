@@ -9,7 +9,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { each } from '../types/basics'
+import { binary, each } from '../types/basics'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
@@ -94,6 +94,15 @@ export const koa: Framework = {
       router.prefix = pathIn(membersOf(args[0]).get('prefix'))
       return routerValue('@koa/router', router)
     }),
+    // `mount('/admin', app)`
+    'koa-mount': ({ tracer, args }) => {
+      const outer = Routers.of(tracer).make(style)
+      const inner = oneOf(args.at(-1))
+      const path = args.length > 1 ? pathIn(args[0]) : ''
+      if (inner.is === 'outside' && inner.data instanceof Router)
+        outer.add({ is: 'router', path, router: inner.data })
+      return routerValue('@koa/router', outer)
+    },
     ...methodsOf(routers, {
       ...Object.fromEntries(
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
@@ -150,6 +159,11 @@ export const koa: Framework = {
       is: 'input',
       input: contract.bodyAs('application/json'),
     }),
+    [`${context}.request.files`]: (_, { contract }) => {
+      const parts = contract.bodyAs('multipart/form-data')
+      parts.usual = binary
+      return { is: 'input', input: parts }
+    },
     [`${context}.state`]: () => unknown,
   },
 }

@@ -84,7 +84,7 @@ export const nextjs: Framework = {
   id: 'nextjs',
   language: 'javascript',
   style,
-  uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
+  uses: /['"]next(?:\/server)?['"]|export\s+(?:async\s+)?(?:function|const)\s+(?:GET|POST|PUT|PATCH|DELETE)\b|NextApiRequest|export\s+default\s+(?:async\s+)?function\s+handler/,
   read,
   calls: {
     ...each('next/server.NextResponse.json Response.json', reply('application/json')),

@@ -1,6 +1,6 @@
 import type { Mark } from '../code'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { type Located, list, outside, pathIn, unknown } from '../program/values'
+import { type Located, list, oneOf, outside, pathIn, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
@@ -98,7 +98,13 @@ const body =
 const bodies: Record<string, Extract> = {
   Json: body('application/json'),
   MsgPack: body('application/msgpack'),
-  Form: body('application/x-www-form-urlencoded'),
+  Form: (reading, parameter, module) => {
+    const held = heldIn(parameter.type)
+    const schemas = reading.tracer.found.get('schemas') as Schemas
+    const schema = held && schemas.resolved(schemas.ofType({ type: held, module }))
+    const hasFile = JSON.stringify(schema ?? {}).includes('"format":"binary"')
+    body(hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded')(reading, parameter, module)
+  },
   String: body('text/plain'),
   str: body('text/plain'),
   Data: ({ contract }) => {
@@ -127,8 +133,18 @@ export const rocket: Framework = {
     ...each('rocket.build rocket.custom rocket.ignite rocket.Rocket.build', made),
     ...methodsOf([rocketApp], {
       mount,
-      ...each('attach manage register configure launch', ({ self }: Call) => self),
+      // What hangs on a program may add to it when that starts.
+      attach: ({ tracer, self = unknown, args, module }) => {
+        const one = oneOf(args[0])
+        const add = one.is === 'outside' && one.path === 'rocket.Fairing' ? (one.data as Value) : unknown
+        tracer.call(add, [self], module)
+        return self
+      },
+      ...each('manage register configure launch', ({ self }: Call) => self),
     }),
+    ...each('rocket.fairing.AdHoc.on_ignite rocket.fairing.AdHoc.try_on_ignite', (({ args }) =>
+      outside('rocket.Fairing', { data: args[1] ?? unknown })) as Native),
+    ...each('Box.pin Ok', (({ args }) => args[0]) as Native),
     ...each('routes! rocket.routes!', (({ args }) => list(args)) as Native),
     'rocket.response.status.Created.new': () => outside('rocket.Created'),
     'rocket.Created.body': response('201'),

@@ -94,6 +94,13 @@ export const slim: Framework = {
         'get post put patch delete options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
       ),
       any: route('*'),
+      redirect: ({ self, tracer, args, module, line }) => {
+        const status = statusOf(args[2]) ?? '302'
+        const read = ({ contract }: Reading) => contract.reply({ status })
+        const found = { method: 'GET', path: pathIn(args[0]), module, line, handlers: [], read }
+        Routers.of(tracer).behind(self, brackets).add({ is: 'route', route: found })
+        return unknown
+      },
       map: (call) => {
         for (const method of listOfTexts(call.args[0]))
           add(call, method.toUpperCase(), call.args[1], call.args[2])

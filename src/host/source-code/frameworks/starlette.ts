@@ -107,9 +107,9 @@ export const starlette: Framework = {
       fill(router, named.get('routes'))
       return routerValue(app, router)
     },
-    'starlette.routing.Router': ({ tracer, named }) => {
+    'starlette.routing.Router': ({ tracer, args, named }) => {
       const router = Routers.of(tracer).make(style)
-      fill(router, named.get('routes'))
+      fill(router, named.get('routes') ?? args[0])
       return routerValue('starlette.routing.Router', router)
     },
     'starlette.routing.Route': route,

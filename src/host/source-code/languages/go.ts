@@ -155,7 +155,8 @@ function statement(node: Syntax, doc?: string): Statement[] {
         {
           is: 'each',
           // The first name is the place, the second what stands there.
-          to: names.length > 1 ? { items: names } : { items: [names[0] ?? '', null] },
+          to: names[1] ?? '',
+          key: names[0] ?? '',
           over: expression(range.get('right')),
           body: block(node.get('body')),
         },

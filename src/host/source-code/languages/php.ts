@@ -171,7 +171,15 @@ function assigned(node: Syntax): Statement[] {
 }
 
 function pattern(node: Syntax | undefined): Pattern {
-  return node?.type === 'list_literal' ? { items: node.children.map(pattern) } : bare(node)
+  if (node?.type !== 'list_literal') return bare(node)
+  if (!node.text.includes('=>')) return { items: node.children.map(pattern) }
+  // `['title' => $title]`: names and variables in turn.
+  const fields = node.children.flatMap((key, index) => {
+    const to = node.children[index + 1]
+    const name = expression(key)
+    return index % 2 === 0 && to && name.is === 'text' ? [{ key: name.value, to: pattern(to) }] : []
+  })
+  return { fields }
 }
 
 function functionCode(node: Syntax, doc?: string): FunctionCode {
@@ -428,6 +436,7 @@ function expression(node: Syntax | undefined): Expression {
         ? { is: 'not', of: expression(node.get('argument')) }
         : numberOf(node.text)
     case 'cast_expression':
+      if (/array|object/.test(node.get('type')?.text ?? '')) return expression(node.get('value'))
       return { is: 'typed', of: expression(node.get('value')), type: named(node.get('type')?.text ?? '') }
     case 'assignment_expression':
       return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }

@@ -88,7 +88,14 @@ export function docText(comment: string): string | undefined {
     .map((line) => line.replace(/^\s*(?:\*(?!\/)|\/\/[/!]?)? ?/, '').trimEnd())
   const tag = lines.findIndex((line) => /^\s*@\w/.test(line))
   const text = (tag < 0 ? lines : lines.slice(0, tag)).join('\n').trim()
-  return text.replace(/<\/?summary>/g, '').trim() || undefined
+  return (
+    text
+      .replace(/<\/?summary>/g, '')
+      // `{@code GET /users} : all users`
+      .replace(/\{@\w+\s+([^{}]*)\}/g, '$1')
+      .replace(/^(?:GET|POST|PUT|PATCH|DELETE)\s+\S*\s*:\s*/, '')
+      .trim() || undefined
+  )
 }
 
 /** The comments that stand right before each of these nodes. */

@@ -152,7 +152,11 @@ export class Expressions {
     const isNumber = (part: Value) =>
       part.is === 'constant' || (part.is === 'shaped' && part.schema.type !== 'string')
     if (values.every(isNumber)) return shaped({ type: 'number' })
-    const pieces = parts.map((part, index) => textOf(part) ?? hole(nameOf(from[index])))
+    const pieces = parts.map((part, index) => {
+      const one = oneOf(part)
+      // `Users::class . ':show'`
+      return textOf(part) ?? (one.is === 'type' ? one.code.name : hole(nameOf(from[index])))
+    })
     const isText = values.some(
       (part) => part.is === 'text' || (part.is === 'shaped' && part.schema.type === 'string'),
     )

@@ -7,8 +7,10 @@ import {
   eitherOf,
   isKnown,
   type Located,
+  membersOf,
   oneOf,
   Scope,
+  text,
   textOf,
   typedIn,
   unknown,
@@ -93,8 +95,12 @@ export class Statements {
         return this.#choose(one.ways, scope, frame)
       case 'each': {
         const over = this.tracer.evaluate(one.over, scope)
-        for (const item of this.tracer.itemsOf(over).slice(0, mostRounds)) {
+        const members = one.key === undefined ? [] : [...membersOf(over)]
+        const items =
+          members.length > 0 ? members : this.tracer.itemsOf(over).map((item) => [undefined, item] as const)
+        for (const [key, item] of items.slice(0, mostRounds)) {
           const inner = new Scope(scope.module, scope)
+          if (one.key) inner.names.set(one.key, key === undefined ? unknown : text(key))
           this.bind(one.to, item, inner, (name, found) => inner.names.set(name, found))
           this.execute(one.body, inner, frame)
         }

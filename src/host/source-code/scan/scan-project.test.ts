@@ -11,13 +11,12 @@ import { scanProject } from './scan-project'
 
 const fixtures = join(import.meta.dirname, 'fixtures')
 
-/** The files of a project as they stand in a fixture, and the document that somebody wrote of them by hand. */
-function unpack(name: string): { root: string; wanted: JsonObject } {
+/** The files of a project as they stand in a text, and what `answer` names there: what somebody found by reading. */
+function unpack(file: string, answer: string): { root: string; wanted: string } {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
-  let wanted: JsonObject = {}
-  const text = readFileSync(join(fixtures, name), 'utf8')
-  for (const [, path, content] of text.matchAll(/^```\w+ (\S[^\n]*)\n(.*?)^```$/gms)) {
-    if (path === 'document') wanted = load(content!) as JsonObject
+  let wanted = ''
+  for (const [, path, content] of readFileSync(file, 'utf8').matchAll(/^```\w+ (\S[^\n]*)\n(.*?)^```$/gms)) {
+    if (path === answer) wanted = content!
     else {
       mkdirSync(dirname(join(root, path!)), { recursive: true })
       writeFileSync(join(root, path!), content!)
@@ -64,7 +63,8 @@ const withoutUsual = (value: unknown): unknown => {
 }
 
 test.each(readdirSync(fixtures))('the document of %s is the one that a person wrote', async (name) => {
-  const { root, wanted } = unpack(name)
+  const { root, wanted: written } = unpack(join(fixtures, name), 'document')
+  const wanted = load(written) as JsonObject
   const { project } = await scanProject(root, () => {})
   const document = buildDocument(project)
   expect((await validateOpenApiDocument(document)).errors).toEqual([])
@@ -86,4 +86,16 @@ test.each(readdirSync(fixtures))('the document of %s is the one that a person wr
   expect(project.unresolved.map(({ reason, origin }) => `${reason} ${origin?.file}:${origin?.line}`)).toEqual(
     wanted.unresolved ?? [],
   )
+})
+
+const programs = join(import.meta.dirname, 'programs')
+
+test.each(readdirSync(programs))('the operations of %s are found, and no others', async (name) => {
+  const { root, wanted } = unpack(join(programs, name), 'operations')
+  const { project } = await scanProject(root, () => {})
+  const found = project.operations.map(({ method, path, requestBody, gaps }) => {
+    const isWhole = requestBody && !gaps.some((gap) => gap.startsWith('body'))
+    return `${method} ${path}${isWhole ? ' with a body' : ''}`
+  })
+  expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
-import { type JsonObject, recordOf } from '../../../base/record'
-import { tryJson } from '../../../base/try-json'
+import { join } from 'node:path'
+import type { JsonObject } from '../../../base/record'
 import type { ScanOperation, ScanProject, UnresolvedFinding } from '../../../codescan/model/records'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import type { Framework } from '../frameworks/framework'
@@ -20,9 +19,11 @@ import { hasHole, holes, type Module } from '../program/values'
 import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
-import { isEmpty, Schemas } from '../types/schemas'
+import { Schemas } from '../types/schemas'
+import { inUse, nameOnce, shareVariables, tagRest } from './complete-operations'
 import { firstSentence, operationOf } from './operation-of'
 import { Starts } from './starts'
+import { titleOf } from './title'
 
 export interface ScanFindings {
   project: ScanProject
@@ -81,7 +82,8 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
 
 class Findings {
   readonly #operations = new Map<string, ScanOperation>()
-  readonly #unresolved: UnresolvedFinding[] = []
+  /** By its place: one that stands in several routers is one thing to look at. */
+  readonly #unresolved = new Map<string, UnresolvedFinding>()
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
@@ -134,7 +136,8 @@ class Findings {
     if (isDynamic) {
       const source = this.program.excerpt(route.module.path, route.line, route.line).trim()
       const message = `The address of this ${route.method} route depends on values that only the running program knows.`
-      this.#unresolved.push({ reason: 'dynamic-path', origin, message, source })
+      const place = `${route.method} ${origin.file}:${origin.line}`
+      this.#unresolved.set(place, { reason: 'dynamic-path', origin, message, source })
       if (!/[\w-]/.test(found.path.replace(holes, ''))) return
     }
     const path = found.path.replace(holes, (_, name: string) => `\u0003${name.replace(/\W/g, '')}\u0004`)
@@ -187,7 +190,7 @@ class Findings {
         title: title ?? 'Scanned API',
         operations,
         components: inUse(this.#components, operations),
-        unresolved: this.#unresolved,
+        unresolved: [...this.#unresolved.values()],
         ...(Object.keys(this.#signIns).length > 0 && { securitySchemes: this.#signIns }),
       },
       filesScanned,
@@ -235,90 +238,4 @@ function contractsOf({ route, guards }: FoundRoute, { path, types }: PathForm, t
   return [first, ...(named.length > 0 ? named : others.slice(0, 1))].filter(({ replies }) =>
     replies.some(({ status }) => !/^(?:404|405|501)$/.test(status)),
   )
-}
-
-/** What one method makes of a variable of its path holds for the others. */
-function shareVariables(operations: readonly ScanOperation[]): void {
-  const known = new Map<string, unknown>()
-  const keyOf = (path: string, name: unknown) => `${path.slice(0, path.indexOf(`{${name}}`))} ${name}`
-  const variables = operations.flatMap((operation) =>
-    operation.parameters.flatMap((parameter) => (parameter.in === 'path' ? [{ operation, parameter }] : [])),
-  )
-  for (const { operation, parameter } of variables) {
-    const key = keyOf(operation.path, parameter.name)
-    if (!isEmpty(parameter.schema) && !known.has(key)) known.set(key, parameter.schema)
-  }
-  for (const { operation, parameter } of variables) {
-    const schema = known.get(keyOf(operation.path, parameter.name))
-    if (isEmpty(parameter.schema) && schema) parameter.schema = schema as JsonObject
-  }
-  for (const operation of operations) {
-    const isOpen = operation.parameters.some((one) => one.in === 'path' && isEmpty(one.schema))
-    if (isOpen || !operation.gaps.includes('path-param-untyped')) continue
-    operation.gaps = operation.gaps.filter((gap) => gap !== 'path-param-untyped')
-    if (operation.gaps.length === 0) operation.confidence = 'high'
-  }
-}
-
-/** Types that only led to parameters are no part of the document. */
-function inUse(
-  components: ScanProject['components'],
-  operations: readonly ScanOperation[],
-): ScanProject['components'] {
-  const byName = new Map(components.map((one) => [one.name, one]))
-  const used = new Set<string>()
-  const follow = (value: unknown): void => {
-    for (const [, name] of (JSON.stringify(value) ?? '').matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
-      if (used.has(name!)) continue
-      used.add(name!)
-      follow(byName.get(name!)?.schema)
-    }
-  }
-  for (const operation of operations) follow(operation)
-  return components.filter(({ name }) => used.has(name))
-}
-
-/** A document may use the name of an operation only once. */
-function nameOnce(operations: ScanOperation[]): void {
-  const names = new Map<string, number>()
-  for (const { operationId } of operations) {
-    if (operationId) names.set(operationId, (names.get(operationId) ?? 0) + 1)
-  }
-  for (const operation of operations) {
-    if (operation.operationId && names.get(operation.operationId)! > 1) delete operation.operationId
-  }
-}
-
-/** What an operation is about, where the code does not say: the first word of its path that is not the same for all. */
-function tagRest(operations: readonly ScanOperation[]): void {
-  const paths = operations.map(({ path }) => path.split('/').slice(1))
-  const [first = []] = paths
-  let shared = 0
-  while (paths.every((parts) => shared < parts.length - 1 && parts[shared] === first[shared])) {
-    if (first.length === 0) break
-    shared++
-  }
-  for (const [index, operation] of operations.entries()) {
-    if (operation.tags?.length) continue
-    const words = paths[index]!.filter((part) => part && !/^\{|^(?:api|rest|v\d+(?:\.\d+)?)$/i.test(part))
-    const own = words.find((word) => paths[index]!.indexOf(word) >= shared)
-    operation.tags = [own ?? words.at(-1) ?? 'default']
-  }
-}
-
-/** What the project calls itself. */
-function titleOf({ settings }: Program, root: string): string | undefined {
-  const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
-  const named = json('package.json') ?? json('composer.json')
-  if (typeof named === 'string' && named) return named
-  const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
-  const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
-  if (name) return name
-  const maven = (settings.get('pom.xml') ?? '').replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
-  const gradle = settings.get('settings.gradle') ?? settings.get('settings.gradle.kts') ?? ''
-  const java =
-    /<artifactId>\s*([^<\s]+)/.exec(maven)?.[1] ?? /rootProject\.name\s*=\s*['"]([^'"]+)/.exec(gradle)?.[1]
-  if (java) return java
-  const go = /^module\s+"?([^\s"]+)/m.exec(settings.get('go.mod') ?? '')?.[1]
-  return go?.split('/').at(-1) ?? (basename(root) || undefined)
 }

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import type { Field, Mark } from '../code'
 import {
   anyObject,
+  binary,
   boolean,
   described,
   double,
@@ -62,6 +63,7 @@ const nameOf = (field: Field, style: string | true | undefined) => {
 export const rustTypes: TypeRules = {
   basics: {
     ...each('String str char Cow', string),
+    ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
     bool: boolean,
     ...each('i8 i16 i32 u8 u16 u32', int32),
     ...each('i64 u64 i128 u128', int64),

@@ -299,6 +299,8 @@ export class Schemas {
 
   ofInput(input: Input, depth = 0): JsonObject {
     if (depth > deepest) return {}
+    // A file has a name and a size, but that is not what is sent.
+    if (input.schema?.format === 'binary') return { ...input.schema }
     // What a schema says of it is more than which parts of it are used.
     if (
       input.schema &&

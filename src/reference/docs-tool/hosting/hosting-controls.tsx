@@ -19,7 +19,7 @@ export function HostingControls({ link, isWaiting, error, hostDocumentation }: H
       )}
       {cloudOrigin() && (
         <Button
-          variant="brand"
+          variant="primary"
           loading={isWaiting}
           disabled={isBlank}
           onClick={() => void hostDocumentation()}

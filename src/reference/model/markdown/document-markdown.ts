@@ -5,10 +5,13 @@ import { digitsFrom } from '../../../openapi/exact-json'
 import { detectVersion } from '../../../openapi/version'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import { linkedOperation, type ReferenceOperation } from '../operations'
-import { translatorOf, type ViewerMessages } from '../viewer-messages'
+import { allCredentials, type Credential } from '../sign-in'
+import { type Translate, translatorOf, type ViewerMessages } from '../viewer-messages'
+import { credentialLines, credentialTitle, type OperationContext } from './call-details'
 import { asProse, shiftMarkdownHeadings, withClosedCode, withHeadingsBelow } from './foreign-markdown'
 import { codeSpan, escaped, singleLine } from './markdown-text'
-import { buildOperationMarkdown } from './operation-markdown'
+import { operationText } from './operation-markdown'
+import { createSchemaWriter } from './schema-writer'
 
 /** What an exported document says in its own words. */
 export interface DocsExportLabels {
@@ -52,9 +55,21 @@ export async function buildDocsMarkdown(
   { isLinked = false, text = '' } = {},
 ): Promise<DocsMarkdown> {
   const { document, operations, navigationGroups } = await loadAsShown(input)
+  const translate = translatorOf(labels.operationMessages)
   const title = textIn(document.info?.title) ?? 'API Documentation'
   const exact = digitsFrom(text)
   const link = (text: string, id: string) => (isLinked ? `[${text}](#${id})` : text)
+  const credentials = allCredentials(document)
+  const context: OperationContext = {
+    document,
+    translate,
+    schemas: createSchemaWriter(document, translate, link),
+    signInLink: (credential) =>
+      link(
+        credentialTitle(credential, translate),
+        `sign-in-${credentials.findIndex(({ name }) => name === credential.name) + 1}`,
+      ),
+  }
   const contents: string[] = []
   const details: DocsSection[] = []
   const ids = new Map<ReferenceOperation | undefined, string>()
@@ -67,13 +82,21 @@ export async function buildDocsMarkdown(
       const id = `operation-${at + 1}-${place + 1}`
       ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
-      const markdown = exact(shiftMarkdownHeadings(operationText(document, operation, labels), 2)).trimEnd()
+      const markdown = exact(shiftMarkdownHeadings(textOrProblem(operation, context), 2)).trimEnd()
       details.push({ id, markdown })
     }
+  }
+  const schemas = context.schemas.sections()
+  if (schemas.length > 0) {
+    const title = translate('Schemas')
+    contents.push(`- ${link(`**${title}**`, 'schemas')} (${schemas.length})`)
+    details.push({ id: 'schemas', markdown: `## ${title}` })
+    for (const { id, markdown } of schemas) details.push({ id, markdown: exact(markdown) })
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
   const sections = [
     ...openingBlocks(document, title, labels).map((markdown) => ({ markdown })),
+    ...signInSections(credentials, translate),
     { id: 'contents', markdown: [`## ${labels.tableOfContents}`, ...contentsLines].join('\n') },
     ...details,
   ]
@@ -124,22 +147,28 @@ function contentsEntry({ method, path, summary }: ReferenceOperation): string {
   return `\`${method.toUpperCase()}\` ${codeSpan(path)}${about}`
 }
 
+function signInSections(credentials: Credential[], translate: Translate): DocsSection[] {
+  if (credentials.length === 0) return []
+  const sections = credentials.map((credential, at) => {
+    const lines = credentialLines(credential, translate)
+    const title = `### ${credentialTitle(credential, translate)}`
+    return { id: `sign-in-${at + 1}`, markdown: [title, lines.join('\n')].filter(Boolean).join('\n\n') }
+  })
+  return [{ markdown: `## ${translate('Authentication')}` }, ...sections]
+}
+
 /** One broken reference must not cost the reader all other operations. */
-function operationText(
-  document: OpenApiDocument,
-  operation: ReferenceOperation,
-  { operationMessages: messages }: DocsExportLabels,
-): string {
+function textOrProblem(operation: ReferenceOperation, context: OperationContext): string {
   const description = operation.description && withHeadingsBelow(1, withClosedCode(operation.description))
   try {
-    return buildOperationMarkdown(document, { ...operation, description }, undefined, { messages })
+    return operationText({ ...operation, description }, context)
   } catch (error) {
     const { summary, method, path } = operation
     return [
       `# ${singleLine(summary)}`,
       `${method.toUpperCase()} ${path}`,
       description,
-      `${translatorOf(messages)('Unable to export this operation.')} ${escaped(errorText(error))}`,
+      `${context.translate('Unable to export this operation.')} ${escaped(errorText(error))}`,
     ]
       .filter(Boolean)
       .join('\n\n')

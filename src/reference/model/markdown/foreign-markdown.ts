@@ -22,6 +22,7 @@ function blocksOf(markdown: string): Token[] {
 
 /** A description that forgets to end its code or comment would take in everything that follows. */
 export function withClosedCode(markdown: string): string {
+  if (!/`{3}|~{3}|</.test(markdown)) return markdown
   const last = blocksOf(`${markdown}\n\nend`).at(-1)!.raw
   const [, open] = /^ {0,3}(`{3,}|~{3,}|<!--|<(?:pre|script|style|textarea)\b)/i.exec(last) ?? []
   if (!open) return markdown

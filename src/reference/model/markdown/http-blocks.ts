@@ -1,7 +1,7 @@
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { findOperation } from '../../../openapi/operations-of'
-import { publicPart, withoutSecretVariables } from '../../../openapi/secrets/document'
+import { withoutSecretVariables } from '../../../openapi/secrets/document'
 import { publicValue } from '../../../openapi/secrets/value'
 import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
@@ -11,8 +11,7 @@ import { followLocalRef } from '../local-reference'
 import { preferredMediaEntry } from '../media-type'
 import type { ReferenceOperation } from '../operations'
 import { namedExamples } from '../response-examples'
-import type { Translate } from '../viewer-messages'
-import { expandSchema } from './expand-schema'
+import { callDetails, contentLines, type OperationContext } from './call-details'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
 interface Program {
@@ -21,14 +20,18 @@ interface Program {
   serverUrl?: string | undefined
 }
 
-/** An operation with a program that calls it, and what its first good response looks like. */
+/** An operation with a program that calls it, what its first good response looks like, and all that a caller must know. */
 export function httpBlocks(
-  document: OpenApiDocument,
   operation: ReferenceOperation,
   program: Program,
-  translate: Translate,
+  context: OperationContext,
 ): (string | undefined)[] {
+  const { document, translate } = context
   const { raw, path, method, operationId, description, deprecated, responses } = operation
+  const [primary, ...others] = [...responses].sort(
+    ([one], [other]) => rankOf(one) - rankOf(other) || one.localeCompare(other),
+  )
+  const examples = primary && exampleBlocks(document, primary[1])
   return [
     `# ${singleLine(textOf(raw.summary) || operationId || path)}`,
     `${method.toUpperCase()} ${path}`,
@@ -39,9 +42,22 @@ export function httpBlocks(
       programText(document, operation, program),
       program.language === 'shell' ? 'bash' : program.language,
     ),
-    ...responseBlocks(document, responses, translate),
+    ...(primary
+      ? [
+          `## ${translate('Response')} (${primary[0]})`,
+          textOf(primary[1].description),
+          ...(examples ?? structureBlocks(primary[1], context)),
+          others.length > 0
+            ? `${translate('Other responses')}: ${others.map(inWords).join('; ')}.`
+            : undefined,
+        ]
+      : []),
+    ...callDetails(operation, context, examples ? undefined : primary?.[1]),
   ]
 }
+
+const inWords = ([code, { description }]: [string, Response]): string =>
+  textOf(description) ? `${code} — ${textOf(description).replace(/\s+/g, ' ')}` : code
 
 function programText(
   document: OpenApiDocument,
@@ -60,45 +76,27 @@ function programText(
 const rankOf = (status: string): number =>
   /^2\d\d$/.test(status) ? 0 : status.toUpperCase() === '2XX' ? 1 : 2
 
-function responseBlocks(
-  document: OpenApiDocument,
-  responses: ReadonlyMap<string, Response>,
-  translate: Translate,
-): (string | undefined)[] {
-  const [primary, ...others] = [...responses].sort(
-    ([one], [other]) => rankOf(one) - rankOf(other) || one.localeCompare(other),
-  )
-  if (!primary) return []
-  const [status, response] = primary
-  const otherTexts = others.map(([code, { description }]) =>
-    textOf(description) ? `${code} — ${textOf(description).replace(/\s+/g, ' ')}` : code,
-  )
-  return [
-    `## ${translate('Response')} (${status})`,
-    textOf(response.description),
-    ...bodyBlocks(document, response, translate),
-    otherTexts.length > 0 ? `${translate('Other responses')}: ${otherTexts.join('; ')}.` : undefined,
-  ]
-}
-
-/** An example, or else the structure. */
-function bodyBlocks(document: OpenApiDocument, { content }: Response, translate: Translate): string[] {
+/** Undefined where the document shows none. */
+function exampleBlocks(document: OpenApiDocument, { content }: Response): string[] | undefined {
   const [, media = {}] = preferredMediaEntry(content) ?? []
-  if (media.example !== undefined) return [fencedJson(publicValue(media.example))]
+  const block = (value: unknown) => fencedJson(publicValue(value))
+  if (media.example !== undefined) return [block(media.example)]
   const named = namedExamples(document, media)
   // Upgraded documents call an only example "default".
-  if (named.length === 1 && named[0]!.label === 'default') return [fencedJson(publicValue(named[0]!.value))]
-  if (named.length > 0) return named.flatMap(({ label, value }) => [label, fencedJson(publicValue(value))])
-  if (media.schema === undefined) {
-    const missing = content
-      ? 'No response example or schema is documented.'
-      : 'No response body is documented.'
-    return [translate(missing)]
-  }
+  if (named.length === 1 && named[0]!.label === 'default') return [block(named[0]!.value)]
+  if (named.length > 0) return named.flatMap(({ label, value }) => [label, block(value)])
   const schema = followLocalRef(document, media.schema)
   const examples = ownMember(schema, 'examples')
   const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
-  if (example !== undefined) return [fencedJson(publicValue(example))]
-  const structure = publicPart(expandSchema(document, media.schema, translate))
-  return [`${translate('Response structure')}:`, fencedJson(structure)]
+  return example === undefined ? undefined : [block(example)]
+}
+
+function structureBlocks(response: Response, context: OperationContext): string[] {
+  const { translate } = context
+  const lines = contentLines(response, context)
+  if (lines.length > 0) return [`${translate('Response structure')}:`, lines.join('\n')]
+  const missing = response.content
+    ? 'No response example or schema is documented.'
+    : 'No response body is documented.'
+  return [translate(missing)]
 }

@@ -35,11 +35,128 @@ test('an operation reads as its program, its best response, and the others in a 
 
 Response structure:
 
-\`\`\`json
-${JSON.stringify(Node, null, 2)}
-\`\`\`
+- \`application/json\`: Node
 
 Other responses: 2XX; 404 — Not found; default.
+
+## Schemas
+
+### Node
+
+- \`children\` Node[]
+`)
+})
+
+test('whoever has only the text of an operation can call it', () => {
+  const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const text = markdownOf(
+    {
+      security: [{ login: ['write'] }],
+      parameters: [
+        {
+          name: 'sort',
+          in: 'query',
+          description: 'The order:\n- up\n- down',
+          schema: { enum: ['up', 'down'], default: 'up' },
+        },
+        { name: 'filter', in: 'query', content: { 'application/json': { schema: ref('Pet') } } },
+      ],
+      requestBody: {
+        required: true,
+        content: {
+          'multipart/form-data': {
+            schema: {
+              required: ['photo'],
+              properties: {
+                photo: { type: 'string', format: 'binary' },
+                pet: ref('Pet'),
+                box: { type: 'object', properties: { size: { type: 'integer', minimum: 1 } } },
+              },
+            },
+            encoding: { photo: { contentType: 'image/png' } },
+          },
+        },
+      },
+      responses: {
+        200: { content: { 'application/json': { example: 1, schema: { type: 'integer' } } } },
+        400: { content: { 'application/json': { schema: ref('Problem') } } },
+        404: { content: { 'application/json': { schema: ref('Problem') } } },
+      },
+    },
+    {
+      components: {
+        securitySchemes: {
+          login: {
+            type: 'oauth2',
+            description: 'Ask *Anna*.',
+            flows: {
+              clientCredentials: { tokenUrl: 'https://a.test/token', scopes: { write: 'Change pets' } },
+            },
+          },
+        },
+        schemas: {
+          Pet: {
+            oneOf: [ref('Cat'), ref('Dog')],
+            discriminator: { propertyName: 'kind', mapping: { cat: '#/components/schemas/Cat' } },
+          },
+          Cat: { properties: { lives: { $ref: '#/components/schemas/Lives' } } },
+          Dog: { properties: { friends: { type: 'array', items: ref('Pet') } } },
+          Lives: { type: 'integer', const: 9, description: 'As everybody knows' },
+          Problem: { properties: { message: { type: ['string', 'null'] } } },
+        },
+      },
+    },
+  )
+  expect(text.slice(text.indexOf('## Authentication'))).toBe(`## Authentication
+
+- OAuth 2.0 \`login\` \`write\`
+  - Description — Ask *Anna*.
+  - Token URL (clientCredentials): https://a.test/token
+  - \`write\` — Change pets
+
+## Parameters
+
+- \`sort\` string · query · one of \`up\` | \`down\` · default \`up\`
+
+  The order:
+  - up
+  - down
+- \`filter\` Pet · query, \`application/json\`
+
+## Request body
+
+- \`multipart/form-data\`: object · **required**
+  - \`photo\` string (binary) · **required**
+  - \`pet\` Pet
+  - \`box\` object
+    - \`size\` integer · minimum: 1
+  - \`photo\` → \`image/png\`
+
+## Responses
+
+- \`200\`
+  - \`application/json\`: integer
+- \`400\`, \`404\`
+  - \`application/json\`: Problem
+
+## Schemas
+
+### Cat
+
+- \`lives\` integer · always \`9\` — As everybody knows
+
+### Dog
+
+- \`friends\` Pet[]
+
+### Pet
+
+- \`kind\` = \`cat\`: Cat
+- \`kind\` = \`Dog\`: Dog
+
+### Problem
+
+- \`message\` string | null
 `)
 })
 
@@ -49,8 +166,8 @@ test('schemas that refer to each other do not grow without end', () => {
   const schemas = Object.fromEntries(names.map((name, at) => [name, { anyOf: refs(`S${at + 1}`) }]))
   const content = { 'application/json': { schema: refs('S0')[0]! } }
   const text = markdownOf({ responses: { 200: { content } } }, { components: { schemas } })
-  expect(text).toContain('"$ref": "#/components/schemas/S3"')
-  expect(text.length).toBeLessThan(200_000)
+  expect(text).toContain('### S16')
+  expect(text.length).toBeLessThan(2000)
 })
 
 test('an operation of another protocol reads as its messages', () => {
@@ -188,7 +305,7 @@ test.each<[string, Operation, kept: string]>([
         },
       },
     },
-    '"description": "At least 8"',
+    'default `[redacted]` — At least 8',
   ],
   [
     'the values that a schema allows or shows',
@@ -208,7 +325,7 @@ test.each<[string, Operation, kept: string]>([
         },
       },
     },
-    '"[redacted]",\n        "YOUR_API_KEY",\n        "none given"\n      ],\n      "default": "none given"',
+    'one of `[redacted]` | `YOUR_API_KEY` | `none given` · default `none given`',
   ],
   [
     'a short name, and a cookie that is written with signs',

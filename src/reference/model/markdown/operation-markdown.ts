@@ -2,8 +2,10 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import { publicProse } from '../../../openapi/secrets/text'
 import type { ReferenceOperation } from '../operations'
 import { translatorOf, type ViewerMessages } from '../viewer-messages'
+import type { OperationContext } from './call-details'
 import { httpBlocks } from './http-blocks'
 import { protocolBlocks } from './protocol-blocks'
+import { createSchemaWriter } from './schema-writer'
 
 export interface OperationMarkdownOptions {
   /** Of the program that sends the request. */
@@ -14,18 +16,39 @@ export interface OperationMarkdownOptions {
 
 const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'sse', 'a2a'] as const
 
+/** So much of the schemas that an operation names is handed on with it: an assistant has to read it all. */
+const mostSchemaText = 60_000
+
 /** One operation as Markdown, to be read without its document. Fails when no program can be written for it. */
 export function buildOperationMarkdown(
   document: OpenApiDocument,
   operation: ReferenceOperation,
   serverUrl?: string,
-  { language = 'shell', client = 'curl', messages = {} }: OperationMarkdownOptions = {},
+  { messages = {}, ...target }: OperationMarkdownOptions = {},
 ): string {
   const translate = translatorOf(messages)
+  const schemas = createSchemaWriter(document, translate)
+  const text = operationText(operation, { document, translate, schemas }, { ...target, serverUrl })
+  const named = schemas.sections(mostSchemaText).map(({ markdown }) => publicProse(markdown))
+  return `${[text, ...(named.length > 0 ? [`## ${translate('Schemas')}`] : []), ...named].join('\n\n')}\n`
+}
+
+/** The same without the schemas that it names: a whole document describes them once. */
+export function operationText(
+  operation: ReferenceOperation,
+  context: OperationContext,
+  { language = 'shell', client = 'curl', serverUrl }: ProgramChoice = {},
+): string {
   const { raw } = operation
   const protocol = protocols.find((name) => raw['x-protocol'] === name || raw[`x-${name}`])
   const blocks = protocol
-    ? protocolBlocks(document, operation, protocol, translate)
-    : httpBlocks(document, operation, { language, client, serverUrl }, translate)
-  return `${publicProse(blocks.filter(Boolean).join('\n\n'))}\n`
+    ? protocolBlocks(operation, protocol, context)
+    : httpBlocks(operation, { language, client, serverUrl }, context)
+  return publicProse(blocks.filter(Boolean).join('\n\n'))
+}
+
+interface ProgramChoice {
+  language?: string | undefined
+  client?: string | undefined
+  serverUrl?: string | undefined
 }

@@ -1,11 +1,11 @@
 import { isRecord, type JsonObject, textOf } from '../../../base/record'
-import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { publicPart, publicSettings } from '../../../openapi/secrets/document'
 import { displayValue } from '../display-value'
 import type { ReferenceOperation } from '../operations'
 import type { Translate } from '../viewer-messages'
 import { protocolSettings } from '../viewer-protocol'
+import type { OperationContext } from './call-details'
 import { expandSchema } from './expand-schema'
 import { fenced, fencedJson, singleLine } from './markdown-text'
 
@@ -13,16 +13,15 @@ const mostMessages = 100
 
 /** An operation that is no plain HTTP, with how it is called and the fields of its messages. */
 export function protocolBlocks(
-  document: OpenApiDocument,
   { raw, path, description, parameters, requestBody, responses }: ReferenceOperation,
   protocol: Protocol,
-  translate: Translate,
+  { document, translate, schemas }: OperationContext,
 ): (string | undefined)[] {
   const settings = publicSettings(protocolSettings(raw, protocol))
   const messages = Array.isArray(settings.messages) ? settings.messages.filter(isRecord) : []
   const section = (title: string, value: unknown) =>
     value === undefined ? [] : [`## ${translate(title)}`, fencedJson(value)]
-  const expanded = (schema: unknown) => publicPart(expandSchema(document, schema, translate))
+  const expanded = (schema: unknown) => publicPart(expandSchema(document, schema, translate, schemas.mention))
   const schemaSection = (title: string, ...names: string[]) => {
     const schema = names.map((name) => settings[name]).find((value) => value !== undefined && value !== null)
     return section(title, schema && expanded(schema))

@@ -11,11 +11,16 @@ export const mergeOAuth2Token = (auth: AuthConfig, token: OAuth2Token): AuthConf
   },
 })
 
+/** Not every server sends a new refresh token: then the old one stays good. */
+export const refreshedToken = ({ oauth2Token }: AuthConfig, answer: OAuth2Token): OAuth2Token => ({
+  ...answer,
+  refreshToken: answer.refreshToken || oauth2Token?.refreshToken,
+})
+
 /** The record after its token was refreshed; the saved copy of the old one follows. */
 export function withRefreshedToken(auth: AuthConfig, answer: OAuth2Token): AuthConfig {
   const old = auth.oauth2Token
-  // Not every server sends a new refresh token: then the old one stays good.
-  const token = { ...answer, refreshToken: answer.refreshToken || old?.refreshToken }
+  const token = refreshedToken(auth, answer)
   const oauth2Tokens = auth.oauth2Tokens?.map((saved) =>
     saved.accessToken === old?.accessToken ? { ...saved, ...token } : saved,
   )

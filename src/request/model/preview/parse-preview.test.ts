@@ -46,6 +46,10 @@ test.each([
       'a.#text[1] text <',
     ],
   ],
+  [
+    '<größe 単位="m">&#zz; & 5</größe>',
+    ['xml', 'größe element', 'größe.@単位 attribute m', 'größe.#text[0] text &#zz; & 5'],
+  ],
   ['<a><b></a>', ['xml', 'Malformed XML: closing tag mismatch, expected </b> but got </a>']],
   ['<a x=1/>', ['xml', 'Malformed XML attribute value on "x"']],
   ['<a>&nbsp;</a>', ['xml', 'Unknown XML entity: &nbsp;']],

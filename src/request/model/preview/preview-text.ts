@@ -50,5 +50,5 @@ export const PreviewFormatLabels = {
 export const formatStarts = {
   html: /^\s*(?:<!doctype html\b|<(?:html|head|body)[\s>])/i,
   xmlDeclaration: /^\s*<\?xml\b/i,
-  xmlElement: /^\s*<[a-z_][\w.:-]*(?:\s[^<>]*)?\/?>/i,
+  xmlElement: /^\s*<[\p{ID_Start}_][\p{ID_Continue}.:-]*(?:\s[^<>]*)?\/?>/u,
 }

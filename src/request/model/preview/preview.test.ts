@@ -24,7 +24,7 @@ test.each([
   ['a & b; &#X41;', 'a & b; &#X41;'],
   ['&nbsp;', 'Unknown XML entity: &nbsp;'],
   ['&#55296;', 'Invalid XML character reference'],
-  ['&#xyz;', 'Malformed XML entity: &#xyz;'],
+  ['&#xyz;', '&#xyz;'],
 ])('%s is read as %s', (text, expected) => {
   let read: string
   try {

@@ -11,23 +11,18 @@ function fromCodePoint(code: number): string {
 /** Fails for a reference that no document may hold without declaring it. */
 export const decodeXmlEntities = (text: string): string =>
   text.replace(
-    /&(?:#x([^;&\s]*)|#([^;&\s]*)|([a-z][\w.:-]*));/gi,
-    (whole, hexadecimal: string | undefined, decimal: string | undefined, name: string | undefined) => {
-      if (whole.startsWith('&#X')) return whole
-      if (name !== undefined) {
-        if (Object.hasOwn(named, name)) return named[name]!
-        throw new Error(`Unknown XML entity: &${name};`)
-      }
-      const digits = hexadecimal ?? decimal!
-      const isNumber = hexadecimal === undefined ? /^\d+$/.test(digits) : /^[\da-f]+$/i.test(digits)
-      if (!isNumber) throw new Error(`Malformed XML entity: ${whole}`)
-      return fromCodePoint(Number.parseInt(digits, hexadecimal === undefined ? 10 : 16))
+    /&(?:#x([\dA-Fa-f]+)|#(\d+)|(\p{ID_Start}[\p{ID_Continue}.:-]*));/gu,
+    (_, hexadecimal: string | undefined, decimal: string | undefined, name: string) => {
+      if (hexadecimal) return fromCodePoint(Number.parseInt(hexadecimal, 16))
+      if (decimal) return fromCodePoint(Number.parseInt(decimal, 10))
+      if (Object.hasOwn(named, name)) return named[name]!
+      throw new Error(`Unknown XML entity: &${name};`)
     },
   )
 
 /** The name that starts here, and where it ends. */
 export function readXmlName(text: string, start: number): { name: string; end: number } {
-  const pattern = /[a-z_:][\w.:-]*/iy
+  const pattern = /[\p{ID_Start}_:][\p{ID_Continue}.:-]*/uy
   pattern.lastIndex = start
   const name = pattern.exec(text)?.[0]
   if (name === undefined) throw new Error('Malformed XML: invalid name')

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Schema } from '../../../openapi/document'
 import { dereference, resolveReference } from '../../../openapi/references/resolve-reference'
-import { upgradeSchema } from '../../../openapi/upgrade/schema-30-to-31'
+import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { mapInnerSchemas } from './map-schemas'
 
 export interface AnswerSchema {
@@ -28,7 +28,7 @@ export function answerSchema(written: unknown, document: OpenApiDocument): Answe
     if (!isRecord(value)) return value
     // Both would change what references below them mean.
     const { $ref, $id, $schema, nullable, ...members } = value
-    const plain = upgradeSchema(mapInnerSchemas(withoutSecretMembers(members, document), visit), [])
+    const plain = withNumericBounds(mapInnerSchemas(withoutSecretMembers(members, document), visit))
     for (const key of ['anyOf', 'oneOf']) {
       const alternatives = plain[key]
       if (!Array.isArray(alternatives) || alternatives.length < 2) continue
@@ -72,8 +72,8 @@ function behindMark(alternative: unknown, written: unknown, document: JsonObject
 /** The members of an object for which a schema allows named values only. */
 function marksOf(written: unknown, document: JsonObject, above: readonly unknown[]): JsonObject {
   const schema = dereference(written, document)
-  if (!isRecord(schema) || schema.nullable === true || above.includes(schema)) return {}
-  const inherited = listOf(schema.allOf).map((each) => marksOf(each, document, [...above, schema]))
+  if (!isRecord(schema) || schema.nullable === true || above.includes(written)) return {}
+  const inherited = listOf(schema.allOf).map((each) => marksOf(each, document, [...above, written]))
   const own = Object.entries(recordOf(schema.properties)).flatMap(([name, member]) => {
     const { const: only, enum: values, nullable } = recordOf(dereference(member, document))
     const allowed = only === undefined ? values : [only]

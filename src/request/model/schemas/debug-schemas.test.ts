@@ -41,6 +41,8 @@ test('a schema holds all that it refers to', () => {
   expect(inlineSchema({ type: 'string', nullable: true })).toEqual({
     anyOf: [{ type: 'string' }, { type: 'null' }],
   })
+  const file = { type: 'string', format: 'binary' }
+  expect(inlineSchema(file)).toEqual(file)
 })
 
 test.each([[{ type: 'object' }], [true], [{}], [undefined], [{ $ref: '#/nowhere' }]])(

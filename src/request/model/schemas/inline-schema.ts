@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument, Schema } from '../../../openapi/document'
-import { resolveReference } from '../../../openapi/references/resolve-reference'
-import { upgradeSchema } from '../../../openapi/upgrade/schema-30-to-31'
+import { resolveLocalPointer } from '../../../openapi/references/local-reference'
+import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { mapInnerSchemas } from './map-schemas'
 
 /** Schemas that refer to each other a lot grow beyond all measure when each reference is written out. */
@@ -32,17 +32,13 @@ function writeOut(schema: JsonObject, document: JsonObject): Schema {
     if (++count > mostSchemas || depth > deepest) return {}
     const { $ref, nullable, ...members } = value
     if (typeof $ref === 'string') {
-      const resolution = followed.includes($ref) ? undefined : resolveReference($ref, document)
-      if (!resolution || 'issue' in resolution) return {}
-      const target = visit(resolution.target, [...followed, $ref], depth + 1)
+      const next = followed.includes($ref) ? undefined : resolveLocalPointer($ref || '#', document)
+      const target = visit(next ?? {}, [...followed, $ref], depth + 1)
       return Object.keys(members).length > 0
         ? { allOf: [target, visit(members, followed, depth + 1)] }
         : target
     }
-    const plain = upgradeSchema(
-      mapInnerSchemas(members, (inner) => visit(inner, followed, depth + 1)),
-      [],
-    )
+    const plain = withNumericBounds(mapInnerSchemas(members, (inner) => visit(inner, followed, depth + 1)))
     return nullable === true ? { anyOf: [plain, { type: 'null' }] } : plain
   }
   return visit(schema, [], 0) as Schema

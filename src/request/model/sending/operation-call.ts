@@ -7,6 +7,7 @@ import { operationProtocol, type Protocol } from '../../../openapi/operation-pro
 import { findOperation } from '../../../openapi/operations-of'
 import { joinUrl } from '../../../openapi/server-url'
 import { type FormFieldRow, isFormType } from '../form-rows'
+import { protocolConfigOf } from '../grpc-call-kind'
 import { operationRequest, specServerRows } from '../operation-request'
 import { requestProtocols } from '../request-protocols'
 import { isAbsoluteUrl } from '../request-url'
@@ -62,7 +63,7 @@ export function callContext(
   if (!found || !documented) throw new Error(`There is no operation "${place.method} ${place.path}".`)
   const op = found.operation
   const protocol = operationProtocol(op)
-  const config = recordOf(op[`x-${protocol}`])
+  const config = protocolConfigOf(op, protocol)
   const servers = specServerRows(document, found)
   const address = addressOf(protocol, place.path, documented.url, servers, serverUrl)
   const url = values.querystring ? `${address}?${values.querystring}` : address

@@ -6,6 +6,7 @@ import { operationRequest } from '../operation-request'
 import { parameterKey } from '../saved-debug-request'
 import type { Variable } from '../variables'
 import { checkRequest } from './check-request'
+import { discoveryConnection } from './discovery-connection'
 import { initialRequest } from './initial-request'
 import { prepareRequest } from './prepare-request'
 import type { PreparedRequest } from './prepared-request'
@@ -229,4 +230,24 @@ test.each<[string, Case]>([
   ],
 ])('%s', (message, given) => {
   expect(() => prepare(given)).toThrow(message)
+})
+
+test('discovery has its token where the token says, in place of any other', () => {
+  const connect = (operation: Operation, parameters: Record<string, string>, oauth2Token = {}) => {
+    const auth = { type: 'oauth2', parameters, oauth2Token: { accessToken: 't', ...oauth2Token } } as const
+    const values = { 'header authorization': 'typed' }
+    return discoveryConnection(contextOf({ operation, auth, values, parameters: ['header authorization'] }))
+  }
+  const mcp = { 'x-mcp': { endpoint: 'https://a.example/mcp' } }
+  const grpc = { 'x-grpc': { address: 'a.example:1' } }
+  expect([
+    connect(mcp, { addTokenTo: 'queryParams' }).url,
+    connect(mcp, { headerPrefix: 'MAC' }, { tokenType: 'DPoP' }).headers,
+    connect(grpc, {}, { tokenType: 'DPoP' }).headers,
+  ]).toEqual([
+    'https://a.example/mcp?access_token=t',
+    { Authorization: 'MAC t' },
+    { Authorization: 'DPoP t' },
+  ])
+  expect(() => connect(grpc, { addTokenTo: 'queryParams' })).toThrow('must use metadata headers')
 })

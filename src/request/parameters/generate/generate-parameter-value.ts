@@ -1,8 +1,9 @@
+import type { JsonObject } from '../../../base/record'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
+import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
 import { dereferenceSchema } from '../../../schema-designer/model/dereference-schema'
 import { resolveParameterSchema } from '../../model/parameter-schema'
 import { changeSchemas } from '../../model/schemas/map-schemas'
-import { plainSchema } from '../../model/schemas/plain-schema'
 import { checkedOptions, type ParameterGeneratorOptions } from './generator-options'
 import { schemaFits } from './schema-fits'
 import { valueMaker } from './value-maker'
@@ -13,6 +14,9 @@ export interface ParameterGenerationInput {
   document?: OpenApiDocument
 }
 
+/** Null is nothing to fill a field with, though the schema may allow it. */
+const wantingValue = ({ nullable, ...schema }: JsonObject): JsonObject => withNumericBounds(schema)
+
 /** One plausible value that fits the parameter's schema. */
 export async function generateParameterValue(
   { parameter, document }: ParameterGenerationInput,
@@ -22,7 +26,7 @@ export async function generateParameterValue(
   const name = parameter.name ?? ''
   const written = resolveParameterSchema(parameter, document)
   if (written === undefined) return `${name || 'parameter'}-value`
-  const schema = changeSchemas(dereferenceSchema(written, document ?? written), plainSchema)
+  const schema = changeSchemas(dereferenceSchema(written, document ?? written), wantingValue)
   if (schema === false) throw new Error('No value satisfies a false schema.')
 
   const [{ generateSync }, { faker }] = await Promise.all([

@@ -12,7 +12,7 @@ const byFormat: Record<string, (fake: Faker) => string> = {
   ipv6: (fake) => fake.internet.ipv6(),
   date: (fake) => recentDay(fake).slice(0, 10),
   'date-time': recentDay,
-  time: (fake) => fake.date.recent({ days: 1 }).toISOString().slice(11, 19),
+  time: (fake) => `${fake.date.recent({ days: 1 }).toISOString().slice(11, 19)}Z`,
   password: (fake) => fake.internet.password({ length: 14, memorable: false }),
 }
 

@@ -35,7 +35,8 @@ export function valueMaker(
   function prescribed(schema: JsonObject): unknown {
     if ('const' in schema) return schema.const
     if (!Array.isArray(schema.enum) || schema.enum.length === 0) return undefined
-    return humanize ? anyOf(schema.enum) : schema.enum[0]
+    const fitting = schema.enum.filter((value) => fits(schema, value))
+    return humanize && fitting.length > 0 ? anyOf(fitting) : fitting[0]
   }
 
   function makeValue(written: unknown, depth: number): unknown {

@@ -5,7 +5,7 @@ import { IconButton } from '../../icon-button'
 import { Spinner } from '../../spinner'
 import { Specimen } from '../specimen'
 
-const variants = ['secondary', 'primary', 'brand', 'ghost', 'danger'] as const
+const variants = ['secondary', 'primary', 'ghost', 'danger'] as const
 const iconVariants = ['ghost', 'secondary', 'primary', 'danger'] as const
 
 export default function Buttons() {

@@ -1,0 +1,77 @@
+import { KeyRound } from 'lucide-react'
+import { type KeyboardEvent, useContext, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { SecretInput } from '../../request/auth-panel/secret-input'
+import { readAuthField, writeAuthField } from '../../request/model/auth/auth-fields'
+import { authFieldLabelKey, authLabelKey } from '../../request/model/auth/auth-text-keys'
+import { capabilityFor } from '../../request/model/auth/capability-table'
+import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
+import { SettingFocusContext } from '../../request/setting-focus'
+import { SubmitRequest } from '../../request/submit-request'
+import { Button } from '../../ui-kit/button'
+import { TextInput } from '../../ui-kit/text-input'
+import type { DebugSession } from '../session/debug-session'
+import { useDebugSessionStore } from '../session/debug-session-store'
+import './sign-in-bar.css'
+
+/** Asks for what the document wants to be called with, until it is known or when the server has refused it. */
+export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | 'parsed' | 'protocol'> }) {
+  const { t } = useTranslation()
+  const { store, parsed, protocol } = session
+  const auth = useDebugSessionStore(store, (state) => state.auth)
+  const isRefused = useDebugSessionStore(store, ({ result }) => result?.status === 401)
+  const submit = useContext(SubmitRequest)
+  const { open } = useContext(SettingFocusContext)
+  // It stays while somebody types.
+  const [hasFocus, setHasFocus] = useState(false)
+
+  const capability = capabilityFor(auth.type, protocol)
+  const isAsked = documentedAuth(parsed.doc, parsed.op)?.auth.type === capability.type
+  if (!isAsked || !(hasFocus || isRefused || lacksCredentials(auth))) return null
+
+  const fields = capability.groups
+    .flatMap((group) => (group.id === 'basic' ? group.fields : []))
+    .filter(({ key, secret }) => secret || key === 'username')
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) submit?.()
+  }
+  return (
+    <section
+      className="kr-sign-in-bar"
+      aria-label={t('auth.signIn.aria')}
+      data-refused={isRefused || undefined}
+      onKeyDown={onKeyDown}
+      onFocus={() => setHasFocus(true)}
+      onBlur={({ currentTarget, relatedTarget }) => setHasFocus(currentTarget.contains(relatedTarget))}
+    >
+      <KeyRound aria-hidden="true" />
+      <strong>{t(authLabelKey(capability.type))}</strong>
+      {fields.map(({ key, secret, placeholderKey }) => {
+        const field = {
+          value: String(readAuthField(auth, capability, key) ?? ''),
+          placeholder: placeholderKey && t(placeholderKey),
+        }
+        const label = t(authFieldLabelKey(capability.type, key))
+        const change = (value: string) =>
+          store.getState().setAuth(writeAuthField(auth, capability, key, value))
+        return secret ? (
+          <SecretInput key={key} {...field} ariaLabel={label} onChange={change} />
+        ) : (
+          <TextInput
+            key={key}
+            {...field}
+            size="xs"
+            aria-label={label}
+            onChange={({ target }) => change(target.value)}
+          />
+        )
+      })}
+      {fields.length === 0 && (
+        <Button size="xs" onClick={() => open('auth')}>
+          {t('auth.signIn.open')}
+        </Button>
+      )}
+      <small>{t('auth.signIn.hint')}</small>
+    </section>
+  )
+}

@@ -1,0 +1,156 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import type { ConnectionTransport } from 'puppeteer-core'
+import { entranceCookie } from '../bridge/entrance'
+
+interface BrowserOptions {
+  path: string
+  /** Holds the profile: local storage is user data. */
+  folder: string
+  /** Where the page lies, and the port that serves it. */
+  address: string
+  port: number
+  /** Lets the window in. On the command line other users of the machine would see it. */
+  key: string
+  headless: boolean
+}
+
+/** A browser offers to keep passwords and addresses and shows its own list of downloads; an application does not. */
+const preferences = {
+  download_bubble: { partial_view_enabled: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
+
+const unwantedFeatures = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  // The browser would compile our page's code anew at each start.
+  'BackgroundResourceFetch',
+  // A preview needs no process of its own.
+  'IsolateSandboxedIframes',
+]
+
+const flags = [
+  // Without it a bar across the window warns of the rule that leads our name to our port.
+  '--test-type',
+  '--class=korrindal',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  // Local storage then reaches the disk within a second.
+  '--enable-aggressive-domstorage-flushing',
+  `--disable-features=${unwantedFeatures}`,
+  '--allow-pre-commit-input',
+  '--disable-ipc-flooding-protection',
+  '--force-color-profile=srgb',
+  // Work goes on while the window is hidden.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-hang-monitor',
+  // What only a browser needs.
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-popup-blocking',
+  '--disable-prompt-on-repost',
+  '--disable-quic',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--metrics-recording-only',
+  // No question about the system's key store: there are no passwords to keep.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // The shared memory of many containers is too small.
+  '--disable-dev-shm-usage',
+]
+
+/** An installed Chromium-family browser in app mode, which obeys whoever holds its pipe: nobody but us. */
+export class BrowserProcess {
+  readonly transport: ConnectionTransport
+  /** Resolves once the page finds its key. */
+  readonly hasKey: Promise<void>
+  /** Resolves with the reason. */
+  readonly ended: Promise<string>
+  readonly path: string
+  readonly #child: ChildProcess
+
+  constructor({ path, folder, address, port, key, headless }: BrowserOptions) {
+    this.path = path
+    const profile = join(folder, 'window')
+    const isFirstStart = !existsSync(profile)
+    if (isFirstStart) {
+      mkdirSync(join(profile, 'Default'), { recursive: true })
+      writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(preferences))
+    }
+    const args = [
+      ...flags,
+      `--app=${address}`,
+      `--host-resolver-rules=MAP *.localhost 127.0.0.1:${port}`,
+      `--user-data-dir=${profile}`,
+      '--remote-debugging-pipe',
+      ...(headless ? ['--headless=new', '--hide-scrollbars', '--mute-audio', '--window-size=1280,800'] : []),
+      // Later the browser remembers where the window was.
+      ...(isFirstStart && !headless ? ['--window-size=1440,900'] : []),
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ]
+    const child = spawn(path, args, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Ctrl+C in a terminal is for us: the page still has to write.
+      detached: process.platform !== 'win32',
+    })
+    this.#child = child
+    let found = () => {}
+    this.hasKey = new Promise((resolve) => {
+      found = resolve
+    })
+    this.transport = overPipe(child.stdio[3] as Duplex, child.stdio[4] as Duplex, found)
+    const cookies = [{ name: entranceCookie, value: key, url: address, sameSite: 'Strict' }]
+    this.transport.send(JSON.stringify({ id: ownId, method: 'Storage.setCookies', params: { cookies } }))
+    this.ended = once(child, 'exit').then(
+      ([code, signal]) => `it ended with ${signal ?? `code ${code}`}`,
+      (error: Error) => error.message,
+    )
+    const kill = () => this.kill()
+    process.once('exit', kill)
+    void this.ended.then(() => process.off('exit', kill))
+  }
+
+  kill(): void {
+    this.#child.kill('SIGKILL')
+  }
+}
+
+/** Of our own first message. Who drives the browser later counts up from one. */
+const ownId = -1
+
+/** Each message ends with a zero byte. */
+function overPipe(to: Duplex, from: Duplex, onOwnAnswer: () => void): ConnectionTransport {
+  const transport: ConnectionTransport = {
+    send: (message) => void to.write(`${message}\0`),
+    close: () => to.destroy(),
+  }
+  let begun = ''
+  from.setEncoding('utf8').on('data', (text: string) => {
+    const messages = text.split('\0')
+    messages[0] = begun + messages[0]
+    begun = messages.pop()!
+    for (const message of messages) {
+      if (message.startsWith(`{"id":${ownId},`)) onOwnAnswer()
+      else transport.onmessage?.(message)
+    }
+  })
+  from.on('close', () => transport.onclose?.())
+  // The end is told by the process.
+  for (const end of [to, from]) end.on('error', () => {})
+  return transport
+}

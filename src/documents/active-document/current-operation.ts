@@ -1,0 +1,29 @@
+import { createStore } from 'zustand'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { isSameOperation } from '../../openapi/operation-ref'
+import { goTo } from '../../platform/navigation'
+import { useDocumentStore } from '../use-document-store'
+
+/** What the user reads, designs or tests, of the document in front: each tool opens with it. */
+const store = createStore<{ documentId: string | null; place?: EndpointLocation | undefined }>(() => ({
+  documentId: null,
+}))
+
+export function currentOperation(): EndpointLocation | undefined {
+  const { documentId, place } = store.getState()
+  return documentId === useDocumentStore.getState().activeId ? place : undefined
+}
+
+/** Without a place: something else is in front, such as a quick request. */
+export function lookAt(place: EndpointLocation | undefined): void {
+  if (place && isSameOperation(currentOperation(), place)) return
+  store.setState({
+    documentId: useDocumentStore.getState().activeId,
+    place: place && { path: place.path, method: place.method },
+  })
+}
+
+export function openInTest(place: EndpointLocation): void {
+  lookAt(place)
+  goTo('/test')
+}

@@ -1,0 +1,157 @@
+import { type JsonObject, recordOf, textOf } from '../../../base/record'
+import { type OpenApiDocument, ownMember, type RequestBody, type Response } from '../../../openapi/document'
+import { followLocalRef } from '../local-reference'
+import { schemasByMediaType } from '../media-type'
+import type { ReferenceOperation } from '../operations'
+import { compareStatus } from '../response-status'
+import { type Credential, signInChoices } from '../sign-in'
+import type { Translate } from '../viewer-messages'
+import { indented, type SchemaWriter, withProse } from './schema-writer'
+
+/** What an operation's text needs of the whole that it is part of. */
+export interface OperationContext {
+  document: OpenApiDocument
+  translate: Translate
+  schemas: SchemaWriter
+  /** Where a way to sign in is described; undefined when that belongs to the operation's own text. */
+  signInLink?: (credential: Credential) => string
+}
+
+/**
+ * All that a caller has to know beyond an example: who may call, with what, and what may come back.
+ *
+ * @param told the response whose body was described before
+ */
+export function callDetails(
+  operation: ReferenceOperation,
+  context: OperationContext,
+  told?: Response,
+): string[] {
+  return [
+    ...signInBlocks(operation, context),
+    ...parameterBlocks(operation, context),
+    ...bodyBlocks(operation, context),
+    ...responseBlocks(operation, context, told),
+  ]
+}
+
+const list = (title: string, lines: string[]): string[] => (lines.length > 0 ? [title, lines.join('\n')] : [])
+
+function signInBlocks({ raw }: ReferenceOperation, { document, translate, signInLink }: OperationContext) {
+  const lines = signInChoices(raw, document).flatMap((credentials) => {
+    if (credentials.length === 0) return [`- ${translate('Optional')}`]
+    const needed = credentials.map((credential) => {
+      const name = signInLink?.(credential) ?? credentialTitle(credential, translate)
+      return [name, ...credential.scopes.map((scope) => `\`${scope.name}\``)].join(' ')
+    })
+    const about = signInLink
+      ? []
+      : credentials.flatMap((credential) => credentialLines(credential, translate))
+    return [`- ${needed.join(' + ')}`, ...indented(about)]
+  })
+  return list(`## ${translate('Authentication')}`, lines)
+}
+
+/** "API key `petKey` (header: X-Key)": the sample has the name in place of the value. */
+export const credentialTitle = ({ kind, name, place }: Credential, translate: Translate): string =>
+  `${translate(kind)} \`${name}\`${place ? ` (${place})` : ''}`
+
+/** Where it comes from, and what it can allow. */
+export const credentialLines = (
+  { description, addresses, scopes }: Credential,
+  translate: Translate,
+): string[] => [
+  ...(description ? withProse(`- ${translate('Description')}`, description) : []),
+  ...addresses.map(({ label, url, flow }) => `- ${translate(label)}${flow ? ` (${flow})` : ''}: ${url}`),
+  ...scopes.flatMap(({ name, meaning }) => (meaning ? withProse(`- \`${name}\``, meaning) : [])),
+]
+
+const code = (text: string): string => `\`${text}\``
+
+function parameterBlocks({ parameters }: ReferenceOperation, { translate, schemas }: OperationContext) {
+  const lines = parameters.flatMap((parameter) => {
+    const { name = '', required, description, schema, content } = parameter
+    const [type, media] = Object.entries(recordOf(content))[0] ?? []
+    const place = [textOf(parameter.in), type && code(type), ...spelling(parameter)]
+      .filter(Boolean)
+      .join(', ')
+    const written = schema ?? ownMember(media, 'schema')
+    return schemas.field({ name, schema: written, required: required === true }, { place, description })
+  })
+  return list(`## ${translate('Parameters')}`, lines)
+}
+
+/** How a list or an object is written as text, where the document says so. */
+const spelling = (holder: JsonObject): string[] =>
+  ['style', 'explode', 'allowReserved', 'deprecated'].flatMap((key) => {
+    const value = holder[key]
+    if (typeof value === 'boolean')
+      return key === 'explode' || value ? [value ? key : `${key}: ${value}`] : []
+    return typeof value === 'string' ? [`${key}: ${value}`] : []
+  })
+
+function bodyBlocks({ requestBody }: ReferenceOperation, context: OperationContext) {
+  if (!requestBody) return []
+  const { translate } = context
+  return [
+    `## ${translate('Request body')}`,
+    textOf(requestBody.description),
+    contentLines(requestBody, context, true).join('\n'),
+  ]
+}
+
+/**
+ * What a body holds, by media type where that makes a difference.
+ *
+ * @param isInPlace describes a named schema here, too
+ */
+export function contentLines(
+  { content = {}, required }: RequestBody | Response,
+  { document, translate, schemas }: OperationContext,
+  isInPlace = false,
+): string[] {
+  return schemasByMediaType(content, document).flatMap(({ types, written }) => {
+    const { type, fields } = schemas.contents(written, isInPlace)
+    const head = [
+      `${types.map(code).join(', ')}: ${type}`,
+      required === true && `**${translate('required')}**`,
+    ]
+    return [
+      `- ${head.filter(Boolean).join(' · ')}`,
+      ...indented([...fields, ...encodingLines(content[types[0]!])]),
+    ]
+  })
+}
+
+/** How the parts of a form are written, where that is not for their types to say. */
+const encodingLines = (media: unknown): string[] =>
+  Object.entries(recordOf(ownMember(media, 'encoding'))).flatMap(([name, encoding]) => {
+    const { contentType, ...others } = recordOf(encoding)
+    const ways = [textOf(contentType) && code(textOf(contentType)), ...spelling(others)].filter(Boolean)
+    return ways.length > 0 ? [`- ${code(name)} → ${ways.join(', ')}`] : []
+  })
+
+/** The bodies and headers of all answers; those of several codes are mostly the same, and told once. */
+function responseBlocks(
+  { responses }: ReferenceOperation,
+  context: OperationContext,
+  told: Response | undefined,
+) {
+  const codesByText = new Map<string, string[]>()
+  for (const [status, response] of [...responses].sort(([a], [b]) => compareStatus(a, b))) {
+    const lines = [
+      ...(response === told ? [] : contentLines(response, context)),
+      ...headerLines(response, context),
+    ]
+    const text = indented(lines).join('\n')
+    if (text) codesByText.set(text, [...(codesByText.get(text) ?? []), status])
+  }
+  const lines = [...codesByText].flatMap(([text, codes]) => [`- ${codes.map(code).join(', ')}`, text])
+  return list(`## ${context.translate('Responses')}`, lines)
+}
+
+const headerLines = ({ headers }: Response, { document, schemas }: OperationContext): string[] =>
+  Object.entries(recordOf(headers)).flatMap(([name, written]) => {
+    const { schema, required, description } = recordOf(followLocalRef(document, written))
+    return schemas.field({ name, schema, required: required === true }, { place: 'header', description })
+  })

@@ -1,0 +1,257 @@
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
+import { localKeys, resolveLocalPointer } from '../../../openapi/references/local-reference'
+import { publicPart } from '../../../openapi/secrets/document'
+import { compositionOptions } from '../composition'
+import { allowedValues, measureText } from '../constraint-text'
+import { displayValue } from '../display-value'
+import { isReference } from '../local-reference'
+import {
+  allowsNull,
+  hasFields,
+  heldSchema,
+  innerSchema,
+  isList,
+  mapValueSchema,
+  resolveViewSchema,
+  type SchemaField,
+  writtenFields,
+} from '../schema-fields'
+import { schemaTypeLabel } from '../schema-type'
+import type { Translate } from '../viewer-messages'
+import { shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
+import { codeSpan, escaped } from './markdown-text'
+
+/** More values than that are told once, under the name of their schema. */
+const mostValues = 12
+const deepest = 12
+/** Aliases of YAML can make a small text hold more fields than anybody can read. */
+const mostFields = 3000
+
+/** What a reader can look up under its name. */
+export interface SchemaSection {
+  id: string
+  markdown: string
+}
+
+/**
+ * Writes schemas as lists of fields. What the document names is named there too, and described once, however many
+ * places need it.
+ */
+export interface SchemaWriter {
+  /**
+   * What a body holds, in a few words such as "Pet[]", with a list of the fields that these don't tell.
+   *
+   * @param isInPlace describes even a named schema, so that nobody has to look it up
+   */
+  contents(schema: unknown, isInPlace: boolean): { type: string; fields: string[] }
+  /** One value by its name, with what a caller has to know of it. */
+  field(field: SchemaField, about?: { place?: string; description?: unknown }): string[]
+  /** To be described, since somebody was referred to it. */
+  mention(reference: unknown): void
+  /** All that was named, in the order of the names. */
+  sections(mostLength?: number): SchemaSection[]
+}
+
+export function createSchemaWriter(
+  document: unknown,
+  translate: Translate,
+  link: (text: string, id: string) => string = (text) => text,
+): SchemaWriter {
+  const lastKey = (reference: string) => localKeys(document, reference)?.at(-1) ?? reference
+  /** By their references, with the ids of their sections. */
+  const named = new Map<string, string>()
+  const separate = new Map<string, boolean>()
+  const types = new Map<unknown, string>()
+  let fieldsLeft = mostFields
+
+  /** The reference of what is described by itself. A name for a plain text would only send its reader away. */
+  function separateReference(schema: unknown): string | undefined {
+    if (!isReference(schema) || !/\/(?:schemas|definitions)\/[^/]+$/.test(schema.$ref)) return undefined
+    const { $ref } = schema
+    if (!separate.has($ref)) {
+      const target = resolveViewSchema({ $ref }, document)
+      separate.set($ref, target !== undefined && isSeparate(target))
+    }
+    return separate.get($ref) ? $ref : undefined
+  }
+
+  function isSeparate(schema: JsonObject): boolean {
+    const members = listOf(schema.oneOf ?? schema.anyOf)
+    const isPlain = (member: unknown) =>
+      isRecord(member) && typeof member.type === 'string' && !['array', 'object'].includes(member.type)
+    return hasFields(schema) || !members.every(isPlain) || allowedValues(schema).length > mostValues
+  }
+
+  function nameOf(reference: string): string {
+    const id = named.get(reference) ?? `schema-${named.size + 1}`
+    named.set(reference, id)
+    return link(asText(lastKey(reference)), id)
+  }
+
+  function type(schema: unknown, depth = 0): string {
+    if (!isRecord(schema) || depth > deepest) return schema === true ? 'any' : 'unknown'
+    const known = types.get(schema) ?? typeAnew(schema, depth)
+    types.set(schema, known)
+    return known
+  }
+
+  function typeAnew(schema: JsonObject, depth: number): string {
+    const reference = separateReference(schema)
+    if (reference) return nameOf(reference)
+    if (isReference(schema)) return type(resolveLocalPointer(schema.$ref, document), depth + 1)
+    if (!hasFields(schema)) {
+      const [only, ...others] = listOf(schema.allOf)
+      if (only !== undefined && others.length === 0) return type(only, depth + 1)
+      const members = [schema.oneOf, schema.anyOf].map(listOf).find(({ length }) => length > 0)
+      if (members) return [...new Set(members.map((member) => type(member, depth + 1)))].join(' | ')
+    }
+    const resolved = resolveViewSchema(schema, document) ?? schema
+    const held = isList(resolved) ? resolved.items : mapValueSchema(resolved)
+    if (!isRecord(held)) return asText(schemaTypeLabel(resolved, document))
+    const inner = type(held, depth + 1)
+    const list = inner.includes(' | ') ? `(${inner})[]` : `${inner}[]`
+    return `${isList(resolved) ? list : `map\\<${inner}>`}${allowsNull(resolved) ? ' | null' : ''}`
+  }
+
+  /** @param around those that hold it; none for what is described here although it has a name */
+  function fields(schema: unknown, around: readonly unknown[] = []): string[] {
+    if (around.length > 0 && separateReference(schema)) return []
+    const resolved = resolveViewSchema(schema, document)
+    if (!resolved || around.includes(resolved) || around.length > deepest || fieldsLeft-- <= 0) return []
+    const inside = [...around, resolved]
+    const held = heldSchema(resolved)
+    if (held !== undefined) return fields(held, inside)
+    return [
+      ...writtenFields(resolved).flatMap((each) => describe(each, inside)),
+      ...listOf(resolved.prefixItems).flatMap((item, at) =>
+        describe({ name: `[${at}]`, schema: item, required: false }, inside),
+      ),
+      ...alternatives(resolved, inside),
+    ]
+  }
+
+  /** Which one it is may be told by a field. */
+  function alternatives(schema: JsonObject, around: readonly unknown[]): string[] {
+    const { mapping, propertyName } = recordOf(schema.discriminator)
+    const condition = (value: string) => `${code(textOf(propertyName))} = ${code(value)}: `
+    const options = compositionOptions(schema, document)
+    if (options.length === 0) {
+      return Object.entries(recordOf(mapping)).map(([value, target]) => {
+        const $ref = textOf(target).includes('/') ? textOf(target) : `#/components/schemas/${textOf(target)}`
+        return `- ${condition(value)}${type({ $ref })}`
+      })
+    }
+    const lines = options.map(({ label, written }) => {
+      const inside = fields(written, around)
+      const head = propertyName ? condition(label) : inside.length > 0 ? `${asText(label)}: ` : ''
+      return {
+        isTold: Boolean(propertyName) || inside.length > 0,
+        lines: [`- ${head}${type(written)}`, ...indented(inside)],
+      }
+    })
+    return lines.some(({ isTold }) => isTold) ? lines.flatMap((option) => option.lines) : []
+  }
+
+  function describe(
+    { name, schema, required }: SchemaField,
+    around: readonly unknown[],
+    { place, description }: { place?: string; description?: unknown } = {},
+  ): string[] {
+    if (fieldsLeft <= 0) return []
+    if (--fieldsLeft === 0) return ['- …']
+    const resolved = resolveViewSchema(schema, document) ?? {}
+    // What has a section of its own is described there.
+    const own = separateReference(schema) ? recordOf(schema) : resolved
+    const head = [
+      `${code(name)} ${type(schema)}`,
+      place,
+      required && `**${translate('required')}**`,
+      ...rules(own, name),
+    ]
+    return [
+      ...withProse(`- ${head.filter(Boolean).join(' · ')}`, textOf(description) || textOf(own.description)),
+      ...indented(fields(schema, around)),
+    ]
+  }
+
+  /** What a value has to be like, and what it is when nobody gives one. */
+  function rules(schema: JsonObject, name: string): string[] {
+    const inner = innerSchema(schema, document) ?? schema
+    const open = recordOf(publicPart({ enum: allowedValues(inner), default: schema.default }, name))
+    const values = listOf(open.enum)
+    const { pattern, readOnly, writeOnly, deprecated } = schema
+    return [
+      values.length > 0 &&
+        `${translate(values.length > 1 ? 'one of' : 'always')} ${values.map(valueText).join(' | ')}`,
+      open.default !== undefined && `${translate('default')} ${valueText(open.default)}`,
+      measureText(schema).replaceAll('\n', ', '),
+      typeof pattern === 'string' && `pattern ${code(pattern)}`,
+      readOnly === true && 'read-only',
+      writeOnly === true && 'write-only',
+      deprecated === true && 'deprecated',
+    ].filter((rule) => typeof rule === 'string' && rule !== '') as string[]
+  }
+
+  function section(reference: string, id: string): SchemaSection {
+    fieldsLeft = mostFields
+    const schema = { $ref: reference }
+    const resolved = resolveViewSchema(schema, document) ?? {}
+    const list = fields(schema)
+    const kind = list.length > 0 ? [] : [type(resolveLocalPointer(reference, document))]
+    const head = [...kind, ...rules({ ...resolved, description: undefined }, lastKey(reference))].join(' · ')
+    const blocks = [
+      `### ${escaped(lastKey(reference))}`,
+      prose(textOf(resolved.description)),
+      head,
+      list.join('\n'),
+    ]
+    return { id, markdown: blocks.filter(Boolean).join('\n\n') }
+  }
+
+  return {
+    contents(schema, isInPlace) {
+      fieldsLeft = mostFields
+      const open = isInPlace ? resolveViewSchema(schema, document) : schema
+      return { type: type(open), fields: separateReference(open) ? [] : fields(open) }
+    },
+    field: (field, about) => describe(field, [field], about),
+    mention(reference) {
+      const separated = separateReference(reference)
+      if (separated) nameOf(separated)
+    },
+    sections(mostLength = Number.POSITIVE_INFINITY) {
+      const sections = new Map<string, SchemaSection>()
+      let length = 0
+      // Describing one may name others.
+      for (const [reference, id] of named) {
+        if (length > mostLength) break
+        const described = section(reference, id)
+        length += described.markdown.length
+        sections.set(lastKey(reference), described)
+      }
+      return [...sections].sort(([one], [other]) => one.localeCompare(other)).map(([, section]) => section)
+    },
+  }
+}
+
+/** Most words mean nothing to Markdown, and read better as they are. */
+const asText = (text: string): string => text.replace(/[\\`*<[]|(?<!\w)_|_(?!\w)/g, '\\$&')
+
+const code = (text: string): string => (text.includes('`') ? codeSpan(text) : `\`${text}\``)
+
+const valueText = (value: unknown): string =>
+  value === '' ? '`""`' : code(displayValue(value).replace(/\s+/g, ' '))
+
+export const indented = (lines: string[]): string[] => lines.map((line) => (line ? `  ${line}` : line))
+
+/** Text of the document's author within a list. */
+const prose = (text: string): string => shiftMarkdownHeadings(withClosedCode(text.trim()), 5)
+
+/** A short text stands behind its line, one with an order of its own below it. */
+export function withProse(line: string, text: string): string[] {
+  if (!text.trim()) return [line]
+  const hasBlocks = /\n\s*(?:\n|[-*+#>|]|\d+[.)]|`{3}|~{3})/.test(text.trim())
+  return hasBlocks
+    ? [line, '', ...indented(prose(text).split('\n'))]
+    : [`${line} — ${text.trim().replace(/\s*\n\s*/g, ' ')}`]
+}

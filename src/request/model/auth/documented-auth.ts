@@ -1,0 +1,89 @@
+import { isRecord, type JsonObject, textOf } from '../../../base/record'
+import { type OpenApiDocument, type Operation, ownMember } from '../../../openapi/document'
+import { dereference } from '../../../openapi/references/resolve-reference'
+import type { ParsedOperation } from '../sending/parsed-operation'
+import type { AuthConfig, OAuth2Config } from './auth-config'
+
+export interface DocumentedAuth {
+  /** The name of its scheme in the document. */
+  scheme: string
+  /** Its kind, and all that the document tells; the credentials are the user's. */
+  auth: AuthConfig
+}
+
+/** How an operation wants to be called: the first way that we know. Nothing where anybody may call it. */
+export function documentedAuth(document: OpenApiDocument, operation: Operation): DocumentedAuth | undefined {
+  const choices: unknown = operation.security ?? document.security
+  if (!Array.isArray(choices)) return undefined
+  for (const choice of choices.filter(isRecord)) {
+    const [[scheme, scopes] = []] = Object.entries(choice)
+    if (scheme === undefined) return undefined
+    const described = dereference(ownMember(document.components?.securitySchemes, scheme), document)
+    const auth = isRecord(described) && authOf(described, scopes)
+    if (auth) return { scheme, auth }
+  }
+  return undefined
+}
+
+function authOf(scheme: JsonObject, scopes: unknown): AuthConfig | undefined {
+  switch (scheme.type) {
+    case 'apiKey':
+      return scheme.in === 'header' || scheme.in === 'query'
+        ? { type: 'apikey', key: textOf(scheme.name), in: scheme.in }
+        : undefined
+    case 'oauth2':
+      return { type: 'oauth2', oauth2: oauth2Of(scheme, scopes) }
+    case 'openIdConnect':
+      return { type: 'bearer' }
+    // OpenAPI 2.0 knows it by this name.
+    case 'basic':
+      return { type: 'basic' }
+  }
+  const method = textOf(scheme.scheme).toLowerCase()
+  return method === 'bearer' || method === 'basic' || method === 'digest' ? { type: method } : undefined
+}
+
+const grants = [
+  ['authorizationCode', 'pkce'],
+  ['accessCode', 'pkce'],
+  ['clientCredentials', 'client_credentials'],
+  ['application', 'client_credentials'],
+  ['password', 'password'],
+  ['implicit', 'implicit'],
+] as const
+
+function oauth2Of(scheme: JsonObject, scopes: unknown): OAuth2Config {
+  const flows = isRecord(scheme.flows) ? scheme.flows : { [textOf(scheme.flow)]: scheme }
+  const [name, grantType] = grants.find(([name]) => isRecord(flows[name])) ?? []
+  const flow = name && flows[name]
+  if (!isRecord(flow)) return {}
+  return {
+    grantType,
+    authUrl: textOf(flow.authorizationUrl),
+    tokenUrl: textOf(flow.tokenUrl),
+    refreshUrl: textOf(flow.refreshUrl),
+    scope: Array.isArray(scopes) ? scopes.join(' ') : '',
+  }
+}
+
+/** Whether what only the user knows is still missing. */
+export function lacksCredentials({ type, parameters, ...auth }: AuthConfig): boolean {
+  switch (type) {
+    case 'bearer':
+      return !auth.token
+    case 'basic':
+      return !auth.password && !auth.username
+    case 'apikey':
+      return !auth.value
+    case 'digest':
+      return !parameters?.password
+    case 'oauth2':
+      return !auth.oauth2Token?.accessToken
+    default:
+      return false
+  }
+}
+
+/** What to send. A sign-in that only the document asks for, and nobody has filled in, is none: many servers do without. */
+export const filledAuth = (auth: AuthConfig, { doc, op }: ParsedOperation): AuthConfig =>
+  lacksCredentials(auth) && documentedAuth(doc, op)?.auth.type === auth.type ? { type: 'none' } : auth

@@ -1,0 +1,106 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WorkspaceChoice } from '../../bridge/services/quality'
+import { change, snapshotOf, workspaceOf } from '../model/test/records'
+import { useQualityStore } from '../quality-store'
+import { followProject, useReviewProject } from './review-project'
+
+const busy = { success: false, error: 'A project operation is already in progress.' }
+
+/** A host that answers when it is told to. */
+function host() {
+  const asked: { choice: WorkspaceChoice; answer: (answer: object) => void }[] = []
+  let onChange: (event: { root: string }) => void = () => {}
+  Object.assign(window, {
+    qualityApi: {
+      reviewWorkspace: (choice: WorkspaceChoice) => new Promise((answer) => asked.push({ choice, answer })),
+      onScanProgress: () => () => {},
+      onWorkspaceChanged: (listener: typeof onChange) => {
+        onChange = listener
+        return () => {}
+      },
+    },
+  })
+  return { asked, changed: (root: string) => onChange({ root }) }
+}
+
+const projectAt = (root: string) => ({ ...snapshotOf({ 'a.ts': root }), root })
+
+function loaded(root: string, roundId = '') {
+  const snapshot = projectAt(root)
+  const reviewWorkspace = { ...workspaceOf(snapshot, [change('a.ts', '', root)]), roundId }
+  return { success: true, snapshot, reviewWorkspace }
+}
+
+const settled = () => vi.advanceTimersByTimeAsync(0)
+const rootShown = () => useReviewProject.getState().snapshot?.root
+let stop = () => {}
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  stop()
+  useQualityStore.setState({ snapshot: undefined })
+  vi.useRealTimers()
+})
+
+test('another project gets its own changes, not those that were still on their way', async () => {
+  const { asked } = host()
+  localStorage.setItem('quality.reviewScope:/b', 'git')
+  useQualityStore.setState({ snapshot: projectAt('/a') })
+  stop = followProject()
+  await settled()
+  useQualityStore.setState({ snapshot: projectAt('/b') })
+  await settled()
+  // One question at a time.
+  expect(asked).toHaveLength(1)
+  asked[0]!.answer(loaded('/a'))
+  await settled()
+  expect(rootShown()).toBeUndefined()
+  expect(asked[1]!.choice).toEqual({ scope: 'git', roundId: '' })
+  // The host has not followed yet.
+  asked[1]!.answer(loaded('/a'))
+  await vi.advanceTimersByTimeAsync(500)
+  asked[2]!.answer(loaded('/b'))
+  await settled()
+  expect(rootShown()).toBe('/b')
+  expect(useReviewProject.getState().loading).toBe(false)
+})
+
+test('several changes during a load lead to one more, and an ended round stays as it is', async () => {
+  const { asked, changed } = host()
+  useQualityStore.setState({ snapshot: projectAt('/a') })
+  stop = followProject()
+  await settled()
+  changed('/a')
+  changed('/a')
+  changed('/other')
+  asked[0]!.answer(loaded('/a'))
+  await settled()
+  expect(asked).toHaveLength(2)
+  asked[1]!.answer(loaded('/a', 'round-2'))
+  await settled()
+  changed('/a')
+  await settled()
+  expect(asked).toHaveLength(2)
+})
+
+test('a busy host is asked again for a while; what was loaded stays on view', async () => {
+  const { asked, changed } = host()
+  useQualityStore.setState({ snapshot: projectAt('/a') })
+  stop = followProject()
+  await settled()
+  asked[0]!.answer(loaded('/a'))
+  await settled()
+  changed('/a')
+  await settled()
+  for (let count = 1; count <= 8; count++) {
+    asked[count]!.answer(busy)
+    await vi.advanceTimersByTimeAsync(500)
+  }
+  expect(asked).toHaveLength(9)
+  expect(useReviewProject.getState().error).toMatch(/busy/)
+  expect(rootShown()).toBe('/a')
+})
