@@ -359,3 +359,25 @@ test('a restart brings back the tool, its tabs, the open folders and the way the
   await expect.poll(remembered).toEqual([])
   await quit()
 })
+
+test('a broken reference is told in Design and in the status line, and one click leads to it with the keyboard', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  const broken = `openapi: 3.1.0
+info: {title: Shop, version: '1'}
+paths:
+  /orders:
+    get:
+      responses:
+        '200': {$ref: '#/components/responses/gone'}
+`
+  await documents.call('importText', 'shop.yaml', broken)
+  const message = "Can't resolve reference: #/components/responses/gone"
+  await page.waitForSelector(`.kr-preview-pane .kr-notice ::-p-text(${message})`)
+  await click(page, '1 problem', 'button')
+  await page.waitForSelector('.monaco-editor .squiggly-error')
+  await page.waitForFunction(() => document.activeElement?.closest('.monaco-editor'))
+  await page.keyboard.type('description: ok, ')
+  const text = async () => (await documents.state()).documents[0]!.value
+  await expect.poll(text).toBe(broken.replace('$ref', 'description: ok, $ref'))
+})

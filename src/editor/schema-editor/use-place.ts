@@ -9,17 +9,20 @@ export function usePlace(session: EditorSession | null, mode: EditorMode, value:
     if (!session || !place || mode === 'javascript') return
     const { instance, engine } = session
     let isOver = false
+    // Who has put the cursor somewhere meanwhile wants to stay there.
+    const moves = instance.onDidChangeCursorPosition(() => {
+      isOver = true
+    })
     const show = async () => {
-      const before = instance.getPosition()
       const found = await engine.ask('findNearestKey', { text: text(), mode, path: place })
-      // Who has put the cursor somewhere meanwhile wants to stay there.
-      if (!found || isOver || !before?.equals(instance.getPosition()!)) return
+      if (!found || isOver) return
       instance.setPosition({ lineNumber: found.line, column: found.column })
-      instance.revealLineNearTop(found.line)
+      instance.revealPositionNearTop(instance.getPosition()!)
     }
     show().catch((error) => console.error('[schema-editor] The place could not be found', error))
     return () => {
       isOver = true
+      moves.dispose()
     }
   }, [session, mode, place])
 }
