@@ -29,7 +29,8 @@ export function NewApiDialog() {
     event.preventDefault()
     setOpen(false)
     await useDocumentStore.getState().create(field.current!.value.trim())
-    if (pathname === '/') void navigate('/spec')
+    // Whoever was about to test stays there.
+    if (pathname !== '/test') void navigate('/spec')
   }
 
   return (

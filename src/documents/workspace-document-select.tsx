@@ -1,8 +1,6 @@
-import { ChevronDown } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/shallow'
-import { Button } from '../ui-kit/button'
-import { DropdownMenu } from '../ui-kit/dropdown-menu'
+import { DocumentMenu } from './document-menu'
 import { useDocumentStore } from './use-document-store'
 
 interface WorkspaceDocumentSelectProps {
@@ -21,20 +19,13 @@ export function WorkspaceDocumentSelect({ compact = false, title = false }: Work
   const names = useDocumentStore(useShallow((state) => openDocuments(state).map(({ name }) => name)))
   if (ids.length === 0) return null
 
-  const current = t('shell.sidebar.currentDocument')
-  const activeName = names[ids.indexOf(activeId ?? '')]
   return (
-    <DropdownMenu
-      ariaLabel={current}
-      value={activeId ?? undefined}
-      items={ids.map((value, index) => ({ value, label: names[index] }))}
+    <DocumentMenu
+      label={t('shell.sidebar.currentDocument')}
+      documents={ids.map((id, index) => ({ id, name: names[index]! }))}
+      chosenId={activeId ?? undefined}
       onSelect={select}
-      trigger={
-        <Button variant="ghost" size={compact && !title ? 'xs' : 'sm'} title={activeName ?? current}>
-          {activeName ?? current}
-          <ChevronDown aria-hidden />
-        </Button>
-      }
+      size={compact && !title ? 'xs' : 'sm'}
     />
   )
 }

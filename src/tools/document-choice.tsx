@@ -1,15 +1,20 @@
 import { useState } from 'react'
+import { DocumentMenu } from '../documents/document-menu'
 import { type DocumentSummary, selectDocumentSummaries } from '../documents/document-summaries'
 import { useReadDocument } from '../documents/read-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
 import type { OpenApiDocument } from '../openapi/document'
-import { NativeSelect } from '../ui-kit/native-select'
 
-/** Which document a tool is about: the active one at first, and then the same as long as it can be had. */
+/** Which document a tool is about: the active one, until the tool is given another. */
 export function useDocumentChoice(isCandidate: (document: DocumentSummary) => boolean) {
   const candidates = useFrozenDocuments(selectDocumentSummaries).filter(isCandidate)
   const activeId = useFrozenDocuments((state) => state.activeId)
   const [chosenId, choose] = useState('')
+  const [followedId, setFollowedId] = useState(activeId)
+  if (activeId !== followedId) {
+    setFollowedId(activeId)
+    choose('')
+  }
   const find = (id: string | null) => candidates.find((document) => document.id === id)
   const chosen = find(chosenId) ?? find(activeId) ?? candidates[0]
   const id = chosen?.id ?? ''
@@ -36,24 +41,8 @@ interface DocumentSelectProps {
   placeholder: string
 }
 
-export function DocumentSelect({
-  label,
-  choice: { candidates, chosen, choose },
-  placeholder,
-}: DocumentSelectProps) {
-  return (
-    <NativeSelect
-      aria-label={label}
-      value={chosen?.id ?? ''}
-      disabled={candidates.length === 0}
-      onChange={({ target }) => choose(target.value)}
-    >
-      {candidates.length === 0 && <option value="">{placeholder}</option>}
-      {candidates.map(({ id, name }) => (
-        <option key={id} value={id}>
-          {name}
-        </option>
-      ))}
-    </NativeSelect>
-  )
+export function DocumentSelect({ label, choice, placeholder }: DocumentSelectProps) {
+  const { candidates, chosen, choose } = choice
+  if (!chosen) return <span>{placeholder}</span>
+  return <DocumentMenu label={label} documents={candidates} chosenId={chosen.id} onSelect={choose} />
 }

@@ -96,7 +96,10 @@ export function HttpRequest({
   const transport = transportProtocol ?? protocol
   const hasScripts = Boolean(scripts.before.trim() || scripts.after.trim())
   const tabs = requestTabs({ protocol, transportProtocol, localProcess, hasScripts })
-  const [chosen, setChosen] = useState(() => firstRequestTab(protocol))
+  const [chosen, setChosen] = useState<RequestTab>(() =>
+    // What there is to fill in comes first.
+    protocol === 'http' && parameters.length === 0 && body.trim() ? 'Body' : firstRequestTab(protocol),
+  )
   const active = tabs.includes(chosen) ? chosen : tabs[0]!
   /** Panes stay once they were seen: a code editor keeps its undo history, a table its place. */
   const [seen, setSeen] = useState<ReadonlySet<RequestTab>>(new Set([active]))
