@@ -74,7 +74,7 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
         <Button size="xs" variant="ghost" leadingIcon={<ArrowLeft />} onClick={onBack}>
           {t('database.quick.back')}
         </Button>
-        <WorkspaceDocumentSelect compact />
+        <WorkspaceDocumentSelect />
         <SegmentedControl
           ariaLabel={t('database.model.workbenchModeAria')}
           value={mode}

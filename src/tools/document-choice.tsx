@@ -46,7 +46,7 @@ export function DocumentSelect({ label, choice, placeholder }: DocumentSelectPro
   const { candidates, chosen, choose } = choice
   if (!chosen) {
     return (
-      <Button variant="ghost" size="sm" disabled>
+      <Button variant="ghost" size="xs" disabled>
         {placeholder}
       </Button>
     )
