@@ -131,7 +131,7 @@ paths:
   /prices:
     get:
       operationId: prices
-      responses: { 200: { description: ok, content: { text/event-stream; charset=utf-8: { schema: { properties: { price: {} } } } } } }
+      responses: { 200: { description: ok, content: { text/event-stream; charset=utf-8: { schema: { type: object, properties: { price: {} } } } } } }
 `
   writeFileSync(path, prices)
   await (await documentStoreOf(page)).call('openPaths', [path])
