@@ -42,7 +42,7 @@ function* keysIn(source) {
     }
   }
   // Keys kept in a table beside the value that they name, and those of texts with marks.
-  const named = /(?:\w*[kK]ey: |\bi18nKey=)['"]([^'"\n]+)['"]/g
+  const named = /(?:\w*[kK]ey: |\bi18nKey=|\b(?:title|text|accept|cancel): )['"]([^'"\n]+)['"]/g
   for (const [, key] of source.matchAll(named)) if (looksLikeKey.test(key)) yield key
 }
 
