@@ -6,7 +6,6 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { i18n } from '../../locales/i18n'
 import { digestFor } from '../../openapi/inventory/question-digest'
 import { redactSecrets } from '../../request/model/redact-secrets'
-import { requestError } from '../../request/model/request-error'
 import { dataFlowPromptBlock, findDataFlowRegressions } from '../../scenario/model/flow/data-flow-texts'
 import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/plan/ask-for-plan'
 import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
@@ -47,7 +46,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
     await run('request', async (signal) => {
       store.setState({ status: i18n.t('aiChat.status.designing'), error: '' })
       try {
-        if (!(await modelConnected())) throw requestError('model_missing', i18n.t('aiModel.none'))
+        if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
         const { document, inventory, fingerprint } = planned
         const question = [request.goal, ...(request.refs ?? [])].join(' ')
         const { databaseContext, runtimeContext } = await surroundings(

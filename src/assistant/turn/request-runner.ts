@@ -10,7 +10,6 @@ import { resolveWorkingTask } from '../../chat/model/working-task'
 import { readText } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
 import { redactSecrets } from '../../request/model/redact-secrets'
-import { requestError } from '../../request/model/request-error'
 import { documentState, isAtHand } from '../document-text'
 import { failureMessage } from '../failure-message'
 import { absorbReply } from './absorb-reply'
@@ -50,7 +49,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     })
 
   async function answer(text: string, isOwn: boolean, signal: AbortSignal) {
-    if (!(await modelConnected())) throw requestError('model_missing', i18n.t('aiModel.none'))
+    if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
     const client = createAiChatClient()
     // Those of a request that failed or was stopped say nothing about this one.
     tools?.takeCards()

@@ -28,7 +28,6 @@ export function assistantErrorMessage(error: unknown, t: Translate, time = Date.
   const heading = headings[kind]
   const isForSettings =
     aboutSettings.test(message) || ['network_error', 'timeout', 'model_missing'].includes(kind)
-  const label = t(code === 'model_missing' ? 'aiModel.notConnected' : 'aiChat.error.configure')
   return {
     id: newId(),
     role: 'assistant',
@@ -37,6 +36,6 @@ export function assistantErrorMessage(error: unknown, t: Translate, time = Date.
       : t('aiChat.error.prefix', { message }),
     cards: [],
     timestamp: time,
-    ...(isForSettings && { actions: [{ id: 'open-ai-settings', label }] }),
+    ...(isForSettings && { actions: [{ id: 'open-ai-settings', label: t('aiChat.error.configure') }] }),
   }
 }
