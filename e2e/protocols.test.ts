@@ -12,7 +12,7 @@ const app = sharedApp('/spec')
 const click = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
 
-async function chord(...keys: ('Control' | 'a' | 'n')[]) {
+async function chord(...keys: ('Control' | 'a')[]) {
   for (const key of keys) await app.page.keyboard.down(key)
   for (const key of keys.toReversed()) await app.page.keyboard.up(key)
 }
