@@ -8,7 +8,7 @@ const maxDepth = 64
  * Schemas that use each other many times over would else grow an example without end. Then a reader gets its upper
  * levels, which is where a request begins.
  */
-const maxSchemas = 1000
+const maxSchemas = 400
 const upperLevels = [5, 4, 3, 2]
 const maxUpperSchemas = 150
 const maxTextLength = 10_000
