@@ -67,9 +67,9 @@ test.each([
   expect(viewerProtocolOf(operation)).toBe(protocol)
 })
 
-test('only the exact media type tells what an event holds', () => {
-  expect(eventSchema(stream('text/event-stream'))).toEqual({ title: 'event' })
-  expect(eventSchema(stream('Text/Event-Stream'))).toBeUndefined()
+test('the media type of events may be written in any way', () => {
+  expect(eventSchema(stream('Text/Event-Stream; charset=utf-8'))).toEqual({ title: 'event' })
+  expect(eventSchema(stream('text/plain'))).toBeUndefined()
 })
 
 test.each([

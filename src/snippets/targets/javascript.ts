@@ -98,7 +98,10 @@ export function axios(request: SnippetRequest, isOnServer = false): string[] {
         method: ${method},
         url: ${url},
         headers,
-        ${data !== undefined && [`data: ${data},`]}
+        ${
+          // As a file its own type would win over that of the request.
+          data !== undefined && [`data: ${data === 'file' ? 'await file.arrayBuffer()' : data},`]
+        }
         timeout: ${timeout},
         responseType: "text",
         transformResponse: [(value) => value],

@@ -50,7 +50,7 @@ function readParts(type = '', body: Buffer): ExpectedPart[] {
       const head = part.slice(0, end)
       const read = (pattern: RegExp) => pattern.exec(head)?.[1]
       const encodedName = read(/; ?name\*=utf-8''([^\r;]*)/i) ?? ''
-      const type = read(/^content-type: *(.*?)\r?$/im) ?? ''
+      const type = (read(/^content-type: *(.*?)\r?$/im) ?? '').replace(/; ?charset=utf-8$/i, '')
       const fileName = read(/; ?filename="?([^"\r]*)/i)
       const content = Buffer.from(part.slice(end + 4), 'latin1').toString()
       return {
