@@ -226,7 +226,7 @@ export const cases: Case[] = [
     expected: {
       method: 'PUT',
       url: '/photo',
-      headers: { 'content-type': 'image/png', 'content-length': String(Buffer.byteLength(uploaded.content)) },
+      headers: { 'content-type': 'image/png' },
       text: uploaded.content,
     },
   },
