@@ -38,6 +38,8 @@ const changed =
     return shape ? give(change(shape, call)) : unknown
   }
 
+const firstAsSelf = (call: Call): Call => ({ ...call, self: call.args[0], args: call.args.slice(1) })
+
 const more = (schema: JsonObject) => changed((shape) => shape.with(schema))
 
 /** A limit is of the length of texts and lists, and of the size of numbers. */
@@ -181,7 +183,7 @@ const basics: Record<string, JsonObject> = {
   ...each('number float Number Numeric', { type: 'number' }),
   ...each('int integer int32 Integer', { type: 'integer' }),
   bigint: { type: 'integer' },
-  ...each('boolean bool Boolean', { type: 'boolean' }),
+  ...each('boolean bool Boolean BooleanString', { type: 'boolean' }),
   ...each('date Date', { type: 'string', format: 'date-time' }),
   email: { type: 'string', format: 'email' },
   ...each('uuid uuidv4 guid', { type: 'string', format: 'uuid' }),
@@ -190,7 +192,8 @@ const basics: Record<string, JsonObject> = {
   'iso.date': { type: 'string', format: 'date' },
   ...each('null Null', { type: 'null' }),
   ...each('any unknown Any Unknown', {}),
-  ...each('File Files binary', { type: 'string', format: 'binary' }),
+  Files: { type: 'array', items: { type: 'string', format: 'binary' } },
+  ...each('File binary', { type: 'string', format: 'binary' }),
 }
 
 function makers({ isOptional }: Checker): Record<string, Native> {
@@ -223,7 +226,7 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       ]),
     ),
     ...each(
-      'object strictObject looseObject interface Object',
+      'object strictObject looseObject interface Object Cookie Form',
       make(({ args }) => objectShape(membersOf(args[0]))),
     ),
     ...each(
@@ -258,6 +261,9 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     }),
     ...each('optional Optional', ({ args }) => give(new Shape(inner(args[0]), true))),
     ...each('nullable Nullable Nullish', ({ args }) => give(new Shape(orNull(inner(args[0])), isOptional))),
+    // `Type.Omit(user, ['id'])`
+    ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
+    ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
     ...each('Partial', ({ args }) => {
       const { required: _, ...rest } = inner(args[0])
       return give(new Shape(rest))

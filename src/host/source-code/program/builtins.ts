@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import { each } from '../types/basics'
+import type { signIns } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   addTo,
@@ -246,6 +247,11 @@ export const builtins: Knowledge = {
       },
     }),
     ...each('str String', becomes({ type: 'string' })),
+    // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
+    'sign-in': ({ tracer, data }) => {
+      tracer.contract.signedIn(data as keyof typeof signIns)
+      return unknown
+    },
   },
   members: {
     ...methodsOf(

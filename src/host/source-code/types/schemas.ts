@@ -18,6 +18,8 @@ const deepest = 40
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   readonly #names = new Map<string, string>()
+  /** Those of the values that are being written: one may hold itself, in many ways at once. */
+  readonly #values = new Map<Value, JsonObject>()
 
   constructor(private readonly tracer: Tracing) {}
 
@@ -169,8 +171,9 @@ export class Schemas {
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
       // What a package's type adds is its own affair, unless we know it.
-      if (of.is === 'foreign') return basicSchema(of.name, module.language) ?? {}
-      return this.resolved(this.ofType(base, depth + 1))
+      return this.resolved(
+        of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
+      )
     })
     const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
@@ -233,7 +236,10 @@ export class Schemas {
           depth,
         )
       case 'list':
-        return { type: 'array', items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))) }
+        return this.#once(value, () => ({
+          type: 'array',
+          items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+        }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
       case 'outside':
@@ -241,10 +247,21 @@ export class Schemas {
       case 'either':
         return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
       case 'object':
-        return this.#made(value, depth)
+        return this.#once(value, () => this.#made(value, depth))
       default:
         return {}
     }
+  }
+
+  #once(value: Value, write: () => JsonObject): JsonObject {
+    const known = this.#values.get(value)
+    if (known) return known
+    const isFirst = this.#values.size === 0
+    this.#values.set(value, {})
+    const schema = write()
+    this.#values.set(value, schema)
+    if (isFirst) this.#values.clear()
+    return schema
   }
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
