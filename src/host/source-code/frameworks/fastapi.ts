@@ -7,6 +7,7 @@ import { isVague } from '../program/vague'
 import {
   allOf,
   type Input,
+  isFalse,
   isTrue,
   itemsOf,
   type Located,
@@ -87,6 +88,8 @@ function addRoute(
   module: Module,
   line: number,
 ): void {
+  // `include_in_schema=False`: its author keeps it out of the documentation.
+  if (isFalse(named.get('include_in_schema'))) return
   const said = itemsOf(named.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
   for (const one of method ? [method] : said.length > 0 ? said : ['GET']) {
     router.add({
@@ -205,9 +208,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const typed = parameter.type && typedIn(scope, parameter.type)
   const meaning = typed && tracer.meanings.of(typed)
   const source = sourceOf(parameter.value, module, meaning)
-  const isInPath =
-    new RegExp(`[{]${parameter.name}(?::\\w+)?[}]`).test(reading.route.path) ||
-    contract.path.members.has(parameter.name)
+  const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
     return depend(reading, tracer.evaluate(source.value, source.module.scope), typed)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
@@ -331,7 +332,7 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
 function signInForm(contract: Contract): Value {
   contract.bodyAs('application/x-www-form-urlencoded')
   contract.bodyRequired = true
-  for (const name of ['username', 'password', 'grant_type', 'scope'])
+  for (const name of ['username', 'password', 'grant_type', 'scope', 'client_id', 'client_secret'])
     note(contract.body.get(name), { type: 'string' }, /^[up]/.test(name))
   return unknown
 }

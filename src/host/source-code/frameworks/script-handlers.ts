@@ -65,8 +65,8 @@ export function followHandlers(
     }
     // What looks at the body of every request does not mean that this one has any.
     if (!isLast && !/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
+    contract.endStatus()
     if (isLast) {
-      contract.endStatus()
       if (one.is === 'function') contract.isFollowed = true
     } else {
       const refuses = [
@@ -86,7 +86,13 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
   const { code, scope } = guard.is === 'function' ? guard : {}
   const source = code && scope ? tracer.program.excerpt(scope.module.path, code.line, code.lastLine) : ''
-  if (/\bbearer\b|jwt/i.test(source + nameOf(guard))) contract.signedIn('bearerAuth')
+  signInAs(contract, source + nameOf(guard))
+}
+
+/** How somebody signs in, as the words of the code that looks at it say. */
+export function signInAs(contract: Contract, words: string): void {
+  if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
+  else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
   else contract.gaps.add('auth-unknown')
 }
 
@@ -98,10 +104,7 @@ export function noteSignIn(
   const names = [...contract.header.members.keys()]
   if (contract.security.size > 0 || !names.some((name) => name.toLowerCase() === 'authorization')) return
   const { path } = handler.scope.module
-  const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-  if (/\bbearer\b|jwt/i.test(source)) contract.signedIn('bearerAuth')
-  else if (/\bbasic\b/i.test(source)) contract.signedIn('basicAuth')
-  else contract.gaps.add('auth-unknown')
+  signInAs(contract, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
 }
 
 /** Errors with a status are answers, too. */

@@ -216,7 +216,13 @@ export const builtins: Knowledge = {
         return list([{ is: 'input', input }], true)
       }),
       ...each('split', ({ self }) => list([self ?? unknown], true)),
-      ...each('has startsWith endsWith includes', gives({ type: 'boolean' })),
+      ...each('startsWith endsWith includes', gives({ type: 'boolean' })),
+      has: ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is === 'input' && name !== undefined) one.input.get(name).required = false
+        return shaped({ type: 'boolean' })
+      },
     }),
     ...methodsOf(['object'], {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {

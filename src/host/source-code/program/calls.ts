@@ -211,6 +211,7 @@ export class Calls {
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const made: Value = { ...object([]), type: typed }
+    if (call.whole) call.whole.typed ??= typed
     const scope = new Scope(to.module, to.module.scope, made)
     const meaning = this.tracer.meanings.of(typed)
     for (const field of to.code.fields) {

@@ -9,6 +9,7 @@ import {
   decided,
   eitherOf,
   hole,
+  type Input,
   isKnown,
   list,
   object,
@@ -63,7 +64,12 @@ export class Expressions {
           })
           if (called) return called
         }
-        if (owner.is === 'input' && name !== undefined) return { is: 'input', input: owner.input.get(name) }
+        if (owner.is === 'input' && name !== undefined) {
+          const input = owner.input.get(name)
+          // There it fails without one, unless the code has asked before.
+          if (scope.module.language === 'python') input.required ??= true
+          return { is: 'input', input }
+        }
         if (name !== undefined) return this.tracer.member(of, name, scope.module)
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }
@@ -225,13 +231,14 @@ export class Expressions {
       self = this.evaluate(one.to.of, scope)
       to = this.members.of(self, one.to.name, scope.module, true)
     } else to = this.evaluate(one.to, scope)
-    const { args, named } = this.#arguments(one.args, scope)
+    const given = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
-    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, args, named, types }
+    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
     return this.tracer.invoke(to, call)
   }
 
-  #arguments(given: readonly Argument[], scope: Scope): { args: Value[]; named: Map<string, Value> } {
+  #arguments(given: readonly Argument[], scope: Scope): Pick<Call, 'args' | 'named' | 'whole'> {
+    let whole: Input | undefined
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
@@ -241,9 +248,10 @@ export class Expressions {
         const one = oneOf(found)
         if (one.is === 'list') args.push(...one.items)
         else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
+        else if (one.is === 'input') whole = one.input
       } else args.push(found)
     }
-    return { args, named }
+    return { args, named, ...(whole && { whole }) }
   }
 }
 

@@ -84,10 +84,7 @@ export class Schemas {
   /** `Omit<User, 'id'>` and its like. */
   #cut(how: string, of: Typed, names: Typed | undefined, depth: number): JsonObject {
     const schema = this.resolved(this.ofType(of, depth + 1))
-    if (how === 'Partial') {
-      const { required: _, ...rest } = schema
-      return rest
-    }
+    if (how === 'Partial') return this.partial(schema)
     if (!isRecord(schema.properties) || !names) return schema
     const said = this.ofType(names, depth + 1)
     const listed = new Set([...listOf(said.enum), said.const])
@@ -112,6 +109,13 @@ export class Schemas {
   resolved(schema: JsonObject): JsonObject {
     const { $ref } = schema
     return typeof $ref === 'string' ? (this.components.get($ref.slice(componentPrefix.length)) ?? {}) : schema
+  }
+
+  /** The same, of which any part may be sent alone. */
+  partial(schema: JsonObject): JsonObject {
+    const { required, ...rest } = this.resolved(schema)
+    if (!required) return schema
+    return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
 
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
