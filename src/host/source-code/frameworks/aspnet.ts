@@ -11,7 +11,7 @@ import { statusOf } from './status'
 
 const style = braces()
 
-const verbs: Record<string, string> = {
+export const verbs: Record<string, string> = {
   HttpGet: 'GET',
   HttpPost: 'POST',
   HttpPut: 'PUT',
@@ -42,18 +42,20 @@ function read(tracer: Tracing, module: Module): void {
         const own = mark.args.some((one) => !one.name)
           ? marks.paths(mark, 'template')
           : routes.flatMap((one) => marks.paths(one, 'template'))
-        for (const start of starts.length > 0 ? starts : ['']) {
-          for (const path of own.length > 0 ? own : ['']) {
+        const filled = (path: string) =>
+          path
+            .replace(/\[controller\]/gi, name)
+            .replace(/\[action\]/gi, method.name.replace(/Async$/, ''))
+            .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
+        for (const start of (starts.length > 0 ? starts : ['']).map(filled)) {
+          for (const path of (own.length > 0 ? own : ['']).map(filled)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
             router.add({
               is: 'route',
               route: {
                 method: verbs[mark.name]!,
-                path: whole
-                  .replace(/\[controller\]/gi, name)
-                  .replace(/\[action\]/gi, method.name.replace(/Async$/, ''))
-                  .replace(/\{version:apiVersion\}/, versionOf(marks, method, code)),
+                path: whole,
                 module,
                 line: method.line,
                 handlers: [handler],
@@ -113,9 +115,10 @@ const map =
   (call) => {
     const { args, module, line } = call
     const handler = oneOf(args.at(-1))
+    const router = routerOf(call)
     const said: Said = { tags: [], replies: [] }
     const add = (one: string) =>
-      routerOf(call).add({
+      router.add({
         is: 'route',
         route: {
           method: one,

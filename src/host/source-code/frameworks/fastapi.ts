@@ -7,7 +7,6 @@ import { isVague } from '../program/vague'
 import {
   allOf,
   type Input,
-  isFalse,
   isTrue,
   itemsOf,
   type Located,
@@ -88,8 +87,6 @@ function addRoute(
   module: Module,
   line: number,
 ): void {
-  // `include_in_schema=False`: its author keeps it out of the documentation.
-  if (isFalse(named.get('include_in_schema'))) return
   const said = itemsOf(named.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
   for (const one of method ? [method] : said.length > 0 ? said : ['GET']) {
     router.add({

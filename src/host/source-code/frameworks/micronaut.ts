@@ -52,7 +52,7 @@ function read(tracer: Tracing, module: Module): void {
     router.prefix = contextPath(tracer)
     const start = marks.paths(controller, 'value')[0] ?? ''
     for (const method of methodsOfType(tracer, code, module)) {
-      const own = new Marks(tracer, method.scope.module)
+      const own = new Marks(tracer, method.scope.module, code)
       for (const mark of method.code.marks) {
         if (!Object.hasOwn(verbs, mark.name)) continue
         for (const path of own.paths(mark, 'value', 'uri', 'uris')) {
@@ -112,13 +112,15 @@ const dialect: Dialect = {
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route
-    if (queryNames(path).includes(parameter.name)) return { from: 'query', isOptional: true }
+    // `{?args*}` stands for all that the type of `args` holds.
+    if (queryNames(path).includes(parameter.name))
+      return { from: path.includes(`${parameter.name}*`) ? 'fields' : 'query', isOptional: true }
     if (new RegExp(`\\{[+/#.]?${parameter.name}\\b`).test(path)) return { from: 'path' }
     if (JSON.stringify(schema).includes('"format":"binary"')) return { from: 'file' }
     // What a body has to hold may stand among the parameters, field by field.
     if (/^(?:POST|PUT|PATCH)$/.test(reading.contract.method))
       return schema.$ref ? { from: 'body' } : { from: 'form', isOptional }
-    return schema.$ref ? { from: 'fields' } : { from: 'query', isOptional }
+    return { from: schema.$ref ? 'fields' : 'query', isOptional }
   },
   status: (_, code, marks) => statusOf(marks.value(marks.find(code, 'Status'), 'value')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'Consumes', 'consumes'),

@@ -54,7 +54,7 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
     .find(({ name }) => name === 'RequestMapping')
   for (const method of methodsOfType(tracer, type, module)) {
     const { code } = method
-    const own = new Marks(tracer, method.scope.module)
+    const own = new Marks(tracer, method.scope.module, type)
     // Other controllers give the name of a page.
     if (
       !isApi &&
@@ -154,7 +154,7 @@ const dialect: Dialect = {
     }
     if (provided.test(type)) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
-    return schema.$ref ? { from: 'fields' } : { from: 'query', isOptional: true }
+    return { from: schema.$ref ? 'fields' : 'query', isOptional: true }
   },
   status: (_, code, marks) =>
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
