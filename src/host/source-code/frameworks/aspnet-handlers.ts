@@ -72,6 +72,7 @@ const bodyOf = (name: string, { args, named }: Call): Value | undefined => {
   const said = named.get('value')
   if (said) return said
   if (/^Created|^AcceptedAt/.test(name)) return args.length > 1 ? args.at(-1) : undefined
+  if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
   return /Problem/.test(name)
     ? { is: 'shaped', schema: problem }
     : /Redirect|Forbid/.test(name)

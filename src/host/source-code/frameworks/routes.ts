@@ -90,9 +90,10 @@ export class Routers {
   /** Every route with its whole path, once for each place where its router stands. */
   *routes(): Generator<FoundRoute> {
     const within = this.#within()
-    const found = [...this.apps]
-      .filter((app) => !within.has(app))
-      .map((app) => [...walk(app, '', [], [], [])])
+    const outermost = [...this.apps].filter((app) => !within.has(app))
+    // Where each stands in another, they stand in a circle.
+    const tops = outermost.length > 0 ? outermost : [...this.apps]
+    const found = tops.map((app) => [...walk(app, '', [], [], [])])
     for (const own of found) if (!found.some((other) => isPartOf(own, other))) yield* own
   }
 

@@ -118,7 +118,7 @@ function inputParameters(
         withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
       )
     }
-  } else note(gap, input.isPassedOn && place !== 'cookie')
+  } else note(gap, input.isPassedOn && !input.isWhole && place !== 'cookie')
   return parameters
 }
 
