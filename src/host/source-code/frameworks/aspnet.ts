@@ -1,6 +1,15 @@
 import type { FunctionCode, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, type Outside, oneOf, outside, pathIn, plainTextOf, type Typed } from '../program/values'
+import {
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  unknown,
+} from '../program/values'
 import { each } from '../types/basics'
 import { noteSignIn, readHandler, results } from './aspnet-handlers'
 import type { Framework } from './framework'
@@ -243,6 +252,11 @@ export const aspnet: Framework = {
       ...endpointWords,
     }),
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
+    // `app.UseEndpoints(endpoints => …)`, as programs began before version 6.
+    ...each('IApplicationBuilder.UseEndpoints WebApplication.UseEndpoints', (({ tracer, args, module }) => {
+      const router = Routers.of(tracer).make(style, true)
+      return tracer.call(args[0] ?? unknown, [routerValue('IEndpointRouteBuilder', router)], module)
+    }) as Native),
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     ...each('any.AddJwtBearer any.AddBearerToken any.AddAuthenticationJwtBearer', remember('bearerAuth')),

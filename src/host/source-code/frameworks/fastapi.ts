@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Argument, Expression, Parameter } from '../code'
 import type { Contract } from '../program/contract'
 import type { Meaning } from '../program/meanings'
@@ -217,7 +217,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     : parameter.value !== undefined
   const alias = source?.args.find(({ name }) => name === 'alias')?.value
   const name = alias?.is === 'text' ? alias.value : parameter.name
-  const isModel = typeof schema.$ref === 'string' && !schemasOf(reading).resolved(schema).enum
+  const isModel = holdsModel(schema, schemasOf(reading))
   if (isInPath || source?.name === 'Path')
     return note(contract.path.get(name), { ...schema, ...limits }, true)
   if (
@@ -241,6 +241,13 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
   const called = place === contract.header && !alias ? name.replaceAll('_', '-') : name
   return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
+}
+
+/** A model, several of them, or one of several. */
+function holdsModel(schema: unknown, schemas: Schemas): boolean {
+  const { $ref, items, anyOf, additionalProperties } = recordOf(schema)
+  if (typeof $ref === 'string') return !schemas.resolved(recordOf(schema)).enum
+  return [items, additionalProperties, ...listOf(anyOf)].some((one) => one && holdsModel(one, schemas))
 }
 
 const withoutNull = (schema: JsonObject): JsonObject =>

@@ -51,13 +51,20 @@ function rootOf(tracer: Tracing, module: Module): Router {
   const known = tracer.found.get(key) as Router | undefined
   if (known) return known
   const router = Routers.of(tracer).make(style, true)
-  if (/(?:^|\/)routes\/api\.php$/.test(module.path)) router.prefix = apiPrefix(tracer)
+  router.prefix = prefixFor(tracer, module.path)
   tracer.found.set(key, router)
   return router
 }
 
-/** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php */
-function apiPrefix({ program }: Tracing): string {
+/** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
+function prefixFor({ program }: Tracing, file: string): string {
+  const name = /(?:^|\/)(routes\/.*\.php)$/.exec(file)?.[1]
+  if (!name) return ''
+  const provider = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
+  const loads = provider ? program.excerpt(provider, 1, 500).split(';') : []
+  const loading = loads.find((one) => one.includes(name))
+  if (loading) return /\bprefix\(\s*['"]([^'"]*)['"]/.exec(loading)?.[1] ?? ''
+  if (name !== 'routes/api.php') return ''
   const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
   const text = start ? program.excerpt(start, 1, 200) : ''
   return /apiPrefix:\s*['"]([^'"]*)['"]/.exec(text)?.[1] ?? 'api'
@@ -306,9 +313,11 @@ function read(reading: Reading, own: readonly string[]): void {
     if (meaning?.is === 'defined') {
       // A model stands for the number that finds it, and there may be none.
       contract.replies.push({ status: '404' })
+      const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
       input.schema = {
         type:
-          meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases))
+          isNamed ||
+          (meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases)))
             ? 'string'
             : 'integer',
       }
@@ -397,9 +406,9 @@ const validate: Native = ({ tracer, args }) => {
 }
 
 /** `$request->input('name')`, from the body or the query. */
-const input: Native = ({ tracer, args }) => {
-  const { contract } = tracer
-  const name = plainTextOf(args[0])
+const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
+
+function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const isInQuery = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = isInQuery ? contract.query : body()
@@ -459,6 +468,8 @@ export const laravel: Framework = {
   members: {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
+    // `$request->name`
+    'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
   },
   calls: {
     ...laravelData.calls,

@@ -4,6 +4,7 @@ import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
 import { braces, type PathStyle } from './path-styles'
 import { joinPaths, Routers } from './routes'
@@ -31,17 +32,6 @@ const verbs: Record<string, string> = {
   Options: 'OPTIONS',
 }
 
-function contextPath({ program }: Tracing): string {
-  for (const [path, text] of program.settings) {
-    if (!/(?:^|\/)application\.(?:properties|ya?ml)$/.test(path)) continue
-    const found =
-      /^\s*micronaut\.server\.context-path\s*[=:]\s*(\S+)/m.exec(text) ??
-      /^micronaut:\s*\n(?:[ \t]+.*\n)*?[ \t]+context-path:\s*["']?([^\s"']+)/m.exec(text)
-    if (found?.[1]) return found[1]
-  }
-  return ''
-}
-
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
@@ -49,7 +39,7 @@ function read(tracer: Tracing, module: Module): void {
     if (!controller) continue
     noteHandlers(tracer, withHandlers(code), module)
     const router = Routers.of(tracer).make(style, true)
-    router.prefix = contextPath(tracer)
+    router.prefix = settingNamed(tracer.program, 'micronaut.server.context-path') ?? ''
     const start = marks.paths(controller, 'value')[0] ?? ''
     for (const method of methodsOfType(tracer, code, module)) {
       const own = new Marks(tracer, method.scope.module, code)
@@ -60,7 +50,7 @@ function read(tracer: Tracing, module: Module): void {
             is: 'route',
             route: {
               method: verbs[mark.name]!,
-              path: joinPaths(start, path),
+              path: withSettings(tracer.program, joinPaths(start, path)),
               module: method.scope.module,
               line: method.code.line,
               handlers: [method],

@@ -104,7 +104,8 @@ export const extractors: Record<string, Extract> = {
 function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
   const { tracer, contract } = reading
   const found = type.is === 'named' ? tracer.meanings.find(module, type.name) : undefined
-  if (found?.is !== 'type') return
+  // Who may sign in need not.
+  if (found?.is !== 'type' || /^(?:Maybe|Opt)/.test(found.code.name)) return
   const source = tracer.program.excerpt(found.module.path, 1, Number.POSITIVE_INFINITY)
   const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${found.code.name}\\b`).test(source)
   if (!reads) return

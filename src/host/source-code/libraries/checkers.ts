@@ -40,7 +40,7 @@ const changed =
 
 const firstAsSelf = (call: Call): Call => ({ ...call, self: call.args[0], args: call.args.slice(1) })
 
-const more = (schema: JsonObject) => changed((shape) => shape.with(schema))
+const withMore = (schema: JsonObject) => changed((shape) => shape.with(schema))
 
 /** A limit is of the length of texts and lists, and of the size of numbers. */
 const limit = (isLeast: boolean, exclusive = false) =>
@@ -119,22 +119,22 @@ const methods: Record<string, Native> = {
       )
     }),
   ),
-  ...each('min gte nonnegative', limit(true)),
-  ...each('max lte', limit(false)),
+  ...each('min gte nonnegative minLength minValue', limit(true)),
+  ...each('max lte maxLength maxValue', limit(false)),
   ...each('gt greater moreThan', limit(true, true)),
   ...each('lt less lessThan', limit(false, true)),
-  positive: more({ exclusiveMinimum: 0 }),
-  nonempty: more({ minItems: 1 }),
+  positive: withMore({ exclusiveMinimum: 0 }),
+  nonempty: withMore({ minItems: 1 }),
   length: changed((shape, { args }) => {
     const value = numberIn(args[0])
     return value === undefined ? shape : shape.with({ minLength: value, maxLength: value })
   }),
-  ...each('int integer', more({ type: 'integer' })),
-  email: more({ format: 'email' }),
-  ...each('uuid guid uuidv4', more({ format: 'uuid' })),
-  ...each('url uri', more({ format: 'uri' })),
-  ...each('datetime isoDate iso', more({ format: 'date-time' })),
-  date: more({ format: 'date' }),
+  ...each('int integer', withMore({ type: 'integer' })),
+  email: withMore({ format: 'email' }),
+  ...each('uuid guid uuidv4', withMore({ format: 'uuid' })),
+  ...each('url uri', withMore({ format: 'uri' })),
+  ...each('datetime isoDate iso', withMore({ format: 'date-time' })),
+  date: withMore({ format: 'date' }),
   ...each(
     'regex pattern matches',
     changed((shape) => shape),
@@ -270,10 +270,20 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     }),
     // `Joi.compile({ body, query })`
     ...each('compile', ({ args }: Call) => give(new Shape(inner(args[0])))),
-    ...each('lazy preprocess pipe', ({ args, tracer, module }) => {
+    ...each('lazy preprocess', ({ args, tracer, module }) => {
       const last = args.at(-1)
       return last?.is === 'function' ? tracer.call(last, [], module) : last
     }),
+    // `pipe(string(), minLength(1))` says what others say as `string().min(1)`.
+    pipe: (call) =>
+      call.args.reduce((whole, one) => {
+        const name = one.is === 'outside' ? /\.(\w+)\(\)$/.exec(one.path)?.[1] : undefined
+        const step = name && Object.hasOwn(methods, name) ? methods[name] : undefined
+        if (step && one.is === 'outside')
+          return step({ ...call, self: whole, args: [...(one.args ?? [])] }) ?? whole
+        const said = Shape.in(one)?.schema
+        return said && Shape.in(whole) ? (withMore(said)({ ...call, self: whole }) ?? whole) : whole
+      }),
   }
 }
 

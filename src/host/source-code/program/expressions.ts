@@ -1,4 +1,4 @@
-import type { Argument, Expression } from '../code'
+import { type Argument, type Expression, named } from '../code'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { hasOwnNames, type Members } from './members'
@@ -11,6 +11,7 @@ import {
   hole,
   type Input,
   isKnown,
+  type Located,
   list,
   object,
   oneOf,
@@ -57,6 +58,8 @@ export class Expressions {
           const index = Number(name)
           return owner.items[owner.open ? 0 : index] ?? (name ? unknown : (owner.items[0] ?? unknown))
         }
+        // `Page[User]` is a type, too.
+        if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
         if (owner.is === 'outside') {
           const called = this.tracer.native(`${owner.path}[]`, {
             ...this.tracer.callOf([at], scope.module),
@@ -253,6 +256,18 @@ export class Expressions {
     }
     return { args, named, ...(whole && { whole }) }
   }
+}
+
+function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
+  const parts = (at.is === 'list' ? at.items : [at]).map((one) => {
+    if (one.is === 'type') return { type: named(one.code.name), module: one.module }
+    return one.is === 'outside' && one.path === 'type' ? one.types?.[0] : undefined
+  })
+  const bound = code.parameters.flatMap((name, index) => {
+    const part = parts[index]
+    return part ? [[name, part] as const] : []
+  })
+  return outside('type', { types: [{ type: named(code.name), module, bound: new Map(bound) }] })
 }
 
 const nameOf = (one: Expression | undefined): string => {

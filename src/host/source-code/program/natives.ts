@@ -49,7 +49,7 @@ export interface Call {
 export type Native = (call: Call) => Value | undefined
 
 /** A property that is more than a name. */
-export type Property = (self: Value, tracer: Tracing) => Value | undefined
+export type Property = (self: Value, tracer: Tracing, name: string) => Value | undefined
 
 /** The schema of a type of the project that builds on one of a package; `own` are the fields that it defines itself. */
 export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject

@@ -8,6 +8,7 @@ import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
+import { respelled } from './basics'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -54,6 +55,7 @@ export class Schemas {
         return { const: type.value }
       case 'of-value':
         return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
+      case 'function':
       case 'unknown':
         return {}
     }
@@ -179,11 +181,29 @@ export class Schemas {
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
     })
-    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
+    const own = this.#object(
+      code,
+      (type) => ({ type, module, bound }),
+      module.language,
+      depth,
+      this.#spelling(meaning),
+    )
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
     return hasFields || code.sort === 'class' ? own : {}
+  }
+
+  /** What a type says of the names of its fields holds for those that build on it. */
+  #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
+    const own = typeRules[meaning.module.language].spelling?.(meaning.code)
+    if (own) return own
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const said = of.is === 'defined' && of.code !== meaning.code ? this.#spelling(of) : undefined
+      if (said) return said
+    }
+    return undefined
   }
 
   #object(
@@ -191,6 +211,7 @@ export class Schemas {
     at: (type: Type) => Typed,
     language: keyof typeof typeRules,
     depth: number,
+    spelling?: string,
   ): JsonObject {
     const properties: JsonObject = {}
     const required: string[] = []
@@ -209,8 +230,10 @@ export class Schemas {
         continue
       }
       const whole = limited(said, property.schema)
-      properties[property.name] = property.isNullable ? orNull(whole) : whole
-      if (shape ? !shape.isOptional : property.required) required.push(property.name)
+      const isPlain = spelling !== undefined && property.name === field.name
+      const name = isPlain ? respelled(field.name, spelling) : property.name
+      properties[name] = property.isNullable ? orNull(whole) : whole
+      if (shape ? !shape.isOptional : property.required) required.push(name)
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }) }
     return flat.length > 0 ? joined([own, ...flat]) : own
