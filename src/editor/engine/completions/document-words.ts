@@ -167,6 +167,11 @@ function yamlContent({ nodes, lines }: YamlLineModel): Content {
           .map(bare)
           .filter(Boolean)
       : []
+  /** Of objects in braces on their line. */
+  const inBraces = (line: string, member: string) =>
+    [...line.matchAll(/[{,]\s*(\w+):\s*([^,}]+)/g)]
+      .filter(([, key]) => key === member)
+      .map(([, , value]) => bare(value))
   const textsWhere = (isWanted: (list: DocumentPath) => boolean) => [
     ...nodes.filter(({ path }) => isWanted(path)).flatMap(({ value }) => inBrackets(value)),
     ...lines
@@ -176,10 +181,14 @@ function yamlContent({ nodes, lines }: YamlLineModel): Content {
   return {
     keysAt: (place) =>
       nodes.filter(({ path }) => path.length === place.length + 1 && isAt(path, place)).map(({ key }) => key),
-    membersAt: (place, member) =>
-      nodes
+    membersAt: (place, member) => [
+      ...nodes
         .filter(({ path, key }) => key === member && path.length === place.length + 2 && isAt(path, place))
         .map(({ value }) => bare(value)),
+      ...lines
+        .filter(({ path }) => path.length <= place.length + 1 && isAt(path, place))
+        .flatMap(({ text }) => inBraces(text, member)),
+    ],
     textAt(place) {
       const node = nodes.find(({ path }) => path.length === place.length && isAt(path, place))
       return node && bare(node.value)

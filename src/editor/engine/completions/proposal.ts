@@ -71,6 +71,12 @@ export function propertyProposal(
 export const statedValue = ({ const: only, default: usually, examples }: JsonObject): unknown =>
   [only, usually, listOf(examples)[0]].find((value) => value !== undefined)
 
+/** What a new key gets at once. Digits typed behind a number would only make it longer: that one shows as ghost text. */
+export function firstValue(schema: JsonObject): unknown {
+  const value = statedValue(schema)
+  return typeof value === 'number' && !has(schema, 'const') ? undefined : value
+}
+
 /** Whether the value is one of a few, so that a list of them helps before anything is typed. */
 export function isChoice(schema: JsonObject): boolean {
   if (has(schema, 'enum')) return true

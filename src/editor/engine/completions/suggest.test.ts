@@ -18,6 +18,7 @@ const schema = {
     size: { enum: ['small', 'large'] },
     city: { type: 'string', default: 'Bern' },
     since: { type: 'string', format: 'date' },
+    rooms: { type: 'integer', default: 0 },
     owner: { type: 'object', properties: { name: { type: 'string' }, age: { type: 'integer' } } },
     goods: {
       type: 'array',
@@ -65,6 +66,7 @@ function chosen(marked: string, mode: SuggestRequest['mode'], label: string): st
 
 test.each([
   ['a key', 'name: x\n|', 'city', 'name: x\ncity: Bern'],
+  ['a key with a number', 'name: x\n|', 'rooms', 'name: x\nrooms: '],
   ['a key before another', 'o|\nname: x', 'open', 'open: \nname: x'],
   ['a key that has its colon', 'op|en: true', 'size', 'size: true'],
   ['a key of an object', 'owner:\n  n|\nopen: true', 'name', 'owner:\n  name: \nopen: true'],
@@ -156,7 +158,15 @@ test('a new level is as deep as those of the document', () => {
 test('keys that are there are not offered; required ones come first', () => {
   const { suggestions } = suggest(request('open: true\n|', 'yaml'))!
   const inOrder = suggestions.toSorted((a, b) => (a.sortText < b.sortText ? -1 : 1))
-  expect(inOrder.map(({ label }) => label)).toEqual(['name', 'city', 'goods', 'owner', 'since', 'size'])
+  expect(inOrder.map(({ label }) => label)).toEqual([
+    'name',
+    'city',
+    'goods',
+    'owner',
+    'rooms',
+    'since',
+    'size',
+  ])
   expect(suggestions[0]).toMatchObject({
     detail: 'string',
     documentation: 'What it is called',
@@ -181,7 +191,7 @@ test.each([
   ['open: |', 'yaml', ['true', 'false']],
   ['goods:\n  - |', 'yaml', ['id', 'kind', 'Object (sample)']],
   ['{"size": |}', 'json', ['"small"', '"large"']],
-  ['{"|"}', 'json', ['name', 'open', 'size', 'city', 'since', 'owner', 'goods']],
+  ['{"|"}', 'json', ['name', 'open', 'size', 'city', 'since', 'rooms', 'owner', 'goods']],
   // Neither an indentation nor the space after a colon is a wish for something made up.
   ['owner:\n  |', 'yaml', undefined],
   ['owner: |', 'yaml', undefined],
@@ -199,6 +209,7 @@ test.each([
   ['{"city": |\n}', '{"city": "Bern"\n}'],
   ['city: Bern|', undefined],
   ['city: | # ours', undefined],
+  ['rooms: |', 'rooms: 0'],
   ['since: |', undefined],
   ['size: |', undefined],
 ])('the value that the schema states shows as ghost text: %j', (text, result) => {
@@ -265,7 +276,7 @@ test('every suggestion leaves a document that can be read', () => {
 const shop = `openapi: 3.1.0
 tags:
   - name: books
-  - name: old tales
+  - { name: old tales, description: From before }
 paths:
   /a:
     get:

@@ -5,10 +5,10 @@ import { valuesInWords } from './document-words'
 import {
   type CompletionProposal,
   documentPreview,
+  firstValue,
   isChoice,
   type NewKey,
   propertyProposal,
-  statedValue,
   valueProposals,
 } from './proposal'
 import type { YamlCompletionContext } from './yaml-context'
@@ -77,7 +77,7 @@ function afterNewKey(
   }
   if (kinds.includes('object')) return { insertText: `\n${deeper}` }
   if (kinds.includes('array')) return { insertText: `\n${deeper}-`, thenTypes: ' ' }
-  const stated = statedValue(schema)
+  const stated = firstValue(schema)
   return { insertText: stated === undefined ? ' ' : ` ${yamlScalar(stated)}` }
 }
 
