@@ -48,7 +48,7 @@ const isOpenApi = ({ properties }: JsonObject) =>
   ['openapi', 'swagger'].some((key) => key in recordOf(properties))
 
 /** The keys whose values are such words: a space behind them is enough to open the list. */
-export const valuesInWords: ReadonlySet<string> = new Set(['$ref', 'format'])
+export const valuesInWords: ReadonlySet<string> = new Set(['$ref', 'format', 'scheme'])
 
 /** What the value of a key, or an item, may well be; undefined where only the schema has something to say. */
 export function valueWords(
@@ -72,6 +72,7 @@ export function valueWords(
       return choice(document.keysAt([...holder.slice(0, -1), 'properties']).filter(isFree))
   }
   if (key === 'format') return choice(formats[document.textAt([...holder, 'type']) ?? 'string'] ?? [])
+  if (key === 'scheme' && holder.at(-2) === 'securitySchemes') return choice(['bearer', 'basic', 'digest'])
   return undefined
 }
 

@@ -29,7 +29,7 @@ export const shortened = (text: string, limit: number): string =>
 const usual =
   `name in $ref type properties items required schema enum format summary operationId tags parameters requestBody
   responses content description title example get post put delete patch info paths components servers security
-  schemas securitySchemes`.split(/\s+/)
+  schemas securitySchemes minimum maximum minLength maxLength pattern minItems maxItems default`.split(/\s+/)
 
 function rankOf({ name, required }: SchemaProperty): string {
   const place = usual.indexOf(name)

@@ -297,7 +297,9 @@ paths:
         '⁶'
 components:
   securitySchemes:
-    login: {}
+    login:
+      type: http
+      scheme: ⁹
   schemas:
     A:
       required: [id, ⁷]
@@ -317,8 +319,9 @@ test.each([
   ['⁶', '201', `'201':\n          `],
   ['⁷', 'name', 'required: [id, name]'],
   ['⁸', 'int64', 'format: int64'],
+  ['⁹', 'bearer', 'scheme: bearer'],
 ])('at %s, %s is a word of the document or of everybody', (mark, label, expected) => {
-  const marked = shop.replace(mark, '|').replace(/[¹²³⁴-⁸]/g, '')
+  const marked = shop.replace(mark, '|').replace(/[¹²³⁴-⁹]/g, '')
   const asked = { ...request(marked, 'yaml'), schema: metaSchemaOf(shop) }
   const list = suggest(asked)!
   const suggestion = list.suggestions.find((each) => each.label === label)!
