@@ -74,7 +74,7 @@ test.each([
   ['a further key of an item', 'goods:\n  - id: 1\n    |\n', 'kind', 'goods:\n  - id: 1\n    kind: \n'],
   ['a value', 'size: |\nname: x', 'large', 'size: large\nname: x'],
   ['a value right behind the colon', 'size:|', 'small', 'size: small'],
-  ['a value in an item', 'goods:\n- kind: |', '"1"', 'goods:\n- kind: "1"'],
+  ['a value in an item', 'goods:\n- kind: |', "'1'", "goods:\n- kind: '1'"],
   ['a whole item', 'goods:\n  -|', 'Object (sample)', 'goods:\n  - id: 0\n    kind: x'],
   ['an item with its dash', 'goods:\n  |\nname: x', 'id', 'goods:\n  - id: \nname: x'],
   [
@@ -85,6 +85,7 @@ test.each([
   ],
   ['a key between brackets', 'owner: { name: x, |}', 'age', 'owner: { name: x, age: }'],
   ['a value between brackets', 'goods:\n  - { id: 1, kind: | }', 'x', 'goods:\n  - { id: 1, kind: x }'],
+  ['a value that needs quotes between brackets', 'goods: [{ kind: |}]', "'1'", "goods: [{ kind: '1'}]"],
   ['a value in quotes between brackets', 'goods: [{ kind: "|" }]', 'yes', 'goods: [{ kind: "yes" }]'],
   [
     'a key in brackets over lines',
@@ -135,7 +136,8 @@ test.each([
 const components = 'components:\n  schemas:\n    Pet: {}\n    a/b: {}\n  parameters:\n    limit: {}\n'
 
 test.each([
-  [`${components}x:\n  schema:\n    $ref: |`, ['"#/components/schemas/Pet"', '"#/components/schemas/a~1b"']],
+  [`${components}x:\n  schema:\n    $ref: |`, ["'#/components/schemas/Pet'", "'#/components/schemas/a~1b'"]],
+  [`${components}x: "y"\nparameters:\n  - $ref: |`, ['"#/components/parameters/limit"']],
   [`${components}parameters:\n  - $ref: '|'`, ["#/components/parameters/limit'"]],
   ['{"definitions": {"Pet": {}}, "schema": {"$ref": "|"}}', ['"#/definitions/Pet"']],
 ])('a reference is offered the components of its kind: %j', (text, references) => {

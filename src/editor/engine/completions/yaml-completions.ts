@@ -12,7 +12,7 @@ import {
   valueProposals,
 } from './proposal'
 import type { YamlCompletionContext } from './yaml-context'
-import { yamlBlock, yamlFlow, yamlQuoted, yamlScalar } from './yaml-text'
+import { inQuotes, yamlBlock, yamlFlow, yamlQuoted, yamlScalar } from './yaml-text'
 
 /** `step` is what one level of the document's indentation takes. */
 export function yamlCompletions(
@@ -89,13 +89,13 @@ function valuesAt(
   const proposals = valueProposals(context.valueSchemas, root, {
     write(value) {
       if (context.quote) return typeof value === 'string' ? yamlQuoted(value, context.quote) : undefined
-      if (context.inFlow) return yamlFlow(value)
       const isFilled = typeof value === 'object' && value !== null && Object.keys(value).length > 0
-      return isFilled ? block(value) : yamlScalar(value)
+      if (!isFilled) return inQuotes(yamlScalar(value), context.textQuote)
+      return context.inFlow ? yamlFlow(value) : block(value)
     },
     name: context.quote && String,
     offersEmptyCollections: false,
   })
   // Whoever types "#" without a quote before it writes a comment, like it or not.
-  return proposals.map((proposal) => ({ ...proposal, filterText: proposal.filterText.replace(/^"#/, '') }))
+  return proposals.map((proposal) => ({ ...proposal, filterText: proposal.filterText.replace(/^["']#/, '') }))
 }
