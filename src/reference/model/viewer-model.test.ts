@@ -67,10 +67,12 @@ test.each([
   expect(viewerProtocolOf(operation)).toBe(protocol)
 })
 
-test('the media type of events may be written in any way', () => {
-  expect(eventSchema(stream('Text/Event-Stream; charset=utf-8'))).toEqual({ title: 'event' })
-  expect(eventSchema(stream('text/plain'))).toBeUndefined()
-})
+test.each(['text/event-stream', 'Text/Event-Stream; charset=utf-8'])(
+  '"%s" tells what an event holds',
+  (type) => {
+    expect(eventSchema(stream(type))).toEqual({ title: 'event' })
+  },
+)
 
 test.each([
   [{}, 'https://a.test/', 'https://a.test/chat'],
