@@ -1,5 +1,6 @@
 import { isRecord, isText } from '../../base/record'
 import { type AgentReportResult, isAssessment } from '../model/agent-report'
+import { lastReview } from './review-key'
 import { keepInMap, readStoredMap } from './stored-map'
 
 const dispositions = ['confirmed', 'dismissed', 'pending'] as const
@@ -33,8 +34,9 @@ const stored = readStoredMap<ReviewDecisions>(
     entry.reports.every(isReport),
 )
 
+/** Findings outlive the code around them, and what was decided of them with them. */
 export const readDecisions = (reviewKey: string): ReviewDecisions =>
-  stored.get(reviewKey) ?? { chosen: [], dispositions: {}, reports: [] }
+  stored.get(reviewKey) ?? lastReview(stored, reviewKey) ?? { chosen: [], dispositions: {}, reports: [] }
 
 export function storeDecisions(reviewKey: string, decisions: ReviewDecisions): void {
   const { chosen, dispositions, reports } = decisions
