@@ -1,6 +1,6 @@
 import { type JudgedLines, nameOfTarget, pieceAt, targetsOf } from '../model/judged-lines'
 import type { FileChange, ReviewWorkspace } from '../model/records'
-import type { FileReviewState } from './progress-store'
+import type { FileReviewState } from './file-review-state'
 
 /**
  * What stays true of a review after somebody has gone on writing: changed lines that are as they were need not be judged

@@ -1,29 +1,10 @@
 import { create } from 'zustand'
-import { isRecord, isText } from '../../base/record'
-import type { ReviewFinding } from '../model/findings'
-import type { JudgedLines } from '../model/judged-lines'
+import { isRecord } from '../../base/record'
 import type { ReviewWorkspace } from '../model/records'
 import { carriedOver } from './carried-over'
+import { type FileReviewState, isFileReviewState } from './file-review-state'
 import { lastReview } from './review-key'
 import { keepInMap, readStoredMap } from './stored-map'
-
-const statuses = ['pending', 'running', 'done', 'failed'] as const
-
-/** How far the review of one changed file is. */
-export interface FileReviewState {
-  status: (typeof statuses)[number]
-  /** Of the batches that hold lines of it. */
-  completed: number
-  total: number
-  judged: JudgedLines
-  findings: ReviewFinding[]
-  /** Why it failed last. */
-  error?: string
-  /** The HTTP status of that failure. */
-  errorStatus?: number
-  /** When the model is asked again, in milliseconds since 1970. */
-  retryAt?: number
-}
 
 interface Progress {
   files: Record<string, FileReviewState>
@@ -39,22 +20,9 @@ export interface ReviewProgressStore extends Progress {
 
 const storageKey = 'korrindal.review.sessions.v1'
 
-const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
-
-const isFileState = (state: unknown): boolean =>
-  isRecord(state) &&
-  (statuses as readonly unknown[]).includes(state.status) &&
-  isCount(state.completed) &&
-  isCount(state.total) &&
-  state.completed <= state.total &&
-  isRecord(state.judged) &&
-  Object.values(state.judged).every(isCount) &&
-  Array.isArray(state.findings) &&
-  state.findings.every((finding) => isRecord(finding) && isText(finding.id) && isText(finding.path))
-
 const stored = readStoredMap<Progress>(
   storageKey,
-  ({ files }) => isRecord(files) && Object.values(files).every(isFileState),
+  ({ files }) => isRecord(files) && Object.values(files).every(isFileReviewState),
 )
 
 export const useReviewProgressStore = create<ReviewProgressStore>()((set, get) => ({

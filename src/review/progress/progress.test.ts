@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { snapshotOf, workspaceOf } from '../model/test/records'
-import type { FileReviewState } from './progress-store'
+import type { FileReviewState } from './file-review-state'
 import { readStoredMap, writeStoredMap } from './stored-map'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({

@@ -21,12 +21,25 @@ export const reviewKey = (
  * there is one.
  */
 export function lastReview<Entry>(stored: ReadonlyMap<string, Entry>, key: string): Entry | undefined {
-  const [version, root, baseline, , language] = partsOf(key)
-  const others = [...stored].filter(([other]) => {
-    const parts = partsOf(other)
-    return parts[0] === version && parts[1] === root && parts[4] === language
+  const reviews = reviewsLike(stored, key)
+  const [, , baseline] = partsOf(key)
+  return (reviews.findLast((review) => review.baseline === baseline) ?? reviews.at(-1))?.entry
+}
+
+/** The review of an earlier state of the same project. */
+export const reviewAt = <Entry>(
+  stored: ReadonlyMap<string, Entry>,
+  key: string,
+  revision: string,
+): Entry | undefined => reviewsLike(stored, key).findLast((review) => review.revision === revision)?.entry
+
+function reviewsLike<Entry>(stored: ReadonlyMap<string, Entry>, key: string) {
+  const [version, root, , , language] = partsOf(key)
+  return [...stored].flatMap(([other, entry]) => {
+    const [itsVersion, itsRoot, baseline, revision, itsLanguage] = partsOf(other)
+    const isLike = itsVersion === version && itsRoot === root && itsLanguage === language
+    return isLike ? [{ baseline, revision, entry }] : []
   })
-  return (others.findLast(([other]) => partsOf(other)[2] === baseline) ?? others.at(-1))?.[1]
 }
 
 const partsOf = (key: string): unknown[] => listOf(tryJson(key))

@@ -3,7 +3,8 @@ import type { ReviewFinding } from '../model/findings'
 import { type JudgedLines, nameOfTarget } from '../model/judged-lines'
 import type { ReviewWorkspace } from '../model/records'
 import { changeOf, type ReviewBatch } from '../model/review-context'
-import { type FileReviewState, useReviewProgressStore } from '../progress/progress-store'
+import type { FileReviewState } from '../progress/file-review-state'
+import { useReviewProgressStore } from '../progress/progress-store'
 import { statusOf } from './review-failure'
 
 /** Writes down how each file of the active review stands; nothing any more once another one is active. */
