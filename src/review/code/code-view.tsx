@@ -29,7 +29,7 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
   const next = useMemo(
     (): ShownFile => ({
       ...{ path, change, text, language: languageOfPath(path) },
-      code: text || (change?.before ?? ''),
+      versions: [change?.before ?? '', text],
     }),
     [path, change, text],
   )

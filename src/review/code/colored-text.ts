@@ -97,20 +97,20 @@ const patienceMs = 250
  * Goes on showing the last file until the next one has its first colours: code that appears in black and turns colourful
  * a moment later makes eyes tired. Undefined before the first one.
  */
-export function useOnceColored<File extends { code: string; language: string }>(
+export function useOnceColored<File extends { versions: readonly string[]; language: string }>(
   next: File,
 ): File | undefined {
-  const text = coloredText(next.code, next.language)
-  const isReady = text.lines.length > 0 || text.isComplete || !next.code
-  const [shown, setShown] = useState(isReady ? next : undefined)
+  const texts = next.versions.map((code) => coloredText(code, next.language))
+  const isReady = () => texts.every(({ code, lines, isComplete }) => !code || lines.length > 0 || isComplete)
+  const [shown, setShown] = useState(isReady() ? next : undefined)
   useEffect(() => {
     const show = () => setShown(next)
-    if (isReady) return show()
-    const stop = text.follow(show)
+    if (isReady()) return show()
+    const stops = texts.map((text) => text.follow(() => isReady() && show()))
     const timer = setTimeout(show, patienceMs)
     return () => {
       clearTimeout(timer)
-      stop()
+      for (const stop of stops) stop()
     }
   }, [next])
   return shown

@@ -7,6 +7,6 @@ export interface ShownFile {
   /** As it is now. */
   text: string
   language: string
-  /** What is waited for before the file is shown. */
-  code: string
+  /** What it was, where it has changed, and what it is. */
+  versions: string[]
 }
