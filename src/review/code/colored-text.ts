@@ -93,15 +93,25 @@ export function prepareColors(languages: Iterable<string>): void {
 /** Longer than this nobody waits for colours. */
 const patienceMs = 250
 
+export interface AwaitedText {
+  code: string
+  /** How many of its lines are to have their colours. */
+  lines: number
+}
+
 /**
- * Goes on showing the last file until the next one has its first colours: code that appears in black and turns colourful
- * a moment later makes eyes tired. Undefined before the first one.
+ * Goes on showing the last file until the next one has its colours where it is going to be read: code that appears in
+ * black and turns colourful a moment later makes eyes tired. Undefined before the first one.
  */
-export function useOnceColored<File extends { versions: readonly string[]; language: string }>(
+export function useOnceColored<File extends { awaited: readonly AwaitedText[]; language: string }>(
   next: File,
 ): File | undefined {
-  const texts = next.versions.map((code) => coloredText(code, next.language))
-  const isReady = () => texts.every(({ code, lines, isComplete }) => !code || lines.length > 0 || isComplete)
+  const texts = next.awaited.map(({ code }) => coloredText(code, next.language))
+  const isReady = () =>
+    texts.every(({ code, lines, isComplete }, index) => {
+      const { lines: wanted } = next.awaited[index]!
+      return !code || isComplete || lines.length > wanted
+    })
   const [shown, setShown] = useState(isReady() ? next : undefined)
   useEffect(() => {
     const show = () => setShown(next)

@@ -1,4 +1,5 @@
 import type { FileChange } from '../model/records'
+import type { AwaitedText } from './colored-text'
 
 /** The file on view. */
 export interface ShownFile {
@@ -8,5 +9,5 @@ export interface ShownFile {
   text: string
   language: string
   /** What it was, where it has changed, and what it is. */
-  versions: string[]
+  awaited: AwaitedText[]
 }
