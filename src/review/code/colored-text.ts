@@ -62,19 +62,23 @@ function giveUp(text: ColoredText): void {
   text.lines = []
 }
 
-const mostKept = 3_000_000
-/** The texts that were shown last, the newest at the end: who goes back to a file finds it in colour. */
+/** Characters: the longest file has room in both its versions. */
+const mostKept = 8_000_000
+/**
+ * The texts that were shown last, the newest at the end: who goes back to a file finds it in colour. Found by the code
+ * itself: a longer key would have to be written and read as a whole each time.
+ */
 const kept = new Map<string, ColoredText>()
 
 export function coloredText(code: string, language: string): ColoredText {
-  const key = `${language}\n${code}`
-  const text = kept.get(key) ?? new ColoredText(code, language)
-  kept.delete(key)
-  kept.set(key, text)
+  const known = kept.get(code)
+  const text = known?.language === language ? known : new ColoredText(code, language)
+  kept.delete(code)
+  kept.set(code, text)
   let size = 0
   for (const old of [...kept.keys()].reverse()) {
     size += old.length
-    if (size > mostKept && old !== key) kept.delete(old)
+    if (size > mostKept && old !== code) kept.delete(old)
   }
   return text
 }
