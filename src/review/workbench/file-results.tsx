@@ -48,7 +48,7 @@ const FileResult = memo(function FileResult({ path, review }: { path: string; re
   const { t } = useTranslation()
   const key = `result:${path}`
   const { status, findings = [] } = review ?? {}
-  const isOpen = useReviewView(({ open }) => open[key] ?? status === 'failed')
+  const isOpen = useReviewView(({ open }) => open[key] ?? status === 'failed') && review !== undefined
   const { tone, label } = reviewStateLabel(review)
   const count = t('qualityReview.findingCount', { count: findings.length })
   return (
