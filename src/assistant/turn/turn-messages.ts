@@ -49,7 +49,7 @@ function stateMessage(
       task.scenarioDebug &&
       `${debugRules}\n\nFAILURE CONTEXT (authoritative runtime evidence):\n${json(task.scenarioDebug)}`,
     targetContext && !isWhole && `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
-    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec || '(empty)'}`,
+    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec.trim() ? spec : emptyDocument}`,
   ]
   return pieces.filter(Boolean).join('\n')
 }
@@ -60,6 +60,9 @@ ${json({ ...task, specFingerprint })}
 Rules: keep the task's target across turns; continue from "acceptedChanges" instead of redoing finished work; make the smallest change that satisfies the latest request; never broaden the scope silently; when "status" is "in_progress" and the requested change is already present, say so instead of proposing it again.`
 
 const noTask = `CURRENT TASK: none is explicitly locked. Resolve short follow-ups from the recent conversation and its pending questions. A question such as "which ones?" asks for the questions that you promised, not for an implementation. Never invent answers or approval of the user.`
+
+const emptyDocument =
+  '(empty. The host adds "openapi", "info" and "paths" with the first patch: begin it with {"op":"add","path":["info","title"],"value":"…"}, then add whole paths and the components that they need.)'
 
 const debugRules = `SCENARIO DEBUGGING MODE:
 The current task is a failed step of an end-to-end scenario. The failure context is authoritative runtime evidence: request, response, failed assertions and variables. Diagnose only from it, and never invent a response.
