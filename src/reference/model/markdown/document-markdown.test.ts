@@ -22,6 +22,7 @@ test('a document reads from its title to its last operation', async () => {
       paths: {
         '/pets': { get: { tags: ['pets', 'old'], summary: 'List <pets>', responses } },
         '/a`b': { get: { tags: ['pets'], summary: '/a`b', responses } },
+        '/c': { get: { tags: ['old'], responses } },
       },
     }),
     labels,
@@ -43,8 +44,9 @@ All of them.
 - **pets** (2)
   - \`GET\` \` /pets \` — List \\<pets\\>
   - \`GET\` \`\` /a\`b \`\`
-- **old** (1)
+- **old** (2)
   - \`GET\` \` /pets \` — List \\<pets\\>
+  - \`GET\` \` /c \`
 
 ## pets
 

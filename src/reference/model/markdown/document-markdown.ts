@@ -123,7 +123,7 @@ function openingBlocks(
 
 /** A document in progress is exported as the viewer shows it, although it may not be valid yet. */
 async function loadAsShown(input: unknown): Promise<ApiReference & { document: OpenApiDocument }> {
-  let reference = await loadApiReference(input)
+  let reference = await loadApiReference(input, { validateOptions: { validateResult: false } })
   if (reference.error && detectVersion(input)?.startsWith('3.')) {
     reference = await loadApiReference(input, { autoUpgrade: false })
   }
@@ -143,8 +143,9 @@ function serverLine(server: unknown): string[] {
 }
 
 function contentsEntry({ method, path, summary }: ReferenceOperation): string {
-  const about = summary && summary !== path ? ` — ${escaped(summary)}` : ''
-  return `\`${method.toUpperCase()}\` ${codeSpan(path)}${about}`
+  // An operation without a summary goes by its method and path.
+  const isTold = [path, `${method.toUpperCase()} ${path}`].includes(summary)
+  return `\`${method.toUpperCase()}\` ${codeSpan(path)}${isTold ? '' : ` — ${escaped(summary)}`}`
 }
 
 function signInSections(credentials: Credential[], translate: Translate): DocsSection[] {
