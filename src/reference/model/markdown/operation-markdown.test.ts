@@ -101,7 +101,12 @@ test('whoever has only the text of an operation can call it', () => {
             discriminator: { propertyName: 'kind', mapping: { cat: '#/components/schemas/Cat' } },
           },
           Cat: { properties: { lives: { $ref: '#/components/schemas/Lives' } } },
-          Dog: { properties: { friends: { type: 'array', items: ref('Pet') } } },
+          Dog: {
+            properties: {
+              friends: { type: 'array', items: ref('Pet') },
+              rival: { anyOf: [{ allOf: [ref('Cat')] }, { type: 'null' }] },
+            },
+          },
           Lives: { type: 'integer', const: 9, description: 'As everybody knows' },
           Problem: { properties: { message: { type: ['string', 'null'] } } },
         },
@@ -152,6 +157,7 @@ Any one of these:
 ### Dog
 
 - \`friends\` Pet[]
+- \`rival\` Cat | null
 
 ### Pet
 
