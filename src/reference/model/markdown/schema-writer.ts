@@ -214,7 +214,10 @@ export function createSchemaWriter(
       const open = isInPlace ? resolveViewSchema(schema, document) : schema
       return { type: type(open), fields: isNamed(open) ? [] : fields(open) }
     },
-    field: (field, about) => describe(field, [field], about),
+    field(field, about) {
+      fieldsLeft = mostFields
+      return describe(field, [field], about)
+    },
     mention(reference) {
       const separated = separateReference(reference)
       if (separated) nameOf(separated)
