@@ -105,6 +105,7 @@ test('whoever has only the text of an operation can call it', () => {
             properties: {
               friends: { type: 'array', items: ref('Pet') },
               rival: { anyOf: [{ allOf: [ref('Cat')] }, { type: 'null' }] },
+              master: { anyOf: [ref('Dog')], nullable: true },
             },
           },
           Lives: { type: 'integer', const: 9, description: 'As everybody knows' },
@@ -158,6 +159,7 @@ Any one of these:
 
 - \`friends\` Pet[]
 - \`rival\` Cat | null
+- \`master\` Dog | null
 
 ### Pet
 

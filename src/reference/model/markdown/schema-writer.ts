@@ -112,7 +112,10 @@ export function createSchemaWriter(
       const [only, ...others] = listOf(schema.allOf)
       if (only !== undefined && others.length === 0) return type(only, depth + 1)
       const members = [schema.oneOf, schema.anyOf].map(listOf).find(({ length }) => length > 0)
-      if (members) return [...new Set(members.map((member) => type(member, depth + 1)))].join(' | ')
+      if (members) {
+        const types = members.map((member) => type(member, depth + 1))
+        return [...new Set(allowsNull(schema) ? [...types, 'null'] : types)].join(' | ')
+      }
     }
     const resolved = resolveViewSchema(schema, document) ?? schema
     const held = isList(resolved) ? resolved.items : mapValueSchema(resolved)
