@@ -201,7 +201,8 @@ test('the host gets one request with everything it needs, and its answer is show
   expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
 })
 
-const failed = (error: object) => ({ success: false, error: 'x', result: { error } })
+const gone = { method: 'POST', url: 'https://a.example/v1/signed', headers: {} }
+const failed = (error: object) => ({ success: false, error: 'x', result: { error, request: gone } })
 
 test.each<[object, string, string, string]>([
   [
@@ -244,6 +245,7 @@ test.each<[object, string, string, string]>([
   await start()
   expect(pick(state(), 'state', 'errorCode', 'running')).toEqual([end, code, false])
   expect(state().error).toContain(message)
+  expect(state().sent).toEqual(gone)
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
 })
 
