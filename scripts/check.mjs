@@ -12,6 +12,7 @@ const checks = {
   'format and lint': [tool('@biomejs/biome', 'biome'), 'check', '.'],
   'import directions': ['scripts/check-imports.mjs'],
   'English texts': ['scripts/check-texts.mjs'],
+  translations: ['scripts/check-translations.mjs'],
 }
 
 const run = ([script, ...args]) =>

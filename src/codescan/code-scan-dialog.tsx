@@ -1,15 +1,11 @@
 import { lazy, useState } from 'react'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
-
-export interface CodeScanDialogProps {
-  open: boolean
-  onClose: () => void
-}
+import type { ScanDialogProps } from './scan/scan-dialog'
 
 const ScanDialog = lazy(() => import('./scan/scan-dialog'))
 
 /** Makes a document of the source code of a project. What it needs for that loads when it first opens. */
-export function CodeScanDialog(props: CodeScanDialogProps) {
+export function CodeScanDialog(props: ScanDialogProps) {
   const [wasOpened, setWasOpened] = useState(props.open)
   if (props.open && !wasOpened) setWasOpened(true)
   return (

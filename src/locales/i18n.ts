@@ -4,24 +4,27 @@ import { defaultLocale } from './supported-locales'
 
 const namespace = 'translation'
 
-const groups = import.meta.glob<object>('./en/*.json', { eager: true, import: 'default' })
-const english = Object.fromEntries(
-  Object.entries(groups).map(([file, texts]) => [file.slice('./en/'.length, -'.json'.length), texts]),
-)
+type Texts = Record<string, object>
 
-/** One file per other language, fetched when that language is first used. */
-const tables = import.meta.glob<object>('./tables/*.json', { import: 'default' })
+/** The files of a language, each named for its group of texts, as one table. */
+const tableOf = (files: Texts) =>
+  Object.fromEntries(Object.entries(files).map(([file, texts]) => [/([^/]+)\.json$/.exec(file)![1]!, texts]))
+
+const english = tableOf(import.meta.glob<object>('./en/*.json', { eager: true, import: 'default' }))
+
+/** Fetched when a language is first used. */
+const languages = import.meta.glob<Texts>('./*-*/index.ts', { import: 'default' })
 
 export const localeBackend: BackendModule = {
   type: 'backend',
   init() {},
   read(language: string, wanted: string, callback: ReadCallback) {
-    const load = wanted === namespace ? tables[`./tables/${language}.json`] : undefined
+    const load = wanted === namespace ? languages[`./${language}/index.ts`] : undefined
     // `false` beside an error: don't try again.
     if (!load) callback(new Error(`Unsupported locale: ${language}/${wanted}`), false)
     else
       load().then(
-        (table) => callback(null, table),
+        (files) => callback(null, tableOf(files)),
         (error) => callback(error, false),
       )
   },

@@ -4,7 +4,6 @@ import { readBackend } from '../../ai/ai-backend'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
-import type { CodeScanDialogProps } from '../code-scan-dialog'
 import { GapReviewPanel } from '../gaps/gap-review-panel'
 import { createSpecification, updateSpecification } from './import-scan'
 import { ImportingStep } from './importing-step'
@@ -16,10 +15,15 @@ import { useScanTarget } from './use-scan-target'
 import '../result/details.css'
 import './scan-dialog.css'
 
+export interface ScanDialogProps {
+  open: boolean
+  onClose: () => void
+}
+
 const wideSteps = ['result', 'review']
 
 /** From a folder with source code to a document, in steps. */
-export default function ScanDialog({ open, onClose }: CodeScanDialogProps) {
+export default function ScanDialog({ open, onClose }: ScanDialogProps) {
   const { t } = useTranslation()
   const live = useLiveScan()
   // While the dialog goes, it shows what it was.
