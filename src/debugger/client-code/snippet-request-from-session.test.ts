@@ -18,7 +18,8 @@ function requestOf(state: Partial<RequestState>) {
     ...state,
   } as RequestState)
   const requestValues = () => collectValues(parameters, state.values ?? {}, translate)
-  const session = { store, protocol: 'http', requestValues } as Partial<DebugSession> as DebugSession
+  const parsed = { doc: {}, op: {} }
+  const session = { store, protocol: 'http', parsed, requestValues } as Partial<DebugSession> as DebugSession
   return snippetRequestFromSession(session, translate)
 }
 const curl = (state: Partial<RequestState>) =>
