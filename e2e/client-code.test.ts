@@ -14,6 +14,8 @@ paths:
       summary: Add a photo
       requestBody:
         content: { multipart/form-data: { schema: { properties: { photo: { type: string, format: binary } } } } }
+  /pets/{id}:
+    get: { summary: One pet, parameters: [{ name: id, in: path, required: true }] }
 `
 
 test('an operation becomes a program in the clipboard by a few keys', async () => {
@@ -49,4 +51,31 @@ test('an operation becomes a program in the clipboard by a few keys', async () =
   await copyFor('wget')
   await page.waitForSelector('::-p-text(use curl or HTTPie instead)')
   expect(await copied()).toContain('# Requires curl')
+})
+
+test('a request that one client cannot send leaves the choice of others; one that none can send says why', async () => {
+  const { page } = app
+  await (await documentStoreOf(page)).call('importText', 'shop.yaml', shop)
+  const click = (name: string, role: string) =>
+    page
+      .locator(
+        `:is(.kr-tool-drawer, .kr-modal, [role="listbox"], [role="menu"]) ::-p-aria([name="${name}"][role="${role}"])`,
+      )
+      .click()
+  await click('POST Add a photo', 'treeitem')
+  await click('Client code', 'button')
+  await page.locator('.kr-client-code button ::-p-text(curl)').click()
+  await click('wget', 'option')
+  await page.waitForSelector('.kr-client-code ::-p-text(use curl or HTTPie instead)')
+  await page.locator('.kr-client-code button ::-p-text(wget)').click()
+  await click('curl', 'option')
+  await page.waitForSelector('.kr-client-code ::-p-text(--url)')
+  await page.keyboard.press('Escape')
+
+  await click('GET One pet', 'treeitem')
+  await page.waitForSelector('.kr-request-header ::-p-text(One pet)', { visible: true })
+  await click('Client code', 'button')
+  await page.waitForSelector('.kr-modal ::-p-text(Enter path parameter id)')
+  await click('Back', 'button')
+  await page.waitForSelector('.kr-modal', { hidden: true })
 })

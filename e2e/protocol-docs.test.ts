@@ -121,3 +121,26 @@ test('an operation that changes meanwhile is not overwritten, and what was typed
   expect(await app.page.$eval(`${dialog} input`, (input) => input.value)).toBe('Mine')
   expect((await store.state()).documents[0]!.value).toBe(theirs)
 })
+
+test('from beside a request, only what was described goes into the file, in the terms of its version', async () => {
+  const { page, home } = app
+  const path = join(home, 'prices.yaml')
+  const prices = `openapi: 3.0.3
+info: { title: Shop, version: '1' }
+paths:
+  /prices:
+    get:
+      operationId: prices
+      responses: { 200: { description: ok, content: { text/event-stream; charset=utf-8: { schema: { type: object, properties: { price: {} } } } } } }
+`
+  writeFileSync(path, prices)
+  await (await documentStoreOf(page)).call('openPaths', [path])
+  await page.goto(`${new URL(page.url()).origin}/#/test`)
+  await page.locator('.kr-tool-drawer [role=treeitem][aria-label$="prices"]').click()
+  await page.locator('.kr-tool-drawer [aria-label="Edit documentation"]').click()
+  await press('Response / server message fields')
+  await addField('at')
+  await press('Save')
+  const expected = prices.replace('price: {}', 'price: {}, at: {type: string}')
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(expected)
+})

@@ -66,6 +66,14 @@ test('a GraphQL query is ticked together, sent and answered', async () => {
   await shows('[aria-label="GraphQL variables"]', '"user_1_posts_first": 2')
   await click('Send')
   await answers('"title": "Post 2"')
+
+  await click('pets', 'checkbox')
+  await click('name', 'checkbox')
+  const alias = app.page.locator('::-p-aria([name="Alias for user"])')
+  await alias.fill('pets')
+  await app.page.waitForSelector('.kr-query-output ::-p-text(Fields "pets" conflict)')
+  await alias.fill('1st')
+  await app.page.waitForSelector('[aria-invalid="true"]::-p-aria([name="Alias for user"])')
 })
 
 test('a WebSocket answers the message that was sent, and tells the news', async () => {

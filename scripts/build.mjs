@@ -1,5 +1,13 @@
 // Bundles the page, the window's script and the host, when anything they are made of has changed.
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { prepare, root } from './setup.mjs'
 
@@ -47,18 +55,25 @@ export const buildDevMcp = (outDir = join(root, 'build/dev-mcp')) =>
   buildProgram('src/host/dev-mcp/main.ts', outDir, unbundled)
 
 /** The program that tests a document from a command line: one file, which people download from the page. */
-export const buildSpecprobe = (outDir = join(root, 'build/page/specprobe')) =>
-  bundle({
+export async function buildSpecprobe(outDir = join(root, 'build/page/specprobe')) {
+  await bundle({
     ssr: { noExternal: true },
     build: {
       outDir,
       emptyOutDir: true,
       target: 'node20',
       minify: true,
+      license: { fileName: 'licences.md' },
       ssr: 'src/host/specprobe/main.ts',
       rolldownOptions: { output: { entryFileNames: 'specprobe.mjs', codeSplitting: false } },
     },
   })
+  // Where the file goes, the licences of the packages in it have to go.
+  const licences = join(outDir, 'licences.md')
+  const text = readFileSync(licences, 'utf8').replaceAll('*/', '* /')
+  appendFileSync(join(outDir, 'specprobe.mjs'), `/*\n${text}*/\n`)
+  rmSync(licences)
+}
 
 /** Loaded only when something has to be built: a start mostly has nothing to do. */
 const vite = () => import('vite')

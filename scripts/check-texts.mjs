@@ -19,6 +19,9 @@ for (const group of groups) collect(group, JSON.parse(readFileSync(join(tables, 
 const string = /'([^'\n]*)'|"([^"\n]*)"|`([^`]*)`/g
 const looksLikeKey = new RegExp(`^(${groups.join('|')})(\\.[\\w-]+)+$`)
 
+/** `const say = (key) => t(`group.${key}`)`: later `say('name')` names a text. */
+const completing = /const (\w+) = \([^()\n]*\)[^`\n]*\bt\(`([\w.]+\.)\$\{\w+\}`/g
+
 /** The source of the first argument, from the character after the opening bracket. */
 function firstArgument(source, start) {
   let depth = 0
@@ -40,6 +43,10 @@ function* keysIn(source) {
       const key = single ?? double ?? template
       if (whole === argument || looksLikeKey.test(key) || template?.includes('${')) yield key
     }
+  }
+  for (const [, helper, prefix] of source.matchAll(completing)) {
+    const named = new RegExp(`\\b${helper}\\(\\s*'([\\w.]+)'`, 'g')
+    for (const [, name] of source.matchAll(named)) yield prefix + name
   }
   // Keys kept in a table beside the value that they name, and those of texts with marks.
   const named = /(?:\w*[kK]ey: |\bi18nKey=)['"]([^'"\n]+)['"]/g

@@ -63,6 +63,6 @@ test('authentication is stored without its secrets, also what was stored before'
   const auth = { type: 'basic', username: 'me', password: 's3cret' } as const
   storeAuth('d1:/pets:get', auth)
   expect(readStoredAuth('d1:/pets:get')).toEqual(auth)
-  expect(readStoredAuth('d1:/other:get')).toEqual({ type: 'none' })
+  expect(readStoredAuth('d1:/other:get')).toBeUndefined()
   expect((await open()).readStoredAuth('d1:/pets:get')).toEqual({ type: 'basic', username: 'me' })
 })

@@ -3,13 +3,13 @@ import type { JsonObject } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
-import { assistantErrorMessage } from '../../chat/model/assistant-error'
 import { planImport } from '../../chat/model/import/plan-import'
 import { importFormatOf } from '../../documents/import/import-format'
 import { i18n } from '../../locales/i18n'
 import { pointerTo } from '../../openapi/json-pointer'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { documentState } from '../document-text'
+import { failureMessage } from '../failure-message'
 
 type Source = 'curl' | 'postman'
 
@@ -66,7 +66,7 @@ async function convert(conversation: Conversation, kind: Source, text: string, s
     say('reviewChanges')
   } catch (error) {
     say('importFailed')
-    const { content, actions } = assistantErrorMessage(error, i18n.t)
+    const { content, actions } = failureMessage(error)
     append(content, [], actions)
   }
 }

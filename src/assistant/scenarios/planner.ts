@@ -3,7 +3,6 @@ import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
-import { assistantErrorMessage } from '../../chat/model/assistant-error'
 import { i18n } from '../../locales/i18n'
 import { digestFor } from '../../openapi/inventory/question-digest'
 import { redactSecrets } from '../../request/model/redact-secrets'
@@ -14,6 +13,7 @@ import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
 import { buildSingleTestPlan } from '../../scenario/model/plan/single-test-plan'
 import { planWithoutStepIds } from '../../scenario/model/plan/step-ids'
 import { documentState } from '../document-text'
+import { failureMessage } from '../failure-message'
 import { surroundings } from '../turn/gather-context'
 import { dataTables } from './data-tables'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
@@ -70,7 +70,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         take(parseScenarioPlan(reply, i18n.t, tables))
       } catch (error) {
         if (signal.aborted) return
-        const { actions } = assistantErrorMessage(error, i18n.t)
+        const { actions } = failureMessage(error)
         append(say(failure, { message: redactSecrets(errorText(error)) }), [], actions)
       } finally {
         store.setState({ status: '' })

@@ -4,7 +4,6 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
-import { assistantErrorMessage } from '../../chat/model/assistant-error'
 import type { ChatCard } from '../../chat/model/chat-session'
 import { detectGlobalIntent } from '../../chat/model/global-intent'
 import { resolveWorkingTask } from '../../chat/model/working-task'
@@ -12,6 +11,7 @@ import { readText } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { documentState, isAtHand } from '../document-text'
+import { failureMessage } from '../failure-message'
 import { absorbReply } from './absorb-reply'
 import { chat } from './chat-turn'
 import type { ConversationTools } from './conversation-tools'
@@ -43,7 +43,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       } catch (error) {
         if (signal.aborted) return
         say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
-        const { content, actions } = assistantErrorMessage(error, i18n.t)
+        const { content, actions } = failureMessage(error)
         append(content, [], actions)
       }
     })

@@ -26,7 +26,7 @@ export interface DesignRevision {
 }
 
 const mostRevisions = 25
-/** Of all but the newest one: the whole store is written at every change. */
+/** The whole store is written at every change. */
 const mostBytes = 524_288
 
 /** Revisions never change. */
@@ -38,16 +38,16 @@ function sizeOf(revision: DesignRevision): number {
   return size
 }
 
-/** The newest revisions for which there is room. */
+/** The newest revision, and those before it for which there is room. */
 export function trimDesignHistory(revisions: DesignRevision[]): DesignRevision[] {
-  let first = revisions.length - 1
+  let first = revisions.length
   let bytes = 0
   while (first > 0 && revisions.length - first < mostRevisions) {
     bytes += sizeOf(revisions[first - 1]!)
-    if (bytes > mostBytes) break
+    if (bytes > mostBytes && first < revisions.length) break
     first--
   }
-  return revisions.slice(Math.max(0, first))
+  return revisions.slice(first)
 }
 
 /** The versions of a design. A record from before there were any has one. */

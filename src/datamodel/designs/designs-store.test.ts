@@ -73,6 +73,8 @@ test('old versions go, their numbers stay', async () => {
   expect([numbers().length, numbers()[0], numbers().at(-1)]).toEqual([25, 2, 26])
   for (const version of [1, 2]) state().save(key, design(`${version}`, 'x'.repeat(300_000)), 'a')
   expect(numbers()).toEqual([28])
+  for (const version of [1, 2, 3]) state().save(key, design(`${version}`, 'x'.repeat(100_000)), 'a')
+  expect(numbers()).toEqual([30, 31])
 })
 
 test('a record from before there were versions has one', async () => {

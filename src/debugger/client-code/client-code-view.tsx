@@ -5,6 +5,7 @@ import { downloadText } from '../../platform/files/download'
 import { HighlightedCode } from '../../reference/code/highlighted-code'
 import { clientCodeGroups, clientLabel } from '../../snippets/client-code'
 import { Button } from '../../ui-kit/button'
+import { Notice } from '../../ui-kit/notice'
 import { Select } from '../../ui-kit/select'
 import { useCopy } from '../../ui-kit/use-copy'
 import './client-code-view.css'
@@ -15,6 +16,8 @@ export interface ClientCodeViewProps {
   language: string
   client: string
   code: string
+  /** Why the chosen client has no program for the request: others may. */
+  problem?: string
   disabled?: boolean
   onChange: (target: { language: string; client: string }) => void
 }
@@ -41,6 +44,7 @@ export function ClientCodeView({
   language,
   client,
   code,
+  problem,
   disabled,
   onChange,
 }: ClientCodeViewProps) {
@@ -83,19 +87,24 @@ export function ClientCodeView({
             onValueChange={(next) => onChange({ language: group.language, client: next })}
           />
         )}
-        <Button size="xs" leadingIcon={<Download />} onClick={download}>
+        <Button size="xs" leadingIcon={<Download />} disabled={problem !== undefined} onClick={download}>
           {t('aiChat.cards.clientCode.download')}
         </Button>
         <Button
           size="xs"
           variant="primary"
+          disabled={problem !== undefined}
           leadingIcon={isCopied ? <Check /> : <Copy />}
           onClick={() => void copy(code)}
         >
           {t(`aiChat.cards.clientCode.${isCopied ? 'copied' : 'copy'}`)}
         </Button>
       </header>
-      <HighlightedCode code={code} language={language} />
+      {problem === undefined ? (
+        <HighlightedCode code={code} language={language} />
+      ) : (
+        <Notice variant="warning">{problem}</Notice>
+      )}
     </div>
   )
 }

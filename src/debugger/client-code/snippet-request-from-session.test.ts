@@ -19,7 +19,7 @@ function requestOf(state: Partial<RequestState>) {
   } as RequestState)
   const requestValues = () => collectValues(parameters, state.values ?? {}, translate)
   const parsed = { doc: {}, op: {} }
-  const session = { store, protocol: 'http', parsed, requestValues } as Partial<DebugSession> as DebugSession
+  const session = { store, parsed, protocol: 'http', requestValues } as Partial<DebugSession> as DebugSession
   return snippetRequestFromSession(session, translate)
 }
 const curl = (state: Partial<RequestState>) =>

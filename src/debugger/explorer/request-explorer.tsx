@@ -206,6 +206,7 @@ function useClientCodeMenu(document: OpenApiDocument | null, node: ExplorerNode 
 }
 
 function RowIcon({ node, isExpanded, protocol }: TreeRowContext<ExplorerMetadata> & { protocol: Protocol }) {
+  const { t } = useTranslation()
   const { method, section } = node.metadata ?? {}
   if (method) return <RequestMark protocol={protocol} method={method} />
   const Icon =
@@ -218,8 +219,9 @@ function RowIcon({ node, isExpanded, protocol }: TreeRowContext<ExplorerMetadata
           : isExpanded
             ? FolderOpen
             : Folder
+  const hint = { apis: 'specGroupHint', quick: 'quickGroupHint' }[section ?? '']
   return (
-    <span className="kre-tree-nodeIcon" aria-hidden="true">
+    <span className="kre-tree-nodeIcon" title={hint && t(`apiNavigator.${hint}`)} aria-hidden="true">
       <Icon />
     </span>
   )

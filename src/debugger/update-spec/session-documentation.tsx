@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isRecord } from '../../base/record'
 import type { Operation } from '../../openapi/document'
+import { sameValue } from '../../openapi/text/same-value'
 import ProtocolDocumentationEditor from '../../reference/docs-tool/protocol-documentation-editor'
 import { documentOperation } from '../../request/model/operation-request'
 import type { ProtocolConfig } from '../../request/model/sending/request-state'
@@ -25,7 +26,10 @@ export default function SessionDocumentation(props: SessionDocumentationProps) {
     if (JSON.stringify(session.buildOperation()) !== JSON.stringify(operation)) {
       throw new Error(t('protocolDocs.changed'))
     }
-    const stored = documentOperation(session.parsed.doc, source, protocolsWithoutCredentials(edited))
+    // What was not touched here stays as the document has it, whatever was tried in the request.
+    const changed = Object.entries(edited).filter(([name, value]) => !sameValue(value, operation[name]))
+    const described = { ...session.parsed.op, ...Object.fromEntries(changed) }
+    const stored = documentOperation(session.parsed.doc, source, protocolsWithoutCredentials(described))
     if (!(await onSave(stored))) return false
     // A request without edits follows its document by itself.
     if (!isDraftDirty(session.key)) return true

@@ -38,9 +38,7 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   const [{ doc, op }] = useState(session.parsed)
   const [edited] = useState(session.buildOperation)
   const request = edited[debugRequestKey] as SavedDebugRequest
-  // The debugger calls a request without a title by its id, which nobody has typed as one.
-  const isTitled = op.summary !== undefined || edited.summary !== op.operationId
-  const [summary, setSummary] = useState((isTitled && edited.summary) || '')
+  const [summary, setSummary] = useState(edited.summary ?? '')
   const [path, setPath] = useState(source.path)
   const [method, setMethod] = useState(request.method)
   const [parameters, setParameters] = useState(false)

@@ -23,6 +23,7 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
   const operationId = textOf(parsed.op.operationId)
   const title = summary || textOf(parsed.op.summary) || operationId || t('debug.untitledRequest')
   const scratchId = 'scratchId' in shell.target ? shell.target.scratchId : undefined
+  const id = operationId || scratchId
   const kind = scratchId ? 'quickRequest' : 'specRequest'
   const [showsCode, setShowsCode] = useState(false)
   const hasCode = protocol === 'http' || protocol === 'sse' || protocol === 'graphql'
@@ -42,7 +43,8 @@ export function RequestHeader({ session, shell }: { session: DebugSession; shell
       <span className="kr-request-kind" title={t(`debug.${kind}Hint`)}>
         {t(`debug.${kind}Kind`)}
       </span>
-      {operationId && <RequestId id={operationId} isShown={operationId !== title} />}
+      {/* Nobody reads the id of a quick request, but it can be copied, too. */}
+      {id && <RequestId id={id} isShown={id === operationId && id !== title} />}
       <div className="kr-request-actions">
         {shell.onEditDocumentation && (
           <IconButton

@@ -187,6 +187,7 @@ test('a wrong expectation says what was expected and what came', async () => {
   const { run } = openScenarios(engine)
   const { steps } = await run(shop, {
     variables: { baseUrl: url },
+    stopOnFailure: false,
     steps: [
       {
         ref: 'POST /login',
@@ -200,8 +201,13 @@ test('a wrong expectation says what was expected and what came', async () => {
           ],
         },
       },
+      {
+        ref: 'GET /orders/{id}',
+        request: { values: { path: { id: 7 } }, extract: [{ name: 'price', from: 'body', path: '$.price' }] },
+      },
     ],
   })
+  expect(steps[1]!.error).toBe('HTTP 401: The answer has no $.price for the variable "price".')
   const { assertions, status, error, durationMs } = steps[0]!
   expect([status, error]).toEqual(['failed', 'The answer has no $.id for the variable "id".'])
   expect(assertions).toEqual([

@@ -31,7 +31,9 @@ const withoutItemSchemas = (holder: JsonObject): JsonObject =>
   isRecord(holder.content) ? { ...holder, content: mapMembers(holder.content, schemaOnly) } : holder
 
 function schemaOnly({ itemSchema, ...mediaType }: JsonObject): JsonObject {
-  return itemSchema === undefined ? mediaType : { schema: itemSchema, ...mediaType }
+  if (itemSchema === undefined) return mediaType
+  const { schema: _, ...rest } = mediaType
+  return { schema: itemSchema, ...rest }
 }
 
 function fitTo20({ servers, callbacks, requestBody, ...operation }: Operation): Operation {

@@ -67,10 +67,12 @@ test.each([
   expect(viewerProtocolOf(operation)).toBe(protocol)
 })
 
-test('only the exact media type tells what an event holds', () => {
-  expect(eventSchema(stream('text/event-stream'))).toEqual({ title: 'event' })
-  expect(eventSchema(stream('Text/Event-Stream'))).toBeUndefined()
-})
+test.each(['text/event-stream', 'Text/Event-Stream; charset=utf-8'])(
+  '"%s" tells what an event holds',
+  (type) => {
+    expect(eventSchema(stream(type))).toEqual({ title: 'event' })
+  },
+)
 
 test.each([
   [{}, 'https://a.test/', 'https://a.test/chat'],

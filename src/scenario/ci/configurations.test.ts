@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { copyFileSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -136,4 +136,11 @@ test('a secret that is not set sends nothing anywhere', async () => {
   const { code, output } = await run(jobs.github!({}))
   expect(code).toBe(2)
   expect(output).toContain('--server is empty')
+})
+
+test('the one file that is downloaded holds the licences of all that is in it', () => {
+  const text = readFileSync(join(program, 'specprobe.mjs'), 'utf8')
+  for (const name of ['ajv', 'js-yaml', 'undici']) expect(text).toMatch(new RegExp(`^## ${name} - `, 'm'))
+  expect(text).toContain('Permission is hereby granted')
+  expect(readdirSync(program)).toEqual(['specprobe.mjs'])
 })

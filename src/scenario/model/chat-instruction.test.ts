@@ -22,6 +22,8 @@ test.each([
   ['遇到错误就停', { stopOnFailure: true }],
   ['there is an issue, run the test again', {}],
   ['为什么只跑了3次', {}],
+  ['How do I run this in CI?', {}],
+  ['如何在 CI 里运行测试？', {}],
   ['add 2 more assertions', { refine: true }],
   ['再加两条测试数据', { refine: true }],
   ['refine the current plan and run it', { run: true, refine: true }],

@@ -21,9 +21,12 @@ const chinese = (source: string) => new RegExp(source)
 const english = (source: string) => new RegExp(source.replace(/<([^<>]+)>/g, '\\b(?:$1)\\b'), 'i')
 
 const questions = [
-  chinese('实际运行|并没|没用上|没有用上|未生效|为什么|怎么回事|什么原因'),
+  chinese('实际运行|并没|没用上|没有用上|未生效|为什么|什么原因'),
   chinese('其实|仍然|还是停了|只运行了|只跑了|只执行了|又说|我说过|(?:刚才|之前)[让说]|上次'),
   english('<bug|issue|problem>'),
+  // "How do I run this in CI?"
+  english('^<how|why|what|when|where|which|who>'),
+  chinese('怎么|怎样|如何'),
 ]
 
 const runs = [

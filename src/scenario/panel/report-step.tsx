@@ -26,10 +26,7 @@ export const ReportStep = memo(function ReportStep({ step, isOpen, onToggle }: R
         <ChevronRight aria-hidden="true" className="kr-directional" />
         <StepMark status={effectiveStatus(step)} />
         <OperationRef value={ref} />
-        <span>
-          {name !== ref && name}
-          {iterationLabel(step)}
-        </span>
+        <span>{[iterationLabel(step).trim(), name !== ref && name].filter(Boolean).join('  ')}</span>
         <small>
           {durationMs > 0 && <span>{durationMs} ms</span>}
           {response?.status !== undefined && (

@@ -1,13 +1,16 @@
 import { useDocumentStore } from '../../documents/use-document-store'
 import { firstOpen } from '../../documents/workspace-document'
 import { i18n } from '../../locales/i18n'
+import { setHostedLink } from '../../reference/docs-tool/hosting/hosted-links'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { appToaster } from '../../ui-kit/app-toaster'
 
-/** Takes a document out of the list, with its quick requests. */
+/** Takes a document out of the list, with its quick requests and the link to where it is published. */
 export async function removeDocument(id: string): Promise<void> {
   const isRemoved = await useDocumentStore.getState().remove(id)
-  if (isRemoved) useScratchRequestStore.getState().clearDocument(id)
+  if (!isRemoved) return
+  useScratchRequestStore.getState().clearDocument(id)
+  setHostedLink(id)
 }
 
 /** One that stands in no file is only out of sight at first, for as long as the offer to take it back. */

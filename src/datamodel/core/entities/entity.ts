@@ -31,6 +31,8 @@ export interface EntityColumn {
   format?: string
   maxLength?: number
   primaryKey: boolean
+  /** A key that the schema does not have: it is there so that others can point to it. */
+  isAdded?: true
   nullable: boolean
   unique: boolean
   /** The entity that the column points to. */

@@ -8,6 +8,7 @@ const surrogateKey: EntityColumn = {
   jsonType: 'integer',
   format: 'int64',
   primaryKey: true,
+  isAdded: true,
   nullable: false,
   unique: false,
 }

@@ -2,6 +2,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
 import { defaultTableName, physicalName, tableKey } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
+import { withLiveKey } from './live-key'
 import { findLiveColumn, type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
 import { matchTables } from './match-tables'
 
@@ -77,11 +78,12 @@ function listsKeptByKeys(
 
 /** They may have "userId" for our "user_id", and "customer_id" for our "customer". */
 function withLiveColumns(
-  entity: DataModelEntity,
+  given: DataModelEntity,
   table: LiveTable,
   foreignKeys: readonly LiveForeignKey[],
   matches: ReadonlyMap<string, LiveTable>,
 ): DataModelEntity {
+  const entity = withLiveKey(given, table)
   const spelled = new Map(
     [physicalName, (name: string) => name.toLowerCase()].flatMap((keyOf) =>
       table.columns.map(({ name }) => [keyOf(name), name]),

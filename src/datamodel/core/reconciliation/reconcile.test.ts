@@ -29,14 +29,14 @@ const doc = {
 }
 const now = () => new Date(0)
 
-const table = (name: string, types: Record<string, string>, schema?: string): LiveTable => ({
+const table = (name: string, types: Record<string, string>, schema?: string, keys = ['id']): LiveTable => ({
   schema,
   name,
   columns: Object.entries(types).map(([column, dataType]) => ({
     name: column,
     dataType,
-    nullable: column !== 'id',
-    isPrimaryKey: column === 'id',
+    nullable: !keys.includes(column),
+    isPrimaryKey: keys.includes(column),
   })),
 })
 
@@ -112,6 +112,44 @@ test('names are written as the live database does', () => {
     expect.stringContaining('FOREIGN KEY ("customer") REFERENCES "CUSTOMERS" ("ID")'),
     'CREATE INDEX "idx_orders_customer" ON "orders" ("customer")',
     'ALTER TABLE "CUSTOMERS" ADD ("vip" NUMBER(1) NULL)',
+  ])
+})
+
+test('a table keeps the key that it has, whatever the schema calls it', () => {
+  const text = { type: 'string' }
+  const schemas = {
+    Customer: { properties: { id, name: text } },
+    Country: { properties: { isoCode: { ...text, maxLength: 2 }, name: text } },
+    Currency: { properties: { name: text } },
+    Seat: { properties: { row: text } },
+    Order: {
+      properties: {
+        customer: ref('Customer'),
+        country: ref('Country'),
+        currency: ref('Currency'),
+        seat: ref('Seat'),
+      },
+    },
+  }
+  const liveTables = [
+    table('customers', { customer_id: 'int', name: 'varchar(255)' }, undefined, ['customer_id']),
+    table('countries', { IsoCode: 'char(2)', name: 'varchar(255)' }, undefined, ['IsoCode']),
+    table('currencies', { code: 'char(3)', name: 'varchar(255)' }, undefined, ['code']),
+    table('seats', { row: 'varchar(255)', number: 'int' }, undefined, ['row', 'number']),
+  ]
+  const report = reconcileDataModel({ doc: { components: { schemas } }, liveTables })
+  expect(report.tables.map(({ table, status }) => `${table} ${status}`)).toEqual([
+    'countries matched',
+    'currencies matched',
+    'customers matched',
+    'orders missing',
+    'seats matched',
+  ])
+  const references = report.tables[3]!.proposedSql.createStatements[0]!.match(/REFERENCES .*\)/g)
+  expect(references).toEqual([
+    'REFERENCES `customers` (`customer_id`)',
+    'REFERENCES `countries` (`IsoCode`)',
+    'REFERENCES `currencies` (`code`)',
   ])
 })
 

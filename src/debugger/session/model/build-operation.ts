@@ -28,9 +28,11 @@ export function buildEditedOperation(
   state: RequestState,
   documented?: DocumentedRequest,
 ): Operation {
+  // The debugger calls a request without a title by its id, which nobody has typed as one.
+  const isTitled = operation.summary !== undefined || state.summary !== operation.operationId
   return dropAbsentMembers({
     ...operation,
-    ...(state.summary && { summary: state.summary }),
+    ...(isTitled && state.summary && { summary: state.summary }),
     [debugRequestKey]: { ...savedRequestOf(state), documented },
     ...(protocol !== 'http' && { [`x-${protocol}`]: protocolObject(protocol, state) }),
   })
@@ -38,12 +40,13 @@ export function buildEditedOperation(
 
 function protocolObject(protocol: Protocol, state: RequestState): JsonObject {
   const { protocolConfig, url, body, messageGroups } = state
+  const { callKind, ...config } = protocolConfig
   const { urlMember, messageType, changes } = requestProtocols[protocol]
   const isLocalProcess = protocolConfig.transport === 'stdio'
   return {
-    ...protocolConfig,
+    ...config,
     ...(urlMember && !isLocalProcess && { [urlMember]: url }),
-    ...(protocol === 'grpc' && { kind: protocolConfig.callKind }),
+    ...(protocol === 'grpc' && { callKind, kind: callKind }),
     ...(messageType && { messages: messageGroups }),
     ...changes?.(protocolConfig, url, body),
   }

@@ -1,8 +1,7 @@
-import { useEffect, useState } from 'react'
+import { create } from 'zustand'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
-import { onDocumentGone } from '../../../documents/on-document-gone'
 import { forgivingStorage } from '../../../ui-kit/forgiving-storage'
 
 /** By the id of the document. */
@@ -10,25 +9,26 @@ type HostedLinks = Record<string, HostedDocumentLink>
 
 const storageKey = 'korrindal.cloud.documents'
 
-/** Where the user's documents are published: remembered for as long as the documents are there. */
-export function useHostedLinks() {
-  const [links, setLinks] = useState(load)
-  const setLink = (id: string, link?: HostedDocumentLink) => setLinks((links) => withLink(links, id, link))
+/** Where the user's documents are published. */
+export const useHostedLinks = create<HostedLinks>()(load)
 
-  useEffect(() => forgivingStorage.setItem(storageKey, JSON.stringify(withoutTokens(links))), [links])
-  useEffect(() => onDocumentGone((id) => setLinks((links) => withLink(links, id))), [])
-  return [links, setLink] as const
-}
-
-function withLink(links: HostedLinks, id: string, link?: HostedDocumentLink): HostedLinks {
-  if (links[id] === link) return links
-  const { [id]: _, ...others } = links
-  return link ? { ...others, [id]: link } : others
+/** Without a link the document is not published any more. */
+export function setHostedLink(documentId: string, link?: HostedDocumentLink): void {
+  const { [documentId]: _, ...others } = useHostedLinks.getState()
+  const links = link ? { ...others, [documentId]: link } : others
+  useHostedLinks.setState(links, true)
+  store(links)
 }
 
 function load(): HostedLinks {
   const stored = tryJson(forgivingStorage.getItem(storageKey) ?? '')
-  return isRecord(stored) ? withoutTokens(stored) : {}
+  const links = isRecord(stored) ? withoutTokens(stored) : {}
+  store(links)
+  return links
+}
+
+function store(links: HostedLinks): void {
+  forgivingStorage.setItem(storageKey, JSON.stringify(withoutTokens(links)))
 }
 
 /** Whoever has its token reads the document: none is stored. */

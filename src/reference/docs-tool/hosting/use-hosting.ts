@@ -8,7 +8,7 @@ import { useDocumentStore } from '../../../documents/use-document-store'
 import { activeDocument } from '../../../documents/workspace-document'
 import { flushEdits } from '../../../editor/pending-edits'
 import { publishedText } from '../../export/run-docs-export'
-import { useHostedLinks } from './hosted-links'
+import { setHostedLink, useHostedLinks } from './hosted-links'
 import { requestCloudHosting } from './request-cloud-hosting'
 
 export interface Hosting {
@@ -27,7 +27,7 @@ export interface Hosting {
 export function useHosting(): Hosting {
   const { t } = useTranslation()
   const activeId = useDocumentStore((state) => state.activeId)
-  const [links, setLink] = useHostedLinks()
+  const link = useHostedLinks((links) => (activeId ? links[activeId] : undefined))
   const [isWaiting, setIsWaiting] = useState(false)
   const [status, setStatus] = useState('')
   const [error, setError] = useState('')
@@ -52,7 +52,7 @@ export function useHosting(): Hosting {
     const prepare = async () => ({
       name: name || 'API',
       text: action === 'publish' ? await publishedText(value, started.signal) : '',
-      existing: links[id],
+      existing: useHostedLinks.getState()[id],
       action,
     })
     run.current = started
@@ -65,7 +65,7 @@ export function useHosting(): Hosting {
       const link = await requestCloudHosting(prepare, started.signal)
       const now = useDocumentStore.getState()
       if (!now.documents.some((document) => document.id === id)) return
-      setLink(id, action === 'publish' ? link : undefined)
+      setHostedLink(id, action === 'publish' ? link : undefined)
       if (now.activeId === id) {
         setStatus(t(action === 'publish' ? 'docs.hosting.success' : 'docs.hosting.unpublished'))
       }
@@ -78,7 +78,7 @@ export function useHosting(): Hosting {
     }
   }
   return {
-    link: activeId ? links[activeId] : undefined,
+    link,
     isWaiting,
     status,
     error,

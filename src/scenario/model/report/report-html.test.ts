@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ReportStep, ScenarioReport } from '../run/scenario-report'
 import { summaryOf } from '../run/sum-up'
+import { jsonText } from './json-text'
 import { buildScenarioReportHtml } from './report-html'
 import { reportTexts } from './report-texts'
 
@@ -124,10 +125,10 @@ test('only what holds itself is cut', () => {
   const shared = { a: 1 }
   const body: Record<string, unknown> = { one: shared, other: shared, big: 12345678901234567890n }
   body.self = body
-  const html = page([step({ response: { status: 200, body } })])
-  expect(html.match(/&quot;a&quot;: 1/g)).toHaveLength(2)
-  expect(html).toContain('&quot;self&quot;: &quot;[Circular]&quot;')
-  expect(html).toContain('&quot;12345678901234567890&quot;')
+  const text = jsonText(body)
+  expect(text.match(/"a": 1/g)).toHaveLength(2)
+  expect(text).toContain('"self": "[Circular]"')
+  expect(text).toContain('"12345678901234567890"')
 })
 
 test('every language says the same', () => {

@@ -82,7 +82,7 @@ function failureList(executions: readonly ReportStep[], texts: ReportTexts): Htm
   if (failures.length === 0) return muted(texts.noFailures)
   return html`<ul class="failures">${failures.map(
     (execution) => html`
-<li>${dot(execution.status)}<a href="#${stepId(execution.index)}"><strong>${execution.name || execution.ref}</strong></a> — ${reasonOf(execution, texts)}</li>`,
+<li>${dot(execution.status)}<a href="#${stepId(execution.index)}"><strong><bdi>${execution.name || execution.ref}</bdi></strong></a> — <bdi>${reasonOf(execution, texts)}</bdi></li>`,
   )}
 </ul>`
 }

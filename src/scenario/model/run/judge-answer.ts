@@ -33,14 +33,15 @@ export function judgeAnswer(
     }
   }
   const checked = [...assertions.map((assertion) => checkAssertion(assertion, answer, valueFor)), ...tested]
-  // Where nothing else says what is right, the server does.
-  if (checked.length === 0 && refusal) problems.unshift(refusal)
-  const hasPassed = problems.length === 0 && checked.every(({ passed }) => passed)
+  // Where nothing else says what is right, the server does. What an answer lacks, it mostly lacks because of that.
+  const isRefused = refusal !== undefined && (checked.length === 0 || problems.length > 0)
+  const error = [isRefused && refusal, problems.join(' ')].filter(Boolean).join(': ')
+  const hasPassed = !error && checked.every(({ passed }) => passed)
   return {
     status: hasPassed ? 'passed' : 'failed',
     assertions: checked,
     extracted,
-    ...(problems.length > 0 && { error: problems.join(' ') }),
+    ...(error && { error }),
   }
 }
 

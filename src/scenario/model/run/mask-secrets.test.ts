@@ -14,13 +14,18 @@ test.each([
   expect(redactSensitiveHeaders(name, value)).toBe(shown)
 })
 
-test('a report keeps no credential outside its bodies', () => {
+test('a report keeps no credential', () => {
   const masked = { oauthClient: '', author: '', 'API-KEY': '', api_key: '', userPwd: '', credential: '' }
   expect(new Set(Object.values(maskSensitiveVariables(masked)))).toEqual(new Set(['••••••']))
 
   const secret = 's3cr3t'
   const variables = { userId: '7', token: secret }
   const headers = { 'Set-Cookie': secret }
+  const body = {
+    refresh_token: secret,
+    next_page_token: 'page-2',
+    users: [{ password: secret, name: 'ana' }],
+  }
   const evidence = { kind: 'header', path: 'Set-Cookie', expected: 'x', actual: secret }
   const report = maskReport({
     name: 'A',
@@ -38,7 +43,7 @@ test('a report keeps no credential outside its bodies', () => {
           target: `/?key=${secret}`,
           headers,
         },
-        response: { status: 200, headers, body: { open: true } },
+        response: { status: 200, headers, body, text: JSON.stringify(body) },
         assertions: [{ name: 'cookie', passed: false, evidence }],
         extracted: variables,
         variablesAfter: variables,
@@ -47,6 +52,10 @@ test('a report keeps no credential outside its bodies', () => {
   })
   expect(JSON.stringify(report)).not.toContain(secret)
   expect(report.variables.userId).toBe('7')
+  expect(report.steps[0]!.response!.body).toMatchObject({
+    next_page_token: 'page-2',
+    users: [{ name: 'ana' }],
+  })
   expect(report.steps[0]!.request!.url).toBe('http://••••••@a.example/?api_key=••••••&page=2')
 })
 

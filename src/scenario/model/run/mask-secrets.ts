@@ -2,7 +2,7 @@ import { isRecord } from '../../../base/record'
 import { isSecretName, isSecretValue } from '../../../base/secret-name'
 import { isApiKey } from '../../../openapi/secrets/credentials'
 import { writtenValue } from '../written-value'
-import type { ReportHeaders, ReportStep, ScenarioReport } from './scenario-report'
+import type { ReportHeaders, ReportResponse, ReportStep, ScenarioReport } from './scenario-report'
 
 /** What stands where a report had a secret. */
 export const mask = '••••••'
@@ -47,7 +47,7 @@ export const maskAddress = (url: string): string =>
     )
 
 /**
- * The report as it may be kept and shown. Bodies and errors stay as they are, but for the secrets that are known by now.
+ * The report as it may be kept and shown: without what is called a secret, and without that anywhere else.
  *
  * @param secrets what the user has typed and must not be found again
  */
@@ -98,13 +98,28 @@ function maskStep(step: ReportStep): ReportStep {
         ...(url !== undefined && { url: maskAddress(url) }),
         ...(target !== undefined && { target: maskAddress(target) }),
         ...maskedHeaders(request.headers),
+        ...maskedBody(request),
       },
     }),
-    ...(response && { response: { ...response, ...maskedHeaders(response.headers) } }),
+    ...(response && { response: maskResponse(response) }),
     ...(extracted && { extracted: maskSensitiveVariables(extracted) }),
     ...(variablesAfter && { variablesAfter: maskSensitiveVariables(variablesAfter) }),
     ...(assertions && { assertions: assertions.map(maskEvidence) }),
   }
+}
+
+/** Its text says the same as its body, secrets included. */
+function maskResponse({ text, ...response }: ReportResponse): ReportResponse {
+  const body = response.body === undefined ? { text } : maskedBody(response)
+  return { ...response, ...maskedHeaders(response.headers), ...body }
+}
+
+const maskedBody = ({ body }: { body?: unknown }) => body !== undefined && { body: withoutNamed(body) }
+
+function withoutNamed(value: unknown, name = ''): unknown {
+  if (typeof value === 'string') return value && isSecretValue(name, value) ? mask : value
+  if (Array.isArray(value)) return value.map((item) => withoutNamed(item, name))
+  return isRecord(value) ? mapMembers(value, withoutNamed) : value
 }
 
 const maskedHeaders = (headers: ReportHeaders | undefined) =>
