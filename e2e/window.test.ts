@@ -208,7 +208,10 @@ test('closing asks the page to write first; a refusal keeps the window', async (
   const question = await app.page.evaluate(
     () => (window as unknown as { asked: { id: string; text: string; accept: string }[] }).asked[0]!,
   )
-  expect(question).toMatchObject({ text: 'Environment changes have not been saved.', accept: 'Quit anyway' })
+  expect(question).toMatchObject({
+    text: 'Environment changes have not been saved.',
+    accept: 'hostQuestions.quit.accept',
+  })
   await app.page.evaluate(async (id) => {
     Object.assign(window, { refuse: false })
     await window.shellApi!.answer(id, null)

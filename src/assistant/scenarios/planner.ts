@@ -132,13 +132,12 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         if (form) replaceCard(form.cardId, { ...nextForm, ...(isComplete && { submitted: true }) })
         else if (!isComplete) append(say('updatedNeedsData'), [nextForm])
 
-        const lost = findDataFlowRegressions(before, analysis, i18n.t)
-        const notes = [
-          analysis.unknownRefs.length > 0 && say('noteMissing'),
-          lost.length > 0 && say('noteChain', { items: listed(lost) }),
-          warnings.length > 0 && say('noteUnapplied', { items: listed(warnings) }),
-        ].filter(Boolean)
-        append(notes.length > 0 ? say('updatedWithIssues', { notes: notes.join('; ') }) : say('updated'))
+        const issues = [
+          ...(analysis.unknownRefs.length > 0 ? [say('noteMissing')] : []),
+          ...findDataFlowRegressions(before, analysis, i18n.t),
+          ...warnings.map((entry) => say('noteUnapplied', { entry })),
+        ]
+        append(issues.length > 0 ? say('updatedWithIssues', { items: listed(issues) }) : say('updated'))
       }
       // Whoever has changed the plan meanwhile has the last word.
       const isWanted = () => plans.find(cardId)?.raw === card.raw

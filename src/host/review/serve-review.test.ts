@@ -253,7 +253,7 @@ test('new tests never take the place of a file', async () => {
   expect((await writeTests([draft('test/b.test.ts'), draft('a.test.ts')])).error).toMatch(/exists already/)
   expect(existsSync(join(root, 'test'))).toBe(false)
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
-  expect(questions.at(-1)).toMatchObject({ kind: 'confirm', text: expect.stringContaining('test/b.test.ts') })
+  expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })
   expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')
 }, 30_000)
 
@@ -273,7 +273,9 @@ test('checks run after the user has seen their commands, and end when they are s
     evidence: [],
   })
   const { evidence } = granted(await runChecks(['typecheck', 'test']))
-  expect(questions.at(-1)).toMatchObject({ text: expect.stringContaining('npm run typecheck') })
+  expect(questions.at(-1)).toMatchObject({
+    values: { commands: expect.stringContaining('npm run typecheck') },
+  })
   expect(evidence.map(({ kind, status, exitCode }) => [kind, status, exitCode])).toEqual([
     ['typecheck', 'pass', 0],
     ['test', 'fail', 3],

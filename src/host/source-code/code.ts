@@ -183,6 +183,8 @@ export type Type =
   | { is: 'nullable'; of: Type }
   /** The type that a value has: `typeof config`. */
   | { is: 'of-value'; value: Expression }
+  /** A function that takes these. */
+  | { is: 'function'; of: Type[] }
   | { is: 'unknown' }
 
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })

@@ -176,7 +176,7 @@ function ChangedFile({ workspace, change, lines, references }: ChangedFileProps)
           <span>
             <bdi>{path.slice(nameAt)}</bdi>
             <small>
-              <bdi>{path.slice(0, nameAt - 1) || '/'}</bdi>
+              <bdi>{path.slice(0, Math.max(0, nameAt - 1)) || '/'}</bdi>
             </small>
           </span>
           {isRead && <Check aria-label={t('qualityReview.read')} />}

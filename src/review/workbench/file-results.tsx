@@ -59,7 +59,7 @@ const FileResult = memo(function FileResult({ path, review }: { path: string; re
         <span>
           <bdi>{path.slice(nameAt)}</bdi>
           <small>
-            <bdi>{path.slice(0, nameAt - 1) || '/'}</bdi>
+            <bdi>{path.slice(0, Math.max(0, nameAt - 1)) || '/'}</bdi>
           </small>
         </span>
         <em>{label}</em>

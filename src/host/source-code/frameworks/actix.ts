@@ -157,6 +157,11 @@ export const actix: Framework = {
     ...methodsOf(['actix_web.web'], {
       ...Object.fromEntries(verbs.map((name) => [name, begin(name.toUpperCase())])),
       route: begin('*'),
+      // `web::method(Method::HEAD)`
+      method: (call) => {
+        const one = oneOf(call.args[0])
+        return begin(one.is === 'outside' ? one.path.split('.').at(-1)! : '*')(call)
+      },
     }),
     'actix.Route.to': ({ self, args }) => {
       const one = self as Outside

@@ -15,6 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, each } from '../types/basics'
+import { csharpName } from '../types/csharp'
 import type { Schemas } from '../types/schemas'
 import { Marks } from './marks'
 import type { Reading, Route } from './routes'
@@ -71,6 +72,7 @@ const bodyOf = (name: string, { args, named }: Call): Value | undefined => {
   const said = named.get('value')
   if (said) return said
   if (/^Created|^AcceptedAt/.test(name)) return args.length > 1 ? args.at(-1) : undefined
+  if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
   return /Problem/.test(name)
     ? { is: 'shaped', schema: problem }
     : /Redirect|Forbid/.test(name)
@@ -235,16 +237,21 @@ function argumentFor(
   }
 }
 
+interface Called {
+  name: string
+  isHeader: boolean
+}
+
 /** `[FromQuery(Name = "page_size")]` above a property of what a request holds. */
-function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, string> {
+function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, Called> {
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is !== 'defined') return {}
   const marks = new Marks(tracer, meaning.module)
   return Object.fromEntries(
     meaning.code.fields.flatMap((field) => {
       const mark = field.marks.find(({ name }) => /^From(?:Query|Route|Header)$/.test(name))
-      const name = plainTextOf(marks.named(mark, 'Name'))
-      return name ? [[field.name.charAt(0).toLowerCase() + field.name.slice(1), name]] : []
+      const name = plainTextOf(marks.named(mark, 'Name')) ?? field.name
+      return mark ? [[csharpName(field.name), { name, isHeader: mark.name === 'FromHeader' }]] : []
     }),
   )
 }
@@ -253,15 +260,16 @@ function noteFields(
   contract: Contract,
   { path }: Route,
   properties: JsonObject,
-  names: Record<string, string>,
+  names: Record<string, Called>,
 ): void {
   for (const [own, property] of Object.entries(properties)) {
-    const name = names[own] ?? own
+    const { name = own, isHeader = false } = names[own] ?? {}
     const inPath = nameInPath(path, name)
     const isInPath = new RegExp(`\\{\\**${inPath}\\b`).test(path)
-    const { type, ...rest } = recordOf(property)
-    const input = isInPath ? contract.path.get(inPath) : contract.query.get(name)
-    input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
+    const { type, ...more } = recordOf(property)
+    const rest = isHeader ? contract.header : contract.query
+    const input = isInPath ? contract.path.get(inPath) : rest.get(name)
+    input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
   }
 }
 

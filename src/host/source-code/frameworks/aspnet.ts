@@ -1,6 +1,15 @@
 import type { FunctionCode, TypeCode } from '../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { type Module, type Outside, oneOf, outside, pathIn, plainTextOf, type Typed } from '../program/values'
+import {
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Typed,
+  unknown,
+} from '../program/values'
 import { each } from '../types/basics'
 import { noteSignIn, readHandler, results } from './aspnet-handlers'
 import type { Framework } from './framework'
@@ -11,7 +20,7 @@ import { statusOf } from './status'
 
 const style = braces()
 
-const verbs: Record<string, string> = {
+export const verbs: Record<string, string> = {
   HttpGet: 'GET',
   HttpPost: 'POST',
   HttpPut: 'PUT',
@@ -42,18 +51,20 @@ function read(tracer: Tracing, module: Module): void {
         const own = mark.args.some((one) => !one.name)
           ? marks.paths(mark, 'template')
           : routes.flatMap((one) => marks.paths(one, 'template'))
-        for (const start of starts.length > 0 ? starts : ['']) {
-          for (const path of own.length > 0 ? own : ['']) {
+        const filled = (path: string) =>
+          path
+            .replace(/\[controller\]/gi, name)
+            .replace(/\[action\]/gi, method.name.replace(/Async$/, ''))
+            .replace(/\{version:apiVersion\}/, versionOf(marks, method, code))
+        for (const start of (starts.length > 0 ? starts : ['']).map(filled)) {
+          for (const path of (own.length > 0 ? own : ['']).map(filled)) {
             // A path that begins with a slash stands for itself.
             const whole = /^[~/]/.test(path) ? path.replace(/^~/, '') : joinPaths(start, path)
             router.add({
               is: 'route',
               route: {
                 method: verbs[mark.name]!,
-                path: whole
-                  .replace(/\[controller\]/gi, name)
-                  .replace(/\[action\]/gi, method.name.replace(/Async$/, ''))
-                  .replace(/\{version:apiVersion\}/, versionOf(marks, method, code)),
+                path: whole,
                 module,
                 line: method.line,
                 handlers: [handler],
@@ -113,9 +124,10 @@ const map =
   (call) => {
     const { args, module, line } = call
     const handler = oneOf(args.at(-1))
+    const router = routerOf(call)
     const said: Said = { tags: [], replies: [] }
     const add = (one: string) =>
-      routerOf(call).add({
+      router.add({
         is: 'route',
         route: {
           method: one,
@@ -240,6 +252,11 @@ export const aspnet: Framework = {
       ...endpointWords,
     }),
     ...methodsOf(['aspnet.Endpoint'], endpointWords),
+    // `app.UseEndpoints(endpoints => …)`, as programs began before version 6.
+    ...each('IApplicationBuilder.UseEndpoints WebApplication.UseEndpoints', (({ tracer, args, module }) => {
+      const router = Routers.of(tracer).make(style, true)
+      return tracer.call(args[0] ?? unknown, [routerValue('IEndpointRouteBuilder', router)], module)
+    }) as Native),
     ...results,
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     ...each('any.AddJwtBearer any.AddBearerToken any.AddAuthenticationJwtBearer', remember('bearerAuth')),

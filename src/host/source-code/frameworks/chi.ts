@@ -1,6 +1,6 @@
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { allOf, oneOf, outside, pathIn, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { httpKnowledge, partNamed, readHandler, replyWith } from './go-handlers'
@@ -94,10 +94,19 @@ export const chi: Framework = {
       if (into) readInto({ is: 'input', input: tracer.contract.bodyAs('application/json') }, into)
       return unknown
     }) as Native),
-    ...each('render.Render render.RenderList', (({ tracer, args }) => {
+    'render.Render': ({ tracer, args, module }) => {
+      for (const value of allOf(args[2])) {
+        // It may set its own status first.
+        const prepare = tracer.member(value, 'Render', module)
+        if (prepare.is === 'function') tracer.call(prepare, args.slice(0, 2), module)
+        replyWith(tracer.contract, undefined, value)
+      }
+      return unknown
+    },
+    'render.RenderList': ({ tracer, args }) => {
       replyWith(tracer.contract, undefined, args[2])
       return unknown
-    }) as Native),
+    },
     'render.NoContent': ({ tracer }) => {
       tracer.contract.reply({ status: '204' })
       return unknown

@@ -8,6 +8,7 @@ import {
   isTrue,
   itemsOf,
   type Located,
+  list,
   type Module,
   membersOf,
   object,
@@ -300,12 +301,15 @@ function readAction(reading: Reading, view: View, action: string, own?: Located<
   noteKey(reading, schemasOf(reading).resolved(schema))
   if (own) followView(reading, view)
   contract.isFollowed = true
-  if (/^(?:create|update|partial_update)$/.test(action)) contract.bodyAs('application/json').schema ??= schema
+  if (/^(?:create|update|partial_update)$/.test(action)) {
+    contract.bodyAs('application/json').schema ??=
+      action === 'partial_update' ? schemasOf(reading).partial(schema) : schema
+  }
   if (contract.replies.some(({ status }) => status.startsWith('2'))) return
   if (action === 'destroy') contract.reply({ status: '204' })
   else if (action === 'list') {
     noteFilters(reading, view, schema)
-    contract.reply({ status: '200', schema: paged(reading, { type: 'array', items: schema }) })
+    contract.reply({ status: '200', schema: paged(reading, view, { type: 'array', items: schema }) })
   } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
 }
 
@@ -337,8 +341,11 @@ function noteKey({ contract, route }: Reading, schema: JsonObject): void {
 }
 
 /** Long lists come in pages where the settings say so. */
-function paged({ tracer, contract }: Reading, schema: JsonObject): JsonObject {
-  const how = plainTextOf(membersOf(settingsOf(tracer)).get('DEFAULT_PAGINATION_CLASS'))
+function paged({ tracer, contract }: Reading, view: View, schema: JsonObject): JsonObject {
+  const own = attribute(tracer, view, 'pagination_class')
+  const how = own
+    ? (own.is === 'type' ? basesOf(tracer, own) : namesIn(list([own]))).at(0)
+    : plainTextOf(membersOf(settingsOf(tracer)).get('DEFAULT_PAGINATION_CLASS'))
   if (!how) return schema
   const isPage = how.endsWith('PageNumberPagination')
   for (const name of isPage ? ['page'] : ['limit', 'offset'])

@@ -1,7 +1,9 @@
+import { recordOf } from '../../../base/record'
 import { readInto } from '../libraries/go'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { itemsOf, list, object, outside, pathIn, plainTextOf, unknown } from '../program/values'
+import { itemsOf, list, object, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
 import { binary, each } from '../types/basics'
+import type { Schemas } from '../types/schemas'
 import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed, replyWith } from './go-handlers'
 import { colons } from './path-styles'
@@ -15,6 +17,12 @@ const context = 'echo.Context'
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
 const read = (reading: Reading) => followHandlers(reading, () => [outside(context)], answerToError(reading))
+
+/** All that it is filled with comes with the address. */
+function isNothing(schemas: Schemas, into: Value | undefined): boolean {
+  const { type, properties } = schemas.resolved(schemas.ofValue(into))
+  return type === 'object' && Object.keys(recordOf(properties)).length === 0
+}
 
 /** The handler comes first, what guards it after that. */
 const route =
@@ -92,7 +100,9 @@ export const echo: Framework = {
         const [into] = call.args
         bindFields(call, into, 'param', contract.path)
         bindFields(call, into, 'query', contract.query)
-        if (contract.method !== 'GET' && contract.method !== 'DELETE' && into) {
+        const schemas = call.tracer.found.get('schemas') as Schemas
+        const hasBody = !/^(?:GET|DELETE)$/.test(contract.method) && !isNothing(schemas, into)
+        if (hasBody && into) {
           readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
         }
         return unknown

@@ -17,7 +17,7 @@ import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers } from './script-handlers'
+import { followHandlers, keepPromises } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
@@ -75,18 +75,16 @@ const route =
       const { contract } = reading
       for (const guard of reading.guards) noteHook(reading, guard)
       noteHook(reading, hook)
-      const promised = new Set(contract.replies.map(({ status }) => status))
-      const before = contract.replies.length
       const answer = answerWith(contract)
-      if (oneOf(handler).is === 'function')
-        followHandlers({ ...reading, guards: [] }, () => [outside('elysia.Context')], answer)
-      else {
-        // A value stands for a handler that gives it back.
-        answer(handler)
-        contract.isFollowed = true
-      }
-      const rest = contract.replies.splice(before)
-      contract.replies.push(...rest.filter(({ status }) => !promised.has(status)))
+      keepPromises(contract, () => {
+        if (oneOf(handler).is === 'function')
+          followHandlers({ ...reading, guards: [] }, () => [outside('elysia.Context')], answer)
+        else {
+          // A value stands for a handler that gives it back.
+          answer(handler)
+          contract.isFollowed = true
+        }
+      })
     }
     routerOf(call).add({
       is: 'route',

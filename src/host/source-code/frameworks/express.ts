@@ -56,7 +56,7 @@ const pathsOf = (value: Value | undefined): string[] =>
 /** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
 function isGuard({ program }: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
-  if (one.is !== 'function') return false
+  if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
   const { code, scope } = one
   const next = code.parameters[2]?.name
   return (
@@ -74,7 +74,7 @@ const route =
     const passesOn = method === '*' && isGuard(tracer, handlers)
     for (const one of pathsOf(path)) {
       if (passesOn) {
-        router.add({ is: 'guards', guards: handlersIn(handlers), path: one })
+        router.add({ is: 'guards', guards: handlersIn(handlers), path: one, isExact: true })
         continue
       }
       router.add({
@@ -146,7 +146,7 @@ const chained =
     const handlers = handlersIn(args)
     router.add(
       method === '*' && isGuard(tracer, args)
-        ? { is: 'guards', guards: handlers, path }
+        ? { is: 'guards', guards: handlers, path, isExact: true }
         : { is: 'route', route: { method, path, module, line, handlers, read } },
     )
     return self

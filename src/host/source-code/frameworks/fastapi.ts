@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Argument, Expression, Parameter } from '../code'
 import type { Contract } from '../program/contract'
 import type { Meaning } from '../program/meanings'
@@ -205,9 +205,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const typed = parameter.type && typedIn(scope, parameter.type)
   const meaning = typed && tracer.meanings.of(typed)
   const source = sourceOf(parameter.value, module, meaning)
-  const isInPath =
-    new RegExp(`[{]${parameter.name}(?::\\w+)?[}]`).test(reading.route.path) ||
-    contract.path.members.has(parameter.name)
+  const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
     return depend(reading, tracer.evaluate(source.value, source.module.scope), typed)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
@@ -219,7 +217,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     : parameter.value !== undefined
   const alias = source?.args.find(({ name }) => name === 'alias')?.value
   const name = alias?.is === 'text' ? alias.value : parameter.name
-  const isModel = typeof schema.$ref === 'string' && !schemasOf(reading).resolved(schema).enum
+  const isModel = holdsModel(schema, schemasOf(reading))
   if (isInPath || source?.name === 'Path')
     return note(contract.path.get(name), { ...schema, ...limits }, true)
   if (
@@ -243,6 +241,13 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
   const called = place === contract.header && !alias ? name.replaceAll('_', '-') : name
   return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
+}
+
+/** A model, several of them, or one of several. */
+function holdsModel(schema: unknown, schemas: Schemas): boolean {
+  const { $ref, items, anyOf, additionalProperties } = recordOf(schema)
+  if (typeof $ref === 'string') return !schemas.resolved(recordOf(schema)).enum
+  return [items, additionalProperties, ...listOf(anyOf)].some((one) => one && holdsModel(one, schemas))
 }
 
 const withoutNull = (schema: JsonObject): JsonObject =>
@@ -331,7 +336,7 @@ function depend(reading: Reading, value: Value, typed?: Typed): Value {
 function signInForm(contract: Contract): Value {
   contract.bodyAs('application/x-www-form-urlencoded')
   contract.bodyRequired = true
-  for (const name of ['username', 'password', 'grant_type', 'scope'])
+  for (const name of ['username', 'password', 'grant_type', 'scope', 'client_id', 'client_secret'])
     note(contract.body.get(name), { type: 'string' }, /^[up]/.test(name))
   return unknown
 }

@@ -13,6 +13,7 @@ import {
 } from '../program/values'
 import { binary, each } from '../types/basics'
 import type { Schemas } from '../types/schemas'
+import { verbs } from './aspnet'
 import { noteSignIn, promised } from './aspnet-handlers'
 import type { Framework } from './framework'
 import { Marks, methodOf } from './marks'
@@ -70,10 +71,18 @@ function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     const types = typesOf(tracer, code, module)
     const configure = code.methods.find(({ name }) => name === 'Configure')
-    if (!types || !configure) continue
+    const marked = code.marks.filter(({ name }) => Object.hasOwn(verbs, name))
+    if (!types || (!configure && marked.length === 0)) continue
     tracer.found.delete('fastendpoints')
-    tracer.call(methodOf(configure, code, module), [], module)
+    if (configure) tracer.call(methodOf(configure, code, module), [], module)
     const said = current({ tracer })
+    // `[HttpPost("/ping"), AllowAnonymous]` says the same in short.
+    const marks = new Marks(tracer, module, code)
+    for (const mark of marked) {
+      said.verbs.push(verbs[mark.name]!)
+      said.paths.push(...marks.paths(mark))
+    }
+    if (marks.find(code, 'AllowAnonymous')) said.isOpen = true
     const handle = code.methods.find(({ name }) => /^(?:HandleAsync|ExecuteAsync)$/.test(name))
     const handler: Value = handle ? methodOf(handle, code, module) : unknown
     const router = Routers.of(tracer).make(style, true)
@@ -208,6 +217,16 @@ const reply =
     return unknown
   }
 
+const part =
+  (place: 'path' | 'query'): Native =>
+  ({ tracer, args, types: [typed] }) => {
+    const name = plainTextOf(args[0])
+    if (name === undefined) return unknown
+    const input = tracer.contract[place].get(name)
+    if (typed) input.typed = typed
+    return { is: 'input', input }
+  }
+
 const sends: Record<string, Native> = {
   ...each('Ok', reply('200', true)),
   CreatedAt: reply('201', true),
@@ -295,6 +314,9 @@ export const fastendpoints: Framework = {
     ),
     ...each('Send.ResponseAsync', reply('200', true)),
     ThrowError: reply('400'),
+    // `Route<int>("id")`
+    Route: part('path'),
+    Query: part('query'),
     // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`
     'any.UseFastEndpoints': ({ tracer, args, module }) => {
       tracer.call(args[0] ?? unknown, [outside('fastendpoints.Config')], module)

@@ -4,6 +4,7 @@ import { type Call, methodsOf, type Native } from '../program/natives'
 import { checked } from '../program/shape'
 import {
   allOf,
+  isTrue,
   itemsOf,
   membersOf,
   oneOf,
@@ -21,8 +22,8 @@ import type { Schemas } from '../types/schemas'
 import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
-import { type Reading, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn } from './script-handlers'
+import { joinPaths, type Reading, Routers, routerValue } from './routes'
+import { followHandlers, handlersIn, keepPromises } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
@@ -90,6 +91,30 @@ function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): v
   }
 }
 
+/** What plugins have given to the program: `fastify.decorate('authenticate', …)`. */
+const decorations = ({ found }: Call['tracer']): Map<string, Value> => {
+  const known = found.get('fastify decorations') as Map<string, Value> | undefined
+  if (known) return known
+  const made = new Map<string, Value>()
+  found.set('fastify decorations', made)
+  return made
+}
+
+/** Plugins may be loaded after the routes that use what they bring. */
+function withDecorations(reading: Reading): Reading {
+  const given = decorations(reading.tracer)
+  const meant = (value: Value) => {
+    const one = oneOf(value)
+    return (one.is === 'outside' && given.get(one.path)) || value
+  }
+  const { guards, route } = reading
+  return {
+    ...reading,
+    guards: guards.map(meant),
+    route: { ...route, handlers: route.handlers.map(meant) },
+  }
+}
+
 const add = (
   call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
   method: string,
@@ -106,16 +131,13 @@ const add = (
     const { contract } = reading
     noteTypes(reading, call.types)
     noteSchema(reading, said.get('schema'))
-    // What a schema promises is all there is to say of that status.
-    const promised = new Set(contract.replies.map(({ status }) => status))
-    const before = contract.replies.length
-    followHandlers(
-      reading,
-      () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')],
-      answerWith(contract),
+    keepPromises(contract, () =>
+      followHandlers(
+        withDecorations(reading),
+        () => [outside('fastify.FastifyRequest'), outside('fastify.FastifyReply')],
+        answerWith(contract),
+      ),
     )
-    const rest = contract.replies.splice(before)
-    contract.replies.push(...rest.filter(({ status }) => !promised.has(status)))
   }
   routerOf(call).add({
     is: 'route',
@@ -154,7 +176,7 @@ const register: Native = (call) => {
   const said = membersOf(options)
   const one = oneOf(plugin)
   if (one.is === 'outside' && /autoload/i.test(one.path)) {
-    loadFolder(call, textOf(said.get('dir')), pathIn(membersOf(said.get('options')).get('prefix')))
+    loadFolder(call, said)
     return call.self
   }
   routerOf(call).add({ is: 'router', path: pathIn(said.get('prefix')), router })
@@ -164,8 +186,12 @@ const register: Native = (call) => {
 }
 
 /** The folders below `routes/` are the paths of what stands in them. */
-function loadFolder({ tracer, self, module }: Call, dir: string | undefined, prefix = ''): void {
-  const folder = dir?.replace(/^\/+/, '').replace(/\/\.\//g, '/')
+function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Value>): void {
+  const prefix = pathIn(membersOf(said.get('options')).get('prefix'))
+  const hasVariables = isTrue(said.get('routeParams'))
+  const folder = textOf(said.get('dir'))
+    ?.replace(/^\/+/, '')
+    .replace(/\/\.\//g, '/')
   if (!folder) return
   for (const path of tracer.program.paths) {
     if (!path.startsWith(`${folder}/`)) continue
@@ -173,15 +199,16 @@ function loadFolder({ tracer, self, module }: Call, dir: string | undefined, pre
     const plugin = other && tracer.names.exported(other, 'default', 'value')
     if (!other || !plugin) continue
     const router = Routers.of(tracer).make(style)
-    const own = textOf(tracer.names.exported(other, 'autoPrefix', 'value'))
+    const named = (name: string) => textOf(tracer.names.exported(other, name, 'value'))
     const folders = path
       .slice(folder.length + 1)
       .split('/')
       .slice(0, -1)
-      .map((name) => name.replace(/^_/, ':'))
+      .map((name) => (hasVariables ? name.replace(/^_+/, ':') : name))
+      .join('/')
     routerOf({ tracer, self }).add({
       is: 'router',
-      path: own ?? [prefix, ...folders].filter(Boolean).join('/'),
+      path: named('prefixOverride') ?? joinPaths(prefix, named('autoPrefix') ?? folders),
       router,
     })
     tracer.call(plugin, [routerValue(instance, router), unknown], module)
@@ -229,6 +256,11 @@ export const fastify: Framework = {
         }
         return call.self
       },
+      decorate: ({ tracer, self, args }) => {
+        const [name, value] = args
+        if (value) decorations(tracer).set(`${instance}.${textOf(name)}`, value)
+        return self
+      },
       addSchema: ({ tracer, self, args }) => {
         const { $id, ...schema } = schemaIn(args[0]) ?? {}
         const schemas = tracer.found.get('schemas') as Schemas
@@ -236,7 +268,7 @@ export const fastify: Framework = {
         return self
       },
       ...each(
-        'withTypeProvider setValidatorCompiler setSerializerCompiler decorate decorateRequest after',
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest after',
         ({ self }: Call) => self,
       ),
     }),

@@ -6,7 +6,7 @@ import type { Framework } from './framework'
 import { bindFields, formFile, formValue, httpKnowledge, partNamed } from './go-handlers'
 import { colons } from './path-styles'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { answerToError, followHandlers, handlersIn } from './script-handlers'
+import { answerToError, followHandlers, handlersIn, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
@@ -89,6 +89,8 @@ export const fiber: Framework = {
         return call.self
       }) as Native),
     }),
+    ...each('jwt.New keyauth.New', () => signIn('bearerAuth')),
+    'basicauth.New': () => signIn('basicAuth'),
     'fiber.NewError': ({ args }) => object([['status', args[0] ?? unknown]]),
     ...methodsOf(contexts, {
       Params: partNamed('path'),

@@ -1,12 +1,14 @@
 import type { Contract } from '../program/contract'
-import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   type Input,
   list,
+  membersOf,
   oneOf,
   outside,
   plainTextOf,
+  type Scope,
   type Typed,
   text,
   unknown,
@@ -15,7 +17,7 @@ import {
 import { binary, each } from '../types/basics'
 import { goLimits, goName } from '../types/go'
 import type { Schemas } from '../types/schemas'
-import type { Reading } from './routes'
+import { type Reading, Router, Routers } from './routes'
 import { followHandlers } from './script-handlers'
 import { statusOf } from './status'
 
@@ -43,6 +45,34 @@ export function readHandler(reading: Reading): void {
   const args = () => [outside(writer), outside(request)]
   followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
 }
+
+/** A router, or one that functions are put around: `signedIn(log(mux))`. */
+export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): Router | undefined {
+  const one = oneOf(value)
+  if (one.is === 'outside') return one.data instanceof Router ? one.data : undefined
+  if (one.is !== 'function' || one.scope === one.scope.module.scope || depth > 5) return undefined
+  const { code } = one
+  const source = tracer.program.excerpt(one.scope.module.path, code.line, code.lastLine)
+  for (let scope: Scope | undefined = one.scope; scope?.parent; scope = scope.parent) {
+    for (const [name, held] of scope.names) {
+      const inner = source.includes(`${name}.ServeHTTP(`) && routerIn(tracer, held, depth + 1)
+      if (!inner) continue
+      const guarded = Routers.of(tracer).make(inner.style)
+      guarded.add({ is: 'guards', guards: [one] }, { is: 'router', path: '', router: inner })
+      return guarded
+    }
+  }
+  return undefined
+}
+
+/** What stands around the whole program is only known where it is served. */
+const serve =
+  (at: number): Native =>
+  ({ tracer, args }) => {
+    const router = routerIn(tracer, args[at])
+    if (router) Routers.of(tracer).apps.add(router)
+    return unknown
+  }
 
 /** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
 export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
@@ -204,6 +234,9 @@ export const httpKnowledge: Knowledge = {
       return unknown
     }) as Native),
     'http.HandlerFunc': itself,
+    'http.ListenAndServe': serve(1),
+    'http.ListenAndServeTLS': serve(3),
+    'http.Server': (call) => serve(0)({ ...call, args: [membersOf(call.args[0]).get('Handler') ?? unknown] }),
     ...methodsOf([request], {
       ...each('FormValue PostFormValue', formValue),
       FormFile: formFile,

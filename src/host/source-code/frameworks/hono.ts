@@ -19,15 +19,15 @@ import { answerWith } from './answered-value'
 import type { Framework } from './framework'
 import { colons } from './path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers, handlersIn, signIn } from './script-handlers'
+import { followHandlers, handlersIn, keepPromises, signIn } from './script-handlers'
 import { statusOf } from './status'
 
 const style = colons()
 const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono', 'hono/quick.Hono']
 const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
 
-const read = (reading: Reading) =>
-  followHandlers(reading, () => [outside('hono.Context'), outside('hono.Next')], answerWith(reading.contract))
+const given = () => [outside('hono.Context'), outside('hono.Next')]
+const read = (reading: Reading) => followHandlers(reading, given, answerWith(reading.contract))
 
 /** Without a path, operations go where the last one went. */
 const route =
@@ -177,6 +177,9 @@ const described: Native = (call) => {
             })
           }
         }
+        // What stands before it is not part of its description.
+        const before = { ...reading, route: { ...reading.route, handlers: [] } }
+        keepPromises(contract, () => followHandlers(before, given))
         const schemes = plainValue(said.get('security'))
         if (
           Array.isArray(schemes) &&

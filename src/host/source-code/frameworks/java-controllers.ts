@@ -154,7 +154,8 @@ function argumentFor(
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
   const schema = typed ? schemasOf(reading).ofType(typed) : {}
-  const { from, name = parameter.name, isOptional } = dialect.argument(parameter, marks, reading, schema)
+  const said = dialect.argument(parameter, marks, reading, schema)
+  const { from, name = parameter.name, isOptional } = said
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
     const { type: kind, ...rest } = schema
@@ -173,6 +174,8 @@ function argumentFor(
     case 'cookie':
       return note(contract[from].get(name))
     case 'body': {
+      // `@Body("name") String name` is one member of it.
+      if (said.name) return note(contract.bodyAs(consumes ?? 'application/json').get(name))
       const input = contract.bodyAs(
         consumes ?? (schema.type === 'string' ? 'text/plain' : 'application/json'),
       )
@@ -195,6 +198,7 @@ function argumentFor(
       )
     case 'fields': {
       const properties = Object.entries(recordOf(schemasOf(reading).resolved(schema).properties))
+      if (properties.length === 0) return note(contract.query.get(name))
       for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
       return instance
     }

@@ -58,7 +58,7 @@ function addResource(
   if (within.includes(type)) return
   for (const method of methodsOfType(tracer, type, module)) {
     const { code } = method
-    const marks = new Marks(tracer, method.scope.module)
+    const marks = new Marks(tracer, method.scope.module, type)
     const path = joinPaths(start, marks.paths(marks.find(code, 'Path'), 'value')[0] ?? '')
     const verb = code.marks.find(({ name }) => verbs.has(name))
     if (verb) {

@@ -113,12 +113,16 @@ function place(
       }),
       ...(properties[name]?.items !== undefined && { items: properties[name].items }),
     }
-    if (required) owner.required = [...((owner.required as string[] | undefined) ?? []), name]
+    const needed = (owner.required as string[] | undefined) ?? []
+    if (required && !needed.includes(name)) owner.required = [...needed, name]
     return
   }
   properties[name] ??= { type: 'object', properties: {} }
   const inner = properties[name]
   if (rest[0] !== '*' && inner.type === 'array' && inner.items === undefined) inner.type = 'object'
+  // `'author.name' => 'required'` needs an author, too.
+  const needed = (owner.required as string[] | undefined) ?? []
+  if (required && rest[0] !== '*' && !needed.includes(name)) owner.required = [...needed, name]
   place(inner, rest, schema, required)
 }
 

@@ -26,7 +26,7 @@ import { laravelData, schemasOf, wrapped } from './laravel-data'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 import { methodOf } from './marks'
 import { braces } from './path-styles'
-import { joinPaths, type Reading, type Router, Routers } from './routes'
+import { joinPaths, type Reading, type Route, type Router, Routers } from './routes'
 import { replyToErrors } from './script-handlers'
 import { statusOf } from './status'
 
@@ -51,13 +51,20 @@ function rootOf(tracer: Tracing, module: Module): Router {
   const known = tracer.found.get(key) as Router | undefined
   if (known) return known
   const router = Routers.of(tracer).make(style, true)
-  if (/(?:^|\/)routes\/api\.php$/.test(module.path)) router.prefix = apiPrefix(tracer)
+  router.prefix = prefixFor(tracer, module.path)
   tracer.found.set(key, router)
   return router
 }
 
-/** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php */
-function apiPrefix({ program }: Tracing): string {
+/** `withRouting(apiPrefix: 'v1')` in bootstrap/app.php; before version 11, a provider loads each file of routes. */
+function prefixFor({ program }: Tracing, file: string): string {
+  const name = /(?:^|\/)(routes\/.*\.php)$/.exec(file)?.[1]
+  if (!name) return ''
+  const provider = program.paths.find((path) => path.endsWith('RouteServiceProvider.php'))
+  const loads = provider ? program.excerpt(provider, 1, 500).split(';') : []
+  const loading = loads.find((one) => one.includes(name))
+  if (loading) return /\bprefix\(\s*['"]([^'"]*)['"]/.exec(loading)?.[1] ?? ''
+  if (name !== 'routes/api.php') return ''
   const start = program.paths.find((path) => /(?:^|\/)bootstrap\/app\.php$/.test(path))
   const text = start ? program.excerpt(start, 1, 200) : ''
   return /apiPrefix:\s*['"]([^'"]*)['"]/.exec(text)?.[1] ?? 'api'
@@ -121,27 +128,52 @@ export function methodIn(type: Value | undefined, name: string): Value {
   return code && one.is === 'type' ? methodOf(code, one.code, one.module) : unknown
 }
 
-const addRoute = (call: Call, method: string, path: string, handler: Value): Value => {
+/** What was added by one call may still be changed by the next. */
+interface Added {
+  guards: string[]
+  routes: Route[]
+}
+const addedBy = ({ self }: Call) => (self as Outside).data as Added
+
+const addRoutes = (
+  call: Call,
+  methods: readonly string[],
+  path: Value | undefined,
+  said: Value | undefined,
+): Value => {
   const around = aroundIn(call.self)
   const guards = [...around.guards]
-  routerNow(call).add({
-    is: 'route',
-    route: {
-      method,
-      path: joinPaths(around.prefix, path),
-      module: call.module,
-      line: call.line,
-      handlers: [handler],
-      read: (reading) => read(reading, guards),
-    },
+  const handlers = [handlerOf(call, said)]
+  const { module, line } = call
+  const routes = methods.map((method): Route => {
+    const whole = joinPaths(around.prefix, pathIn(path))
+    return { method, path: whole, module, line, handlers, read: (reading) => read(reading, guards) }
   })
-  return outside('laravel.Route', { data: guards })
+  routerNow(call).add(...routes.map((one) => ({ is: 'route' as const, route: one })))
+  return outside('laravel.Route', { data: { guards, routes } satisfies Added })
 }
 
 const route =
   (method: string): Native =>
   (call) =>
-    addRoute(call, method, pathIn(call.args[0]), handlerOf(call, call.args[1]))
+    addRoutes(call, [method], call.args[0], call.args[1])
+
+/** `->whereNumber('id')` says what may stand in the path. */
+const where =
+  (usual?: string): Native =>
+  (call) => {
+    const [first, second] = call.args
+    const names = first?.is === 'list' ? listOfTexts(first) : [plainTextOf(first) ?? '']
+    const rules =
+      first?.is === 'object'
+        ? [...first.members].map(([name, rule]) => [name, plainTextOf(rule)])
+        : names.map((name) => [name, usual ?? plainTextOf(second)])
+    for (const one of addedBy(call).routes) {
+      for (const [name, rule] of rules)
+        if (rule) one.path = one.path.replace(new RegExp(`\\{${name}(?=\\??\\})`), `{${name}<${rule}>`)
+    }
+    return call.self
+  }
 
 /** What an action of a controller answers: its name, its method and its path. */
 type Action = [action: string, method: string, path: string]
@@ -281,9 +313,11 @@ function read(reading: Reading, own: readonly string[]): void {
     if (meaning?.is === 'defined') {
       // A model stands for the number that finds it, and there may be none.
       contract.replies.push({ status: '404' })
+      const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
       input.schema = {
         type:
-          meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases))
+          isNamed ||
+          (meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases)))
             ? 'string'
             : 'integer',
       }
@@ -372,9 +406,9 @@ const validate: Native = ({ tracer, args }) => {
 }
 
 /** `$request->input('name')`, from the body or the query. */
-const input: Native = ({ tracer, args }) => {
-  const { contract } = tracer
-  const name = plainTextOf(args[0])
+const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
+
+function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const isInQuery = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = isInQuery ? contract.query : body()
@@ -405,9 +439,8 @@ const routeCalls: Record<string, Native> = {
   ...Object.fromEntries(verbs.map((name) => [name, route(name.toUpperCase())])),
   any: route('*'),
   match: (call) => {
-    for (const method of listOfTexts(call.args[0]))
-      addRoute(call, method.toUpperCase(), pathIn(call.args[1]), handlerOf(call, call.args[2]))
-    return unknown
+    const methods = listOfTexts(call.args[0]).map((one) => one.toUpperCase())
+    return addRoutes(call, methods, call.args[1], call.args[2])
   },
   ...each('apiResource resource', resource),
   ...each('singleton apiSingleton', singleton),
@@ -435,6 +468,8 @@ export const laravel: Framework = {
   members: {
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),
+    // `$request->name`
+    'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
   },
   calls: {
     ...laravelData.calls,
@@ -445,14 +480,16 @@ export const laravel: Framework = {
       return text(`/${within(root ?? '', textOf(args[0]) ?? '')}`)
     },
     ...methodsOf(['Route', 'laravel.Around'], routeCalls),
-    'laravel.Route.middleware': ({ self, args }) => {
-      ;((self as Outside).data as string[]).push(...middlewareIn(args))
-      return self
-    },
-    ...each(
-      'laravel.Route.name laravel.Route.where laravel.Route.whereNumber laravel.Route.withoutMiddleware laravel.Route.whereUuid',
-      ({ self }: Call) => self,
-    ),
+    ...methodsOf(['laravel.Route'], {
+      middleware: (call) => {
+        addedBy(call).guards.push(...middlewareIn(call.args))
+        return call.self
+      },
+      where: where(),
+      whereNumber: where('[0-9]+'),
+      whereUuid: where('uuid'),
+      ...each('name whereAlpha whereAlphaNumeric whereIn withoutMiddleware', ({ self }: Call) => self),
+    }),
     'laravel.Resource.shallow': shallow,
     'laravel.Resource.only': choose('only'),
     'laravel.Resource.except': choose('except'),

@@ -6,7 +6,7 @@ import {
   type Module,
   pathIn,
   plainTextOf,
-  type Scope,
+  Scope,
   type Typed,
   type Value,
 } from '../program/values'
@@ -16,13 +16,16 @@ import {
 type Marked = { marks: readonly Mark[] }
 
 export class Marks {
+  readonly scope: Scope
+
+  /** @param type the one whose constants they may name */
   constructor(
     private readonly tracer: Tracing,
-    private readonly module: Module,
-  ) {}
-
-  get scope(): Scope {
-    return this.module.scope
+    module: Module,
+    type?: TypeCode,
+  ) {
+    const self: Value | undefined = type && { is: 'type', code: type, module, statics: new Map() }
+    this.scope = self ? new Scope(module, module.scope, self) : module.scope
   }
 
   find({ marks }: Marked, ...names: string[]): Mark | undefined {
@@ -37,13 +40,13 @@ export class Marks {
   value(mark: Mark | undefined, ...names: string[]): Value | undefined {
     const named = mark?.args.find(({ name }) => name !== undefined && names.includes(name))
     const found = named ?? mark?.args.find(({ name }) => name === undefined)
-    return found && this.tracer.evaluate(found.value, this.module.scope)
+    return found && this.tracer.evaluate(found.value, this.scope)
   }
 
   /** One that has to be named. */
   named(mark: Mark | undefined, name: string): Value | undefined {
     const found = mark?.args.find((one) => one.name === name)
-    return found && this.tracer.evaluate(found.value, this.module.scope)
+    return found && this.tracer.evaluate(found.value, this.scope)
   }
 
   text(mark: Mark | undefined, ...names: string[]): string | undefined {

@@ -4,6 +4,7 @@ import { type Module, oneOf, plainTextOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Argument, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
 import { braces, type PathStyle } from './path-styles'
 import { joinPaths, Routers } from './routes'
@@ -31,17 +32,6 @@ const verbs: Record<string, string> = {
   Options: 'OPTIONS',
 }
 
-function contextPath({ program }: Tracing): string {
-  for (const [path, text] of program.settings) {
-    if (!/(?:^|\/)application\.(?:properties|ya?ml)$/.test(path)) continue
-    const found =
-      /^\s*micronaut\.server\.context-path\s*[=:]\s*(\S+)/m.exec(text) ??
-      /^micronaut:\s*\n(?:[ \t]+.*\n)*?[ \t]+context-path:\s*["']?([^\s"']+)/m.exec(text)
-    if (found?.[1]) return found[1]
-  }
-  return ''
-}
-
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
@@ -49,10 +39,10 @@ function read(tracer: Tracing, module: Module): void {
     if (!controller) continue
     noteHandlers(tracer, withHandlers(code), module)
     const router = Routers.of(tracer).make(style, true)
-    router.prefix = contextPath(tracer)
+    router.prefix = settingNamed(tracer.program, 'micronaut.server.context-path') ?? ''
     const start = marks.paths(controller, 'value')[0] ?? ''
     for (const method of methodsOfType(tracer, code, module)) {
-      const own = new Marks(tracer, method.scope.module)
+      const own = new Marks(tracer, method.scope.module, code)
       for (const mark of method.code.marks) {
         if (!Object.hasOwn(verbs, mark.name)) continue
         for (const path of own.paths(mark, 'value', 'uri', 'uris')) {
@@ -60,7 +50,7 @@ function read(tracer: Tracing, module: Module): void {
             is: 'route',
             route: {
               method: verbs[mark.name]!,
-              path: joinPaths(start, path),
+              path: withSettings(tracer.program, joinPaths(start, path)),
               module: method.scope.module,
               line: method.code.line,
               handlers: [method],
@@ -112,13 +102,15 @@ const dialect: Dialect = {
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route
-    if (queryNames(path).includes(parameter.name)) return { from: 'query', isOptional: true }
+    // `{?args*}` stands for all that the type of `args` holds.
+    if (queryNames(path).includes(parameter.name))
+      return { from: path.includes(`${parameter.name}*`) ? 'fields' : 'query', isOptional: true }
     if (new RegExp(`\\{[+/#.]?${parameter.name}\\b`).test(path)) return { from: 'path' }
     if (JSON.stringify(schema).includes('"format":"binary"')) return { from: 'file' }
     // What a body has to hold may stand among the parameters, field by field.
     if (/^(?:POST|PUT|PATCH)$/.test(reading.contract.method))
       return schema.$ref ? { from: 'body' } : { from: 'form', isOptional }
-    return schema.$ref ? { from: 'fields' } : { from: 'query', isOptional }
+    return { from: schema.$ref ? 'fields' : 'query', isOptional }
   },
   status: (_, code, marks) => statusOf(marks.value(marks.find(code, 'Status'), 'value')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'Consumes', 'consumes'),

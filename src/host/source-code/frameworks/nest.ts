@@ -46,7 +46,7 @@ interface Settings {
   isVersioned: boolean
   versionPrefix: string
   version?: string | undefined
-  guard?: string
+  guard?: Located<'type'>
   /** What the prefix does not stand before. */
   free: string[]
   /** The module of each controller, and what stands before all of a module. */
@@ -109,7 +109,7 @@ function noteGuard(tracer: Tracing, marks: Marks, holder: Mark): void {
     const provide = membersOf(one).get('provide')
     const guard = oneOf(membersOf(one).get('useClass'))
     if (provide?.is === 'outside' && provide.path.endsWith('APP_GUARD') && guard.is === 'type') {
-      settingsOf(tracer).guard = guard.code.name
+      settingsOf(tracer).guard = guard
     }
   }
 }
@@ -269,11 +269,15 @@ function noteSignIn({ contract, tracer }: Reading, marks: Marks, type: TypeCode,
   )
     return
   const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
-  const names = JSON.stringify(guards.map(({ args }) => args)) + (settingsOf(tracer).guard ?? '')
+  const { guard } = settingsOf(tracer)
+  const names = JSON.stringify(guards.map(({ args }) => args)) + (guard?.code.name ?? '')
+  const sources = [...guards.map((mark) => oneOf(marks.value(mark))), guard].map((one) =>
+    one?.is === 'type' ? tracer.program.excerpt(one.module.path, one.code.line, one.code.lastLine) : '',
+  )
   if (marks.find(code, 'ApiBearerAuth') ?? marks.find(type, 'ApiBearerAuth')) contract.signedIn('bearerAuth')
   else if (marks.find(code, 'ApiBasicAuth') ?? marks.find(type, 'ApiBasicAuth'))
     contract.signedIn('basicAuth')
-  else if (/jwt|bearer/i.test(names)) contract.signedIn('bearerAuth')
+  else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
   else if (guards.length > 0 || /auth/i.test(names)) contract.gaps.add('auth-unknown')
 }

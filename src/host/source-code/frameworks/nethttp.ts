@@ -1,13 +1,13 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, pathIn, unknown } from '../program/values'
+import { oneOf, outside, pathIn, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
-import { httpKnowledge, itself, readHandler } from './go-handlers'
+import { httpKnowledge, itself, readHandler, routerIn } from './go-handlers'
 import { braces } from './path-styles'
-import { Router, Routers, routerValue } from './routes'
+import { type Router, Routers, routerValue } from './routes'
 
 /** A path that ends in a slash stands for all below it; `{$}` says that it does not. */
-const style = braces()
+const style = braces(true)
 const mux = 'http.ServeMux'
 
 /** Without a router of its own, a program adds to the one that all of it shares. */
@@ -28,8 +28,8 @@ const handle: Native = (call) => {
   const handler = args[1] ?? unknown
   const inner = oneOf(handler)
   const router = routerOf(call)
-  if (inner.is === 'outside' && inner.data instanceof Router)
-    router.add({ is: 'router', path: prefixOf(inner, path), router: inner.data })
+  const mounted = routerIn(call.tracer, handler)
+  if (mounted) router.add({ is: 'router', path: prefixOf(inner, path), router: mounted })
   else if (!isFiles(inner)) {
     router.add({
       is: 'route',
@@ -40,8 +40,8 @@ const handle: Native = (call) => {
 }
 
 /** `http.StripPrefix("/api", users)` leaves the prefix to whom it stands before. */
-const prefixOf = (inner: { self?: unknown; path: string }, path: string) =>
-  inner.path === 'http.stripped' ? path.replace(/\/$/, '') : ''
+const prefixOf = (inner: Value, path: string) =>
+  inner.is === 'outside' && inner.path === 'http.stripped' ? path.replace(/\/$/, '') : ''
 
 const isFiles = (one: { is: string; path?: string }) =>
   one.is === 'outside' && /FileServer/.test(one.path ?? '')
@@ -56,11 +56,9 @@ export const nethttp: Framework = {
     'http.NewServeMux': ({ tracer }) => routerValue(mux, Routers.of(tracer).make(style, true)),
     ...each('http.HandleFunc http.Handle', handle),
     ...methodsOf([mux], each('HandleFunc Handle', handle)),
-    'http.StripPrefix': ({ args }) => {
-      const inner = oneOf(args[1])
-      return inner.is === 'outside' && inner.data instanceof Router
-        ? outside('http.stripped', { data: inner.data })
-        : itself({ args } as Call)
+    'http.StripPrefix': (call) => {
+      const inner = routerIn(call.tracer, call.args[1])
+      return inner ? outside('http.stripped', { data: inner }) : itself(call)
     },
   },
   members: httpKnowledge.members!,

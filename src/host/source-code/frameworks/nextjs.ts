@@ -1,5 +1,14 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
-import { constant, type Module, membersOf, outside, unknown, type Value } from '../program/values'
+import {
+  constant,
+  type Module,
+  membersOf,
+  object,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import { answerWith } from './answered-value'
 import { express } from './express'
@@ -102,10 +111,12 @@ export const nextjs: Framework = {
       is: 'input',
       input: tracer.contract.header,
     })) as Native),
-    ...each('next/headers.cookies', (({ tracer }) => ({
-      is: 'input',
-      input: tracer.contract.cookie,
-    })) as Native),
+    'next/headers.cookies': () => outside('next.cookies'),
+    // A cookie comes with its name: `cookies().get('session')?.value`
+    'next.cookies.get': ({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      return name ? object([['value', { is: 'input', input: tracer.contract.cookie.get(name) }]]) : unknown
+    },
     // `new URL(request.url)` is the way to the query.
     URL: ({ args }) => (args[0]?.is === 'outside' && args[0].path === 'next.url' ? args[0] : unknown),
     ...Object.fromEntries(
@@ -116,7 +127,7 @@ export const nextjs: Framework = {
     ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
       ...each('url nextUrl', () => outside('next.url')),
       headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
-      cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
+      cookies: () => outside('next.cookies'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
     'next.url.searchParams': (_, { contract }) => ({ is: 'input', input: contract.query }),

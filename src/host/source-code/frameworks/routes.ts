@@ -31,7 +31,8 @@ type Entry =
   | { is: 'route'; route: Route }
   /** Where it is placed, its own prefix does not count. */
   | { is: 'router'; path: string; router: Router; isPlaced?: boolean }
-  | { is: 'guards'; guards: Value[]; path?: string }
+  /** They stand before all below their path, or before that alone. */
+  | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean }
 
 /** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
 export class Router {
@@ -89,9 +90,10 @@ export class Routers {
   /** Every route with its whole path, once for each place where its router stands. */
   *routes(): Generator<FoundRoute> {
     const within = this.#within()
-    const found = [...this.apps]
-      .filter((app) => !within.has(app))
-      .map((app) => [...walk(app, '', [], [], [])])
+    const outermost = [...this.apps].filter((app) => !within.has(app))
+    // Where each stands in another, they stand in a circle.
+    const tops = outermost.length > 0 ? outermost : [...this.apps]
+    const found = tops.map((app) => [...walk(app, '', [], [], [])])
     for (const own of found) if (!found.some((other) => isPartOf(own, other))) yield* own
   }
 
@@ -132,8 +134,19 @@ function isPartOf(own: readonly FoundRoute[], other: readonly FoundRoute[]): boo
 
 interface Guards {
   guards: Value[]
-  /** They stand before this part alone. */
-  path?: string
+  standBefore(path: string): boolean
+}
+
+function guardsAt(start: string, { guards, path, isExact }: Extract<Entry, { is: 'guards' }>): Guards {
+  if (!path) return { guards, standBefore: () => true }
+  const whole = joinPaths(start, path)
+  const part = whole.replace(/\/?\*.*$/, '')
+  const isAlone = isExact && part === whole
+  return {
+    guards,
+    standBefore: (one) =>
+      one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`)),
+  }
 }
 
 function* walk(
@@ -150,8 +163,7 @@ function* walk(
   const allTags = router.tags.length > 0 ? router.tags : tags
   for (const entry of router.entries) {
     if (entry.is === 'guards') {
-      const path = entry.path && joinPaths(start, entry.path).replace(/\/?\*.*$/, '')
-      all.push({ guards: entry.guards, ...(path && { path }) })
+      all.push(guardsAt(start, entry))
     } else if (entry.is === 'route') {
       const { route } = entry
       const path = joinPaths(start, route.path)
@@ -159,7 +171,7 @@ function* walk(
         path,
         style: router.style,
         route,
-        guards: all.flatMap((one) => (!one.path || path.startsWith(one.path) ? one.guards : [])),
+        guards: all.flatMap((one) => (one.standBefore(path) ? one.guards : [])),
         tags: allTags,
       }
     } else {

@@ -81,6 +81,7 @@ export const extractors: Record<string, Extract> = {
   Query: (reading, { type }, module) => noteQuery(reading, heldIn(type), module),
   Json: body('application/json'),
   Form: body('application/x-www-form-urlencoded'),
+  MultipartForm: body('multipart/form-data'),
   Multipart: ({ contract }) => {
     contract.bodyAs('multipart/form-data').isPassedOn = true
     contract.gaps.add('body-schema-unknown')
@@ -103,7 +104,8 @@ export const extractors: Record<string, Extract> = {
 function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
   const { tracer, contract } = reading
   const found = type.is === 'named' ? tracer.meanings.find(module, type.name) : undefined
-  if (found?.is !== 'type') return
+  // Who may sign in need not.
+  if (found?.is !== 'type' || /^(?:Maybe|Opt)/.test(found.code.name)) return
   const source = tracer.program.excerpt(found.module.path, 1, Number.POSITIVE_INFINITY)
   const reads = new RegExp(`FromRequest(?:Parts)?(?:<[^>]*>)?\\s+for\\s+${found.code.name}\\b`).test(source)
   if (!reads) return
@@ -118,9 +120,13 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): void {
     const method = tracer.member(self, name, module)
     if (method.is === 'function') tracer.call(method, [], module)
   }
+  const key = /\bget(?:_one)?\(\s*"([\w-]*(?:key|token)[\w-]*)"/i.exec(source)?.[1]
   if (/bearer|jwt/i.test(source)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b/i.test(source)) contract.signedIn('basicAuth')
-  else if (/auth|session|cookie/i.test(source)) contract.gaps.add('auth-unknown')
+  else if (key) {
+    contract.security.set('apiKey', { scheme: { type: 'apiKey', in: 'header', name: key }, scopes: [] })
+    contract.gaps.delete('auth-unknown')
+  } else if (/auth|session|cookie/i.test(source)) contract.gaps.add('auth-unknown')
 }
 
 export function readHandler(
@@ -149,13 +155,19 @@ export function readHandler(
   }
   const promised = code.returns && answered(code.returns)
   noteReplies(contract, value, promised && { type: promised, module })
+  if (contract.replies.length === 0 && isText(code.returns))
+    contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
   noteErrors(reading, code.returns, module)
 }
+
+const isText = (type: Type | undefined): boolean =>
+  /^(?:String|str)$/.test(shortName(type)) ||
+  (/^(?:Result|Option|ApiResult|AppResult)$/.test(shortName(type)) && isText(heldIn(type)))
 
 /** The good half of a result, without what is put around it to be sent. */
 function answered(type: Type): Type | undefined {
   const name = shortName(type)
-  if (/^(?:Result|ApiResult|AppResult|Created|Accepted)$/.test(name) && heldIn(type))
+  if (/^(?:Result|Option|ApiResult|AppResult|Created|Accepted)$/.test(name) && heldIn(type))
     return answered(heldIn(type)!)
   // `Json<Value>` may be anything.
   if (name === 'Json') return shortName(heldIn(type)) === 'Value' ? undefined : heldIn(type)
@@ -194,7 +206,7 @@ function replyFrom(value: Value): Reply | undefined {
   }
   if (value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string'))
     return { value, mediaType: 'text/plain' }
-  const status = value.is === 'outside' && /StatusCode|Status/.test(value.path) ? statusOf(value) : undefined
+  const status = value.is === 'outside' && /status/i.test(value.path) ? statusOf(value) : undefined
   return status ? { status } : undefined
 }
 

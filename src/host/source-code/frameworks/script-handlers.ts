@@ -1,5 +1,5 @@
-import type { signIns } from '../program/contract'
-import { allOf, type Located, oneOf, outside, type Value } from '../program/values'
+import type { Contract, signIns } from '../program/contract'
+import { allOf, type Located, membersOf, oneOf, outside, plainTextOf, type Value } from '../program/values'
 import type { Reading, Route } from './routes'
 import { statusNamed, statusOf } from './status'
 
@@ -22,6 +22,21 @@ const nameOf = (value: Value): string => {
 /** A guard of a package that asks for this sign-in. */
 export const signIn = (name: keyof typeof signIns): Value => outside('sign-in', { data: name })
 
+/** What of a guard stands before this path: some let a few pass. */
+function guardFor(guard: Value, path: string): Value | undefined {
+  const one = oneOf(guard)
+  if (one.is !== 'outside' || one.path !== 'unless') return guard
+  const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]
+  const isFree = (free: Value) => {
+    if (free.is !== 'outside') return (plainTextOf(free) ?? plainTextOf(membersOf(free).get('url'))) === path
+    // Of an expression, what it begins with is enough: `/^\/public\/.*/`.
+    const [, isStart, words = ''] = /^\/(\^?)((?:\\\/|[\w-])*)/.exec(plainTextOf(free.args?.[0]) ?? '') ?? []
+    const text = words.replaceAll('\\', '')
+    return text.length > 1 && (isStart ? path.startsWith(text) : path.includes(text))
+  }
+  return (said?.is === 'list' ? said.items : allOf(said)).some(isFree) ? undefined : one.self
+}
+
 /** Follows handlers, those that only look at a request first, with what the framework hands them. */
 export function followHandlers(
   reading: Reading,
@@ -29,9 +44,11 @@ export function followHandlers(
   /** What a handler gives back, where that is an answer. */
   answer?: (value: Value) => void,
 ): void {
-  const { tracer, contract, route, guards } = reading
+  const { tracer, contract, route, path } = reading
+  const guards = reading.guards.flatMap((guard) => guardFor(guard, path) ?? [])
   for (const handler of [...guards, ...route.handlers]) {
     const replies = contract.replies.length
+    const signedIn = contract.security.size
     const one = oneOf(handler)
     const isLast = handler === route.handlers.at(-1)
     tracer.thrown = []
@@ -40,12 +57,16 @@ export function followHandlers(
       const value = isLast ? follow() : tracer.limited(guardSteps, follow)
       if (isLast) for (const part of allOf(value)) answer?.(part)
       noteSignIn(reading, one)
-    } else if (one.is === 'outside' && one.path === 'sign-in')
-      contract.signedIn(one.data as keyof typeof signIns)
+    } else if (one.is === 'outside') tracer.call(one, args(), route.module)
+    // Who asks for a sign-in answers only those without one.
+    if (!isLast && contract.security.size > signedIn) {
+      const own = contract.replies.splice(replies)
+      contract.replies.push(...own.filter(({ isUsual }) => !isUsual))
+    }
     // What looks at the body of every request does not mean that this one has any.
     if (!isLast && !/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
+    contract.endStatus()
     if (isLast) {
-      contract.endStatus()
       if (one.is === 'function') contract.isFollowed = true
     } else {
       const refuses = [
@@ -65,7 +86,13 @@ function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   if (contract.security.size > 0) return
   const { code, scope } = guard.is === 'function' ? guard : {}
   const source = code && scope ? tracer.program.excerpt(scope.module.path, code.line, code.lastLine) : ''
-  if (/\bbearer\b|jwt/i.test(source + nameOf(guard))) contract.signedIn('bearerAuth')
+  signInAs(contract, source + nameOf(guard))
+}
+
+/** How somebody signs in, as the words of the code that looks at it say. */
+export function signInAs(contract: Contract, words: string): void {
+  if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
+  else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
   else contract.gaps.add('auth-unknown')
 }
 
@@ -77,10 +104,7 @@ export function noteSignIn(
   const names = [...contract.header.members.keys()]
   if (contract.security.size > 0 || !names.some((name) => name.toLowerCase() === 'authorization')) return
   const { path } = handler.scope.module
-  const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-  if (/\bbearer\b|jwt/i.test(source)) contract.signedIn('bearerAuth')
-  else if (/\bbasic\b/i.test(source)) contract.signedIn('basicAuth')
-  else contract.gaps.add('auth-unknown')
+  signInAs(contract, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
 }
 
 /** Errors with a status are answers, too. */
@@ -112,6 +136,15 @@ export const answerToError =
     const status = oneOf(value).is === 'object' ? statusOfError(value) : undefined
     if (status) contract.replies.push({ status })
   }
+
+/** What a schema promises is all there is to say of its statuses: the code only adds others. */
+export function keepPromises({ replies }: Contract, follow: () => void): void {
+  const promised = new Set(replies.map(({ status }) => status))
+  const before = replies.length
+  follow()
+  const rest = replies.splice(before)
+  replies.push(...rest.filter(({ status }) => !promised.has(status)))
+}
 
 /** Functions among values, lists of them opened. */
 export const handlersIn = (values: readonly Value[]): Value[] =>

@@ -1,5 +1,15 @@
+import { named } from '../code'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { type Outside, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../program/values'
+import {
+  type Outside,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { methodIn } from './laravel'
@@ -48,12 +58,9 @@ function handlerOf({ tracer, module }: Call, value: Value | undefined): Value {
   if (one.is === 'type') {
     const own = methodIn(one, '__invoke')
     if (own.is === 'function') return own
-    // Actions may share their `__invoke`, which calls one of their own.
-    const inherited = tracer.member(
-      { is: 'instance', typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module } },
-      '__invoke',
-      module,
-    )
+    // Actions may share their `__invoke`, which keeps the request and calls one of their own.
+    const action: Value = { ...object([]), type: { type: named(one.code.name), module: one.module } }
+    const inherited = tracer.member(action, '__invoke', module)
     return inherited.is === 'function' ? inherited : methodIn(one, 'action')
   }
   if (one.is === 'list') return methodIn(one.items[0], plainTextOf(one.items[1]) ?? '__invoke')

@@ -4,6 +4,7 @@ import { allOf, eitherOf, type Module, oneOf, plainTextOf, unknown, type Value }
 import { each } from '../types/basics'
 import type { Framework } from './framework'
 import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './java-controllers'
+import { settingNamed, withSettings } from './java-settings'
 import { Marks, methodsOfType } from './marks'
 import { braces } from './path-styles'
 import { joinPaths, Routers } from './routes'
@@ -22,17 +23,13 @@ const mappings: Record<string, string | undefined> = {
 }
 
 /** The settings may put all paths below one. */
-function contextPath({ program }: Tracing): string {
-  for (const [path, text] of program.settings) {
-    if (!/(?:^|\/)application\.(?:properties|ya?ml)$/.test(path)) continue
-    const found =
-      /^\s*(?:server\.servlet\.context-path|spring\.mvc\.servlet\.path|spring\.webflux\.base-path)\s*[=:]\s*(\S+)/m.exec(
-        text,
-      ) ?? /^server:\s*\n(?:[ \t]+.*\n)*?[ \t]+context-path:\s*["']?([^\s"']+)/m.exec(text)
-    if (found?.[1]) return found[1].replace(/\$\{[^:}]*:?([^}]*)\}/g, '$1')
-  }
-  return ''
-}
+const contextPath = ({ program }: Tracing): string =>
+  withSettings(
+    program,
+    ['server.servlet.context-path', 'spring.mvc.servlet.path', 'spring.webflux.base-path']
+      .map((name) => settingNamed(program, name))
+      .find(Boolean) ?? '',
+  )
 
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
@@ -54,7 +51,7 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
     .find(({ name }) => name === 'RequestMapping')
   for (const method of methodsOfType(tracer, type, module)) {
     const { code } = method
-    const own = new Marks(tracer, method.scope.module)
+    const own = new Marks(tracer, method.scope.module, type)
     // Other controllers give the name of a page.
     if (
       !isApi &&
@@ -72,7 +69,7 @@ function readController(tracer: Tracing, module: Module, marks: Marks, type: Typ
               is: 'route',
               route: {
                 method: verb,
-                path: joinPaths(start, path),
+                path: withSettings(tracer.program, joinPaths(start, path)),
                 module: method.scope.module,
                 line: code.line,
                 handlers: [method],
@@ -154,7 +151,7 @@ const dialect: Dialect = {
     }
     if (provided.test(type)) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
-    return schema.$ref ? { from: 'fields' } : { from: 'query', isOptional: true }
+    return { from: schema.$ref ? 'fields' : 'query', isOptional: true }
   },
   status: (_, code, marks) =>
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',

@@ -3,6 +3,8 @@ import {
   allOf,
   itemsOf,
   type Located,
+  membersOf,
+  object,
   oneOf,
   outside,
   pathIn,
@@ -17,7 +19,7 @@ import { methodOf } from './marks'
 import { braces } from './path-styles'
 import { responseIn, starletteResponses } from './python-responses'
 import { type Reading, Router, Routers, routerValue } from './routes'
-import { followHandlers } from './script-handlers'
+import { followHandlers, signInAs } from './script-handlers'
 
 const style = braces(true)
 const app = 'starlette.applications.Starlette'
@@ -25,6 +27,7 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 
 const read = (reading: Reading) => {
   const { contract } = reading
+  noteSignIn(reading)
   const answer = answerWith(contract)
   followHandlers(
     reading,
@@ -35,6 +38,19 @@ const read = (reading: Reading) => {
       else answer(value)
     },
   )
+}
+
+/** `@requires('authenticated')`: who that is, the middleware of the application finds out. */
+function noteSignIn({ contract, route, guards, tracer }: Reading): void {
+  const handler = oneOf(route.handlers[0])
+  if (handler.is !== 'function' || !handler.code.marks.some(({ name }) => /(?:^|\.)requires$/.test(name)))
+    return
+  const sources = guards.map((one) => {
+    const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
+    if (meaning?.is !== 'defined') return ''
+    return tracer.program.excerpt(meaning.module.path, meaning.code.line, meaning.code.lastLine)
+  })
+  signInAs(contract, sources.join('\n'))
 }
 
 interface Listed {
@@ -104,9 +120,12 @@ export const starlette: Framework = {
     ...starletteResponses.calls,
     [app]: ({ tracer, named }) => {
       const router = Routers.of(tracer).make(style, true)
+      const guards = itemsOf(named.get('middleware')).flatMap((one) => membersOf(one).get('backend') ?? [])
+      router.add({ is: 'guards', guards })
       fill(router, named.get('routes'))
       return routerValue(app, router)
     },
+    'starlette.middleware.Middleware': ({ named }) => object(named),
     'starlette.routing.Router': ({ tracer, args, named }) => {
       const router = Routers.of(tracer).make(style)
       fill(router, named.get('routes') ?? args[0])

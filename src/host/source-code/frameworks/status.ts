@@ -29,10 +29,9 @@ for (const [name, code] of [
 export function statusNamed(name: string): string | undefined {
   const number = /(?:^|\D)([1-5]\d\d)(?:\D|$)/.exec(name)?.[1]
   if (number) return number
-  const short = plain(name)
-    .replace(/^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP)(?=.)/, '')
-    .replace(/(?:HTTP)?(?:EXCEPTION|ERROR)$/, '')
-  return byName.get(short) ?? byName.get(plain(name))
+  const short = plain(name).replace(/^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP)(?=.)/, '')
+  const known = byName.get(short) ?? byName.get(short.replace(/(?:HTTP)?(?:EXCEPTION|ERROR)$/, ''))
+  return known ?? byName.get(plain(name))
 }
 
 /** The status that a value surely is. */

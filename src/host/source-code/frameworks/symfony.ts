@@ -69,7 +69,8 @@ function readAll(tracer: Tracing): void {
         ([key, rule]) => [key, text(String(rule))] as const,
       )
       const router = Routers.of(tracer).make(style, true)
-      const said = (Array.isArray(methods) ? methods : [methods ?? '*']).map(String)
+      // `methods: GET|HEAD`
+      const said = [methods ?? '*'].flat().flatMap((one) => String(one).split('|'))
       for (const one of said) {
         router.add({
           is: 'route',

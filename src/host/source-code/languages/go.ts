@@ -446,6 +446,16 @@ function type(node: Syntax | undefined): Type {
     }
     case 'map_type':
       return { is: 'map', of: type(node.get('value')) }
+    case 'function_type': {
+      const takes = node.get('parameters')?.children ?? []
+      return {
+        is: 'function',
+        of: takes.flatMap((one) => {
+          const said = type(one.get('type'))
+          return one.all('name').length > 1 ? one.all('name').map(() => said) : [said]
+        }),
+      }
+    }
     case 'struct_type': {
       const { fields, bases } = membersOf(node)
       return bases.length > 0

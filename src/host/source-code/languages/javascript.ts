@@ -248,6 +248,10 @@ function expression(node: Syntax | undefined): Expression {
   switch (node.type) {
     case 'string':
       return { is: 'text', value: stringOf(node) }
+    case 'regex': {
+      const source: Expression = { is: 'text', value: node.text }
+      return { is: 'call', to: { is: 'name', name: 'RegExp' }, args: [{ value: source }], line: node.line }
+    }
     case 'template_string': {
       const parts = node.children.map(
         (part): Expression =>

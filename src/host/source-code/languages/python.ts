@@ -304,6 +304,11 @@ function expression(node: Syntax | undefined): Expression {
         const of = isOneOf(left!, right!.items)
         return operator === 'in' ? of : { is: 'not', of }
       }
+      if (/^(?:not )?in$/.test(operator) && left!.is === 'text') {
+        const to: Expression = { is: 'member', of: right!, name: 'has' }
+        const asked: Expression = { is: 'call', to, args: [{ value: left! }], line: node.line }
+        return { is: 'other', parts: [asked], gives: 'boolean' }
+      }
       return binary(operator, left!, right!)
     }
     case 'not_operator':

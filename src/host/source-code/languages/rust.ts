@@ -81,7 +81,8 @@ function markOf(node: Syntax): Mark[] {
 
 /** What stands between the brackets of a macro is text to the grammar: read as what it looks like, it is a call's. */
 function argumentsIn(node: Syntax | undefined): Argument[] {
-  if (!node || node.children.length === 0) return []
+  // Words such as `default` are no parts there.
+  if (!node || /^.\s*.$/.test(node.text)) return []
   const source = `fn a() { a(${node.text.slice(1, -1)}) }`
   const body = parse('rust', source).children[0]?.get('body')
   const call = body?.children[0]

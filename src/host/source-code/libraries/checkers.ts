@@ -38,7 +38,9 @@ const changed =
     return shape ? give(change(shape, call)) : unknown
   }
 
-const more = (schema: JsonObject) => changed((shape) => shape.with(schema))
+const firstAsSelf = (call: Call): Call => ({ ...call, self: call.args[0], args: call.args.slice(1) })
+
+const withMore = (schema: JsonObject) => changed((shape) => shape.with(schema))
 
 /** A limit is of the length of texts and lists, and of the size of numbers. */
 const limit = (isLeast: boolean, exclusive = false) =>
@@ -117,22 +119,22 @@ const methods: Record<string, Native> = {
       )
     }),
   ),
-  ...each('min gte nonnegative', limit(true)),
-  ...each('max lte', limit(false)),
+  ...each('min gte nonnegative minLength minValue', limit(true)),
+  ...each('max lte maxLength maxValue', limit(false)),
   ...each('gt greater moreThan', limit(true, true)),
   ...each('lt less lessThan', limit(false, true)),
-  positive: more({ exclusiveMinimum: 0 }),
-  nonempty: more({ minItems: 1 }),
+  positive: withMore({ exclusiveMinimum: 0 }),
+  nonempty: withMore({ minItems: 1 }),
   length: changed((shape, { args }) => {
     const value = numberIn(args[0])
     return value === undefined ? shape : shape.with({ minLength: value, maxLength: value })
   }),
-  ...each('int integer', more({ type: 'integer' })),
-  email: more({ format: 'email' }),
-  ...each('uuid guid uuidv4', more({ format: 'uuid' })),
-  ...each('url uri', more({ format: 'uri' })),
-  ...each('datetime isoDate iso', more({ format: 'date-time' })),
-  date: more({ format: 'date' }),
+  ...each('int integer', withMore({ type: 'integer' })),
+  email: withMore({ format: 'email' }),
+  ...each('uuid guid uuidv4', withMore({ format: 'uuid' })),
+  ...each('url uri', withMore({ format: 'uri' })),
+  ...each('datetime isoDate iso', withMore({ format: 'date-time' })),
+  date: withMore({ format: 'date' }),
   ...each(
     'regex pattern matches',
     changed((shape) => shape),
@@ -181,7 +183,7 @@ const basics: Record<string, JsonObject> = {
   ...each('number float Number Numeric', { type: 'number' }),
   ...each('int integer int32 Integer', { type: 'integer' }),
   bigint: { type: 'integer' },
-  ...each('boolean bool Boolean', { type: 'boolean' }),
+  ...each('boolean bool Boolean BooleanString', { type: 'boolean' }),
   ...each('date Date', { type: 'string', format: 'date-time' }),
   email: { type: 'string', format: 'email' },
   ...each('uuid uuidv4 guid', { type: 'string', format: 'uuid' }),
@@ -190,7 +192,8 @@ const basics: Record<string, JsonObject> = {
   'iso.date': { type: 'string', format: 'date' },
   ...each('null Null', { type: 'null' }),
   ...each('any unknown Any Unknown', {}),
-  ...each('File Files binary', { type: 'string', format: 'binary' }),
+  Files: { type: 'array', items: { type: 'string', format: 'binary' } },
+  ...each('File binary', { type: 'string', format: 'binary' }),
 }
 
 function makers({ isOptional }: Checker): Record<string, Native> {
@@ -223,7 +226,7 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       ]),
     ),
     ...each(
-      'object strictObject looseObject interface Object',
+      'object strictObject looseObject interface Object Cookie Form',
       make(({ args }) => objectShape(membersOf(args[0]))),
     ),
     ...each(
@@ -258,16 +261,29 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     }),
     ...each('optional Optional', ({ args }) => give(new Shape(inner(args[0]), true))),
     ...each('nullable Nullable Nullish', ({ args }) => give(new Shape(orNull(inner(args[0])), isOptional))),
+    // `Type.Omit(user, ['id'])`
+    ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
+    ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
     ...each('Partial', ({ args }) => {
       const { required: _, ...rest } = inner(args[0])
       return give(new Shape(rest))
     }),
     // `Joi.compile({ body, query })`
     ...each('compile', ({ args }: Call) => give(new Shape(inner(args[0])))),
-    ...each('lazy preprocess pipe', ({ args, tracer, module }) => {
+    ...each('lazy preprocess', ({ args, tracer, module }) => {
       const last = args.at(-1)
       return last?.is === 'function' ? tracer.call(last, [], module) : last
     }),
+    // `pipe(string(), minLength(1))` says what others say as `string().min(1)`.
+    pipe: (call) =>
+      call.args.reduce((whole, one) => {
+        const name = one.is === 'outside' ? /\.(\w+)\(\)$/.exec(one.path)?.[1] : undefined
+        const step = name && Object.hasOwn(methods, name) ? methods[name] : undefined
+        if (step && one.is === 'outside')
+          return step({ ...call, self: whole, args: [...(one.args ?? [])] }) ?? whole
+        const said = Shape.in(one)?.schema
+        return said && Shape.in(whole) ? (withMore(said)({ ...call, self: whole }) ?? whole) : whole
+      }),
   }
 }
 

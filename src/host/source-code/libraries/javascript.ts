@@ -46,6 +46,9 @@ export const scriptLibrary: Knowledge = {
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
+    RegExp: ({ args }) => outside('pattern', { args }),
+    // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
+    'any.unless': ({ self, args }) => outside('unless', { args, ...(self && { self }) }),
     // `new Map<string, User>()`
     Map: ({ types, tracer }) => ({ ...object([]), ...(types[1] && { each: tracer.instance(types[1]) }) }),
     Date: becomes({ type: 'string', format: 'date-time' }),

@@ -3,6 +3,7 @@ import type { Knowledge } from '../program/natives'
 import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { csharpLibrary } from './csharp'
+import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
@@ -12,7 +13,7 @@ import { rustLibrary } from './rust'
 import { prismaLibrary, scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
-  javascript: [scriptLibrary, checkerLibrary, scriptStores],
+  javascript: [scriptLibrary, checkerLibrary, requestChecks, scriptStores],
   python: [pythonLibrary],
   go: [goLibrary],
   java: [javaLibrary],

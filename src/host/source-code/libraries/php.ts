@@ -7,6 +7,7 @@ import {
   list,
   membersOf,
   object,
+  oneOf,
   plainTextOf,
   shaped,
   text,
@@ -34,10 +35,13 @@ export const phpLibrary: Knowledge = {
     require: required,
     ...each('intval', becomes(integer)),
     ...each('floatval', becomes(number)),
-    ...each(
-      'strval trim strtolower strtoupper ucfirst json_encode',
-      (({ args }) => args[0] ?? unknown) as Native,
-    ),
+    ...each('strval trim strtolower strtoupper ucfirst', (({ args }) => args[0] ?? unknown) as Native),
+    // Objects may say themselves what they are written as.
+    json_encode: ({ args: [value = unknown], tracer, module }) => {
+      const one = oneOf(value)
+      const own = one.is === 'object' && one.type ? tracer.member(one, 'jsonSerialize', module) : unknown
+      return own.is === 'function' ? tracer.call(own, [], module) : value
+    },
     ...each(
       'json_decode array_values array_filter array_unique array_reverse collect iterator_to_array',
       (({ args }) => args[0] ?? unknown) as Native,

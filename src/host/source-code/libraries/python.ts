@@ -182,10 +182,19 @@ const entity = (call: Call): Value => {
   const one = self?.is === 'outside' && self.data ? (self.data as Value) : self
   return one?.is === 'type' ? instanceOf(one) : unknown
 }
-const instanceOf = ({ code, module }: Located<'type'>): Value => ({
+const instanceOf = ({ code, module }: Located<'type'>): Located<'instance'> => ({
   is: 'instance',
   typed: { type: { is: 'named', name: code.name, of: [] }, module },
 })
+/** `User.model_validate(data)` */
+const validated: Native = ({ self, args: [data = unknown] }) => {
+  const type = oneOf(self)
+  if (type.is !== 'type') return data
+  const made = instanceOf(type)
+  const one = oneOf(data)
+  if (one.is === 'input') one.input.typed ??= made.typed
+  return made
+}
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
 const oneOrMissing: Native = (call) => {
@@ -220,6 +229,10 @@ const autoSchemas = [
 export const pythonLibrary: Knowledge = {
   derived: each(autoSchemas.join(' '), modelSerializer),
   calls: {
+    ...methodsOf(
+      ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
+      each('model_validate parse_obj model_construct', validated),
+    ),
     ...each('int', becomes(integer)),
     ...each('float', becomes(number)),
     ...each('bool', becomes(boolean)),

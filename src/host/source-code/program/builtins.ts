@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import { each } from '../types/basics'
+import type { signIns } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   addTo,
@@ -215,7 +216,13 @@ export const builtins: Knowledge = {
         return list([{ is: 'input', input }], true)
       }),
       ...each('split', ({ self }) => list([self ?? unknown], true)),
-      ...each('has startsWith endsWith includes', gives({ type: 'boolean' })),
+      ...each('startsWith endsWith includes', gives({ type: 'boolean' })),
+      has: ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is === 'input' && name !== undefined) one.input.get(name).required = false
+        return shaped({ type: 'boolean' })
+      },
     }),
     ...methodsOf(['object'], {
       ...each('get GetValueOrDefault', ({ self, args, tracer, module }) => {
@@ -246,6 +253,11 @@ export const builtins: Knowledge = {
       },
     }),
     ...each('str String', becomes({ type: 'string' })),
+    // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
+    'sign-in': ({ tracer, data }) => {
+      tracer.contract.signedIn(data as keyof typeof signIns)
+      return unknown
+    },
   },
   members: {
     ...methodsOf(

@@ -211,6 +211,7 @@ export class Calls {
     }
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const made: Value = { ...object([]), type: typed }
+    if (call.whole) call.whole.typed ??= typed
     const scope = new Scope(to.module, to.module.scope, made)
     const meaning = this.tracer.meanings.of(typed)
     for (const field of to.code.fields) {
@@ -248,8 +249,25 @@ function boundBy(
       ? [[name, { type: named(value.code.name), module: value.module }] as const]
       : []
   })
-  return said.length + values.length > 0 ? new Map([...(bound ?? []), ...said, ...values]) : bound
+  const found = [...said, ...values, ...boundByFunctions(types, parameters, call)]
+  return found.length > 0 ? new Map([...(bound ?? []), ...found]) : bound
 }
+
+/** `handle(create)`, where `handle` takes a `func(In) Out`: what `create` takes says what `In` is. */
+const boundByFunctions = (
+  types: readonly string[],
+  parameters: readonly Parameter[],
+  { args }: Call,
+): [string, Typed][] =>
+  parameters.flatMap(({ type }, index) => {
+    const handed = args[index]
+    if (type?.is !== 'function' || handed?.is !== 'function') return []
+    return type.of.flatMap((one, at): [string, Typed][] => {
+      const own = handed.code.parameters[at]?.type
+      const isOpen = one.is === 'named' && types.includes(one.name)
+      return own && isOpen ? [[one.name, typedIn(handed.scope, own)]] : []
+    })
+  })
 
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>

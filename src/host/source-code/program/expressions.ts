@@ -1,4 +1,4 @@
-import type { Argument, Expression } from '../code'
+import { type Argument, type Expression, named } from '../code'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { hasOwnNames, type Members } from './members'
@@ -9,7 +9,9 @@ import {
   decided,
   eitherOf,
   hole,
+  type Input,
   isKnown,
+  type Located,
   list,
   object,
   oneOf,
@@ -56,6 +58,8 @@ export class Expressions {
           const index = Number(name)
           return owner.items[owner.open ? 0 : index] ?? (name ? unknown : (owner.items[0] ?? unknown))
         }
+        // `Page[User]` is a type, too.
+        if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
         if (owner.is === 'outside') {
           const called = this.tracer.native(`${owner.path}[]`, {
             ...this.tracer.callOf([at], scope.module),
@@ -63,7 +67,12 @@ export class Expressions {
           })
           if (called) return called
         }
-        if (owner.is === 'input' && name !== undefined) return { is: 'input', input: owner.input.get(name) }
+        if (owner.is === 'input' && name !== undefined) {
+          const input = owner.input.get(name)
+          // There it fails without one, unless the code has asked before.
+          if (scope.module.language === 'python') input.required ??= true
+          return { is: 'input', input }
+        }
         if (name !== undefined) return this.tracer.member(of, name, scope.module)
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         if (owner.is === 'input') return { is: 'input', input: owner.input.any }
@@ -225,13 +234,14 @@ export class Expressions {
       self = this.evaluate(one.to.of, scope)
       to = this.members.of(self, one.to.name, scope.module, true)
     } else to = this.evaluate(one.to, scope)
-    const { args, named } = this.#arguments(one.args, scope)
+    const given = this.#arguments(one.args, scope)
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
-    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, args, named, types }
+    const call: Call = { tracer: this.tracer, module: scope.module, line: one.line, self, types, ...given }
     return this.tracer.invoke(to, call)
   }
 
-  #arguments(given: readonly Argument[], scope: Scope): { args: Value[]; named: Map<string, Value> } {
+  #arguments(given: readonly Argument[], scope: Scope): Pick<Call, 'args' | 'named' | 'whole'> {
+    let whole: Input | undefined
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
@@ -241,10 +251,23 @@ export class Expressions {
         const one = oneOf(found)
         if (one.is === 'list') args.push(...one.items)
         else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
+        else if (one.is === 'input') whole = one.input
       } else args.push(found)
     }
-    return { args, named }
+    return { args, named, ...(whole && { whole }) }
   }
+}
+
+function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
+  const parts = (at.is === 'list' ? at.items : [at]).map((one) => {
+    if (one.is === 'type') return { type: named(one.code.name), module: one.module }
+    return one.is === 'outside' && one.path === 'type' ? one.types?.[0] : undefined
+  })
+  const bound = code.parameters.flatMap((name, index) => {
+    const part = parts[index]
+    return part ? [[name, part] as const] : []
+  })
+  return outside('type', { types: [{ type: named(code.name), module, bound: new Map(bound) }] })
 }
 
 const nameOf = (one: Expression | undefined): string => {

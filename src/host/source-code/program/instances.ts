@@ -72,6 +72,6 @@ export class Instances {
     if (type.is === 'nullable') return this.of(part(type.of), depth + 1)
     if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))
     if (type.is === 'of-value') return this.tracer.evaluate(type.value, typed.module.scope)
-    return type.is === 'unknown' ? unknown : { is: 'instance', typed: meaning.typed }
+    return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
   }
 }

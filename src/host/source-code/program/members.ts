@@ -31,7 +31,7 @@ export class Members {
     const found =
       value.is === 'input'
         ? this.#ofInput(value.input, name, module, isCalled)
-        : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module))
+        : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
     return found.is === 'function' && found.code.computed ? this.tracer.call(found, [], module) : found
   }
 
@@ -52,7 +52,7 @@ export class Members {
     return { is: 'input', input: input.get(name) }
   }
 
-  #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module): Value {
+  #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {
     switch (value.is) {
       case 'either':
         return eitherOf(value.of.map((one) => this.of(one, name, module)))
@@ -64,8 +64,11 @@ export class Members {
         return unknown
       }
       case 'outside': {
-        const known = this.properties.get(`${value.path}.${name}`)?.(value, this.tracer)
-        return known ?? outside(`${value.path}.${name}`, { self: value })
+        // Some have all that anybody asks for.
+        const property =
+          this.properties.get(`${value.path}.${name}`) ??
+          (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        return property?.(value, this.tracer, name) ?? outside(`${value.path}.${name}`, { self: value })
       }
       case 'function':
         // A path of Rust begins with a module, though a function may have the same name.
@@ -74,7 +77,7 @@ export class Members {
       case 'text':
       case 'list':
       case 'constant': {
-        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer)
+        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer, name)
         if (known) return known
         return outside(`${value.is}.${name}`, { self: value })
       }
@@ -151,7 +154,7 @@ export class Members {
       }
       // What a package's type does is known by that type's name.
       if (of.is !== 'foreign') continue
-      const known = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer)
+      const known = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
       if (known) return known
       if (this.calls.has(`${of.name}.${name}`)) {
         return outside(`${of.name}.${name}`, { self, types: of.of })

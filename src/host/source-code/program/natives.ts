@@ -4,7 +4,7 @@ import type { Contract } from './contract'
 import type { Meanings } from './meanings'
 import type { Names } from './names'
 import type { Program } from './program'
-import type { Located, Module, Scope, Typed, Value } from './values'
+import type { Input, Located, Module, Scope, Typed, Value } from './values'
 
 /** What those who know a package may ask of whoever follows the program. */
 export interface Tracing {
@@ -39,6 +39,8 @@ export interface Call {
   args: Value[]
   named: ReadonlyMap<string, Value>
   types: readonly Typed[]
+  /** What came with a request and is handed over in its parts: `User(**data)`. */
+  whole?: Input
   /** What was remembered of the called thing itself. */
   data?: unknown
 }
@@ -47,7 +49,7 @@ export interface Call {
 export type Native = (call: Call) => Value | undefined
 
 /** A property that is more than a name. */
-export type Property = (self: Value, tracer: Tracing) => Value | undefined
+export type Property = (self: Value, tracer: Tracing, name: string) => Value | undefined
 
 /** The schema of a type of the project that builds on one of a package; `own` are the fields that it defines itself. */
 export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject

@@ -48,9 +48,10 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
       for (const [name, property] of Object.entries(properties)) {
         const member = input.get(name)
         member.schema = recordOf(property)
-        member.required = required.has(name)
+        // What something stands for may be left out.
+        member.required = required.has(name) && !Object.hasOwn(member.schema, 'default')
       }
-      input.isPassedOn = false
+      input.isWhole = true
     } else input.schema = schema
     return shaped(schema)
   }

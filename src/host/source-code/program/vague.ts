@@ -5,4 +5,6 @@ const vague =
 
 /** A type that says nothing of its values. */
 export const isVague = (type: Type): boolean =>
-  type.is === 'unknown' || (type.is === 'named' && vague.test(type.name) && type.of.length === 0)
+  type.is === 'unknown' ||
+  type.is === 'function' ||
+  (type.is === 'named' && vague.test(type.name) && type.of.length === 0)

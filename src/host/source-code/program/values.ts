@@ -48,6 +48,8 @@ export class Input {
   required: boolean | undefined
   /** Handed on as a whole to where we can't follow. */
   isPassedOn = false
+  /** All of its members are known, wherever it goes. */
+  isWhole = false
   /** A member of another one. */
   isPart = false
 

@@ -118,7 +118,7 @@ function inputParameters(
         withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
       )
     }
-  } else note(gap, input.isPassedOn && place !== 'cookie')
+  } else note(gap, input.isPassedOn && !input.isWhole && place !== 'cookie')
   return parameters
 }
 
@@ -187,7 +187,9 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
     const isStream = mediaType === 'text/event-stream'
     const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
     note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
-    return isStream ? { mediaType, itemSchema: schema } : { mediaType, schema }
+    // Each item of a list is an event of its own.
+    const item = schema.type === 'array' ? recordOf(schema.items) : schema
+    return isStream ? { mediaType, itemSchema: item } : { mediaType, schema }
   })
 }
 

@@ -7,6 +7,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import { buildDocument } from '../../../codescan/model/build-document'
 import { listOperations } from '../../../openapi/path-item'
 import { validateOpenApiDocument } from '../../../openapi/validate/validate-document'
+import { brief } from '../test/brief'
 import { scanProject } from './scan-project'
 
 const fixtures = join(import.meta.dirname, 'fixtures')
@@ -86,6 +87,15 @@ test.each(readdirSync(fixtures))('the document of %s is the one that a person wr
   expect(project.unresolved.map(({ reason, origin }) => `${reason} ${origin?.file}:${origin?.line}`)).toEqual(
     wanted.unresolved ?? [],
   )
+})
+
+const projects = join(import.meta.dirname, 'projects')
+
+// Their authors had only read what the frameworks' own pages teach.
+test.each(readdirSync(projects))('each operation of %s says what its code does', async (name) => {
+  const { root, wanted } = unpack(join(projects, name), 'operations')
+  const { project } = await scanProject(root, () => {})
+  expect(brief(project)).toEqual(wanted.trim().split('\n'))
 })
 
 const programs = join(import.meta.dirname, 'programs')

@@ -91,7 +91,9 @@ export const goTypes: TypeRules = {
   },
   holds: {},
   property(field, owner) {
-    const called = field.hidden ? undefined : goName(field, 'json')
+    // What comes with the address says so.
+    const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
+    const called = field.hidden || isApart ? undefined : goName(field, 'json')
     if (!called) return undefined
     return {
       name: called.name,

@@ -58,7 +58,7 @@ export function javaLimits(field: Field): JsonObject {
 
 export const javaTypes: TypeRules = {
   basics: {
-    ...each('String CharSequence char Character', string),
+    ...each('String CharSequence char Character Currency Locale ZoneId', string),
     ...each('boolean Boolean', boolean),
     ...each('int Integer short Short byte Byte', int32),
     ...each('long Long', int64),

@@ -112,6 +112,13 @@ export const pythonTypes: TypeRules = {
       },
     }
   },
+  // `model_config = ConfigDict(alias_generator=to_camel)`, or the same in a class within.
+  spelling: ({ fields, inner }) => {
+    const config = inner.find(({ name }) => name === 'Config')?.fields ?? []
+    const said = JSON.stringify([...fields.filter(({ name }) => name === 'model_config'), ...config])
+    const how = /"alias_generator".*?"(?:to_?)?(?:lower_?)?(camel|pascal)/i.exec(said)?.[1]?.toLowerCase()
+    return how && `${how}Case`.replace(/^p/, 'P')
+  },
   choice: ({ name, value }) => {
     const found = plain(value)
     if (typeof found === 'string' || typeof found === 'number') return found

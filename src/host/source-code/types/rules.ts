@@ -11,6 +11,8 @@ export interface TypeRules {
   wraps?: Record<string, (held: JsonObject) => JsonObject>
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
+  /** How the names of all fields are spelled in JSON, where their type says it. */
+  spelling?(owner: TypeCode): string | undefined
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode): string | number | undefined
 }

@@ -19,10 +19,10 @@ import {
 } from './basics'
 import type { TypeRules } from './rules'
 
-/** What `#[serde(…)]` says, under these names. */
-function serde(of: { marks: readonly Mark[] }, name: string): string | true | undefined {
+/** What `#[serde(…)]`, or a mark that says the same of forms, says under this name. */
+function serde(of: { marks: readonly Mark[] }, name: string, by = 'serde'): string | true | undefined {
   for (const mark of of.marks) {
-    if (mark.name !== 'serde') continue
+    if (mark.name !== by) continue
     const value = plain(namedArgument(mark.args, name))
     if (typeof value === 'string') return value
     if (mark.args.some((one) => !one.name && one.value.is === 'name' && one.value.name === name)) return true
@@ -55,14 +55,18 @@ function validated(field: Field): JsonObject {
 }
 
 const nameOf = (field: Field, style: string | true | undefined) => {
-  const own = serde(field, 'rename')
+  const own =
+    serde(field, 'rename') ??
+    serde(field, 'rename', 'multipart') ??
+    serde(field, 'value', 'field') ??
+    serde(field, 'name', 'field')
   if (typeof own === 'string') return own
   return typeof style === 'string' ? respelled(field.name, style) : field.name.replace(/^r#/, '')
 }
 
 export const rustTypes: TypeRules = {
   basics: {
-    ...each('String str char Cow', string),
+    ...each('String str char Cow PathBuf', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
     bool: boolean,
     ...each('i8 i16 i32 u8 u16 u32', int32),
@@ -81,7 +85,7 @@ export const rustTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Box Arc Rc Cow Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result',
+      'Box Arc Rc Cow Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result',
       'itself',
     ),
     ...each('Vec HashSet BTreeSet VecDeque std.collections.HashSet std.collections.BTreeSet', 'list'),
@@ -89,13 +93,18 @@ export const rustTypes: TypeRules = {
     Option: 'nullable',
   },
   property(field, owner) {
-    if (serde(field, 'skip') || serde(field, 'skip_serializing')) return undefined
+    if (serde(field, 'skip')) return undefined
     const isOption = field.type?.is === 'named' && field.type.name === 'Option'
     return {
       name: nameOf(field, serde(owner, 'rename_all')),
       required: !isOption && !serde(field, 'default') && !serde(owner, 'default'),
       isFlat: Boolean(serde(field, 'flatten')),
-      schema: { ...described(field.doc), ...validated(field) },
+      schema: {
+        ...described(field.doc),
+        ...validated(field),
+        ...(serde(field, 'skip_serializing') && { writeOnly: true }),
+        ...(serde(field, 'skip_deserializing') && { readOnly: true }),
+      },
     }
   },
   choice: (field, owner) => (field.type ? undefined : nameOf(field, serde(owner, 'rename_all'))),

@@ -8,6 +8,7 @@ import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
+import { respelled } from './basics'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -18,6 +19,8 @@ const deepest = 40
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   readonly #names = new Map<string, string>()
+  /** Those of the values that are being written: one may hold itself, in many ways at once. */
+  readonly #values = new Map<Value, JsonObject>()
 
   constructor(private readonly tracer: Tracing) {}
 
@@ -52,6 +55,7 @@ export class Schemas {
         return { const: type.value }
       case 'of-value':
         return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
+      case 'function':
       case 'unknown':
         return {}
     }
@@ -82,10 +86,7 @@ export class Schemas {
   /** `Omit<User, 'id'>` and its like. */
   #cut(how: string, of: Typed, names: Typed | undefined, depth: number): JsonObject {
     const schema = this.resolved(this.ofType(of, depth + 1))
-    if (how === 'Partial') {
-      const { required: _, ...rest } = schema
-      return rest
-    }
+    if (how === 'Partial') return this.partial(schema)
     if (!isRecord(schema.properties) || !names) return schema
     const said = this.ofType(names, depth + 1)
     const listed = new Set([...listOf(said.enum), said.const])
@@ -110,6 +111,13 @@ export class Schemas {
   resolved(schema: JsonObject): JsonObject {
     const { $ref } = schema
     return typeof $ref === 'string' ? (this.components.get($ref.slice(componentPrefix.length)) ?? {}) : schema
+  }
+
+  /** The same, of which any part may be sent alone. */
+  partial(schema: JsonObject): JsonObject {
+    const { required, ...rest } = this.resolved(schema)
+    if (!required) return schema
+    return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
 
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
@@ -169,14 +177,33 @@ export class Schemas {
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
       // What a package's type adds is its own affair, unless we know it.
-      if (of.is === 'foreign') return basicSchema(of.name, module.language) ?? {}
-      return this.resolved(this.ofType(base, depth + 1))
+      return this.resolved(
+        of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
+      )
     })
-    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
+    const own = this.#object(
+      code,
+      (type) => ({ type, module, bound }),
+      module.language,
+      depth,
+      this.#spelling(meaning),
+    )
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
     return hasFields || code.sort === 'class' ? own : {}
+  }
+
+  /** What a type says of the names of its fields holds for those that build on it. */
+  #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
+    const own = typeRules[meaning.module.language].spelling?.(meaning.code)
+    if (own) return own
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const said = of.is === 'defined' && of.code !== meaning.code ? this.#spelling(of) : undefined
+      if (said) return said
+    }
+    return undefined
   }
 
   #object(
@@ -184,6 +211,7 @@ export class Schemas {
     at: (type: Type) => Typed,
     language: keyof typeof typeRules,
     depth: number,
+    spelling?: string,
   ): JsonObject {
     const properties: JsonObject = {}
     const required: string[] = []
@@ -202,8 +230,10 @@ export class Schemas {
         continue
       }
       const whole = limited(said, property.schema)
-      properties[property.name] = property.isNullable ? orNull(whole) : whole
-      if (shape ? !shape.isOptional : property.required) required.push(property.name)
+      const isPlain = spelling !== undefined && property.name === field.name
+      const name = isPlain ? respelled(field.name, spelling) : property.name
+      properties[name] = property.isNullable ? orNull(whole) : whole
+      if (shape ? !shape.isOptional : property.required) required.push(name)
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }) }
     return flat.length > 0 ? joined([own, ...flat]) : own
@@ -233,7 +263,10 @@ export class Schemas {
           depth,
         )
       case 'list':
-        return { type: 'array', items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))) }
+        return this.#once(value, () => ({
+          type: 'array',
+          items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+        }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
       case 'outside':
@@ -241,10 +274,21 @@ export class Schemas {
       case 'either':
         return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
       case 'object':
-        return this.#made(value, depth)
+        return this.#once(value, () => this.#made(value, depth))
       default:
         return {}
     }
+  }
+
+  #once(value: Value, write: () => JsonObject): JsonObject {
+    const known = this.#values.get(value)
+    if (known) return known
+    const isFirst = this.#values.size === 0
+    this.#values.set(value, {})
+    const schema = write()
+    this.#values.set(value, schema)
+    if (isFirst) this.#values.clear()
+    return schema
   }
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
