@@ -77,6 +77,7 @@ const textKeys: Record<string, string> = {
   Headers: 'debug.tabHeaders',
   'Hide child parameters': 'docsViewer.hideChildren',
   'How to sign in': 'docsViewer.howToSignIn',
+  'How fields are written': 'docsViewer.howFieldsAreWritten',
   Light: 'settings.theme.light',
   Loading: 'a2a.loading',
   'Loading API documentation…': 'docs.loading',

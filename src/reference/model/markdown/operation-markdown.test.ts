@@ -258,6 +258,11 @@ test.each<[string, Operation, kept: string]>([
     'code=DE',
   ],
   [
+    'the key of a query',
+    { parameters: [{ name: 'apiKey', in: 'query', example: secret }] },
+    'apiKey=%7B%7BapiKey%7D%7D',
+  ],
+  [
     'a variable of a server',
     {
       servers: [

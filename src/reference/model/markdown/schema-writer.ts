@@ -123,24 +123,15 @@ export function createSchemaWriter(
     if (held !== undefined) return fields(held, inside)
     return [
       ...writtenFields(resolved).flatMap((each) => describe(each, inside)),
-      ...listOf(resolved.prefixItems).flatMap((item, at) =>
-        describe({ name: `[${at}]`, schema: item, required: false }, inside),
-      ),
       ...alternatives(resolved, inside),
     ]
   }
 
   /** Which one it is may be told by a field. */
   function alternatives(schema: JsonObject, around: readonly unknown[]): string[] {
-    const { mapping, propertyName } = recordOf(schema.discriminator)
+    const { propertyName } = recordOf(schema.discriminator)
     const condition = (value: string) => `${code(textOf(propertyName))} = ${code(value)}: `
     const options = compositionOptions(schema, document)
-    if (options.length === 0) {
-      return Object.entries(recordOf(mapping)).map(([value, target]) => {
-        const $ref = textOf(target).includes('/') ? textOf(target) : `#/components/schemas/${textOf(target)}`
-        return `- ${condition(value)}${type({ $ref })}`
-      })
-    }
     const lines = options.map(({ label, written }) => {
       const inside = fields(written, around)
       const head = propertyName ? condition(label) : inside.length > 0 ? `${asText(label)}: ` : ''
