@@ -69,8 +69,9 @@ function incompleteEntries({ steps }: GivenScenario): string[] {
 }
 
 /** What the run would fail of, told before anything is sent. */
-function problemsOfStep({ index, endpoint, raw: { request = {} } }: ResolvedScenarioStep): string[] {
-  const { values, extract = [], assertions = [] } = request
+function problemsOfStep({ index, endpoint, raw }: ResolvedScenarioStep): string[] {
+  if (raw.skip) return []
+  const { values, extract = [], assertions = [] } = raw.request ?? {}
   const missing = pathPlaceholders(endpoint.path)
     .filter((name) => !Object.hasOwn(values?.path ?? {}, name))
     .map((name) => `values.path has no "${name}".`)
