@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ScenarioFixCard } from '../chat/model/cards'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
+import { writeEverything } from '../platform/last-writes'
 import { type LiveConversation, openConversation } from './live-conversation'
 import { applyScenarioFix } from './scenarios/apply-scenario-fix'
 import { debugScenario } from './scenarios/debug-scenario'
@@ -55,6 +56,8 @@ beforeEach(async () => {
   chat = openConversation('shop', useConversationStore.getState().create('shop'))
   await vi.waitFor(() => expect(chat.store.getState().history).toBe('read'))
 })
+// What waits would be written when its page is gone.
+afterAll(() => writeEverything())
 afterEach(() => {
   useConversationStore.getState().remove('shop', chat.id)
 })
@@ -157,6 +160,16 @@ test('the last answer lets it go on, with what the user chose', async () => {
   await status('readyNext')
   expect(card('Returns?')).toMatchObject({ answered: true, answer: 'Yes, No' })
   expect(state().memory.turns.map(({ content }) => content)).toContain('Answer to "Accounts?": No')
+})
+
+test('the model gets to know what the user did with a tool that waited', async () => {
+  replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
+  await ask('Too bright', {})
+  await status('readyNext')
+  const waiting = cards().find(({ type }) => type === 'tool-confirm')
+  chat.act({ type: 'tool-confirm', card: waiting, action: false } as never)
+  const last = () => state().memory.turns.at(-1)
+  await vi.waitFor(() => expect(last()?.content).toBe('[declined] theme.set: Switch to dark mode'))
 })
 
 test('what is sent while it works goes out once and in order', async () => {

@@ -17,7 +17,7 @@ function operandsOf(given: Record<string, unknown>): Operands | undefined {
   const { assert } = given
   switch (assert) {
     case 'status': {
-      const value = positiveNumberOf(given.value)
+      const value = positiveNumberOf(given.value ?? given.equals)
       return value && Number.isInteger(value) && value >= 100 && value <= 599 ? { assert, value } : undefined
     }
     case 'header': {
