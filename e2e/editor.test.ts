@@ -77,6 +77,28 @@ test('a mistake in a parameter is marked at its place until it is mended', async
   await page.waitForSelector('.squiggly-error', { hidden: true })
 })
 
+test('what is still being written is no mistake until the writer rests', async () => {
+  const { page } = preview
+  await openText(pets)
+  await goTo('schema: { type: integer }')
+  await page.evaluate(() => {
+    new MutationObserver((_, observer) => {
+      if (!document.querySelector('.squiggly-error')) return
+      document.body.dataset.disturbed = 'true'
+      observer.disconnect()
+    }).observe(document.body, { subtree: true, childList: true })
+  })
+  await press('Enter')
+  await press('Backspace')
+  for (const part of ['- ', 'name:', ' cou', 'nt']) {
+    await page.keyboard.type(part)
+    // Longer than the editor waits before it looks.
+    await new Promise((resolve) => setTimeout(resolve, 500))
+  }
+  expect(await page.evaluate(() => document.body.dataset.disturbed)).toBeUndefined()
+  await page.waitForSelector('.squiggly-error')
+})
+
 test('Locate leads to a mistake; Fix mends it in one step that can be undone', async () => {
   const { page } = preview
   await show('json')

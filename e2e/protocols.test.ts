@@ -12,7 +12,7 @@ const app = sharedApp('/spec')
 const click = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
 
-async function chord(...keys: ('Control' | 'a' | 'n')[]) {
+async function chord(...keys: ('Control' | 'a')[]) {
   for (const key of keys) await app.page.keyboard.down(key)
   for (const key of keys.toReversed()) await app.page.keyboard.up(key)
 }
@@ -46,8 +46,9 @@ const shows = (part: string, text: string) =>
 const answers = (text: string) => shows('[aria-label="Response"]', text)
 
 beforeEach(async () => {
-  await app.page.waitForSelector('::-p-text(New specification)')
-  await chord('Control', 'n')
+  await click('New specification')
+  await app.page.waitForSelector('.kr-modal input:focus')
+  await app.page.keyboard.press('Enter')
   await click('Test')
   // The explorer beside the document says so, too, until Test has loaded.
   await app.page.waitForSelector('.kr-tool-drawer ::-p-text(No items)')

@@ -102,6 +102,10 @@ test('a finding stands at its line, goes to an agent, and comes back with a verd
   expect(await findings(page)).toEqual([])
 
   const { revision, issues } = JSON.parse(packet.split(/```(?:json)?\n/)[1]!)
+  // Whoever repairs something changes the code that the report speaks of.
+  write('src/price.ts', 'export const price = (count: number) => count * 2\n')
+  await expect.poll(() => text(page, '.kr-packet > pre')).not.toContain(revision)
+  expect(await text(page, '.kr-packet > pre')).toContain('Counts twice')
   await click(page, 'Import Agent report')
   const results = [{ id: issues[0].id, assessment: 'false_positive', reason: 'Two are sold.' }]
   await page.locator('.kr-packet-report textarea').click()

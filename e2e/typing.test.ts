@@ -159,6 +159,9 @@ describe.concurrent('an API written from an empty document', { timeout: 300_000 
     await take('pa', 'paths')
     await write('/pets:\n')
     await take('g', 'get')
+    await take('ta', 'tags')
+    // Enter leaves the brackets that were closed for the writer.
+    await write('[pets\n')
     await take('par', 'parameters')
     await take('n', 'name')
     await write('limit\n')
@@ -169,7 +172,8 @@ describe.concurrent('an API written from an empty document', { timeout: 300_000 
     await take('$r', '$ref')
     await take("'", '#/components/schemas/Pet', 'ArrowDown')
     await page.keyboard.press('Enter')
-    await write('# in: q')
+    await take('minL', 'minLength')
+    await write('2 # in: q')
     await expect.poll(text).toBe(`openapi: 3.2.0
 components:
   schemas:
@@ -178,12 +182,13 @@ components:
 paths:
   /pets:
     get:
+      tags: [pets]
       parameters:
         - name: limit
           in: query
           schema:
             $ref: '#/components/schemas/Pet'
-            # in: q`)
+            minLength: 2 # in: q`)
     await quit()
   })
 })

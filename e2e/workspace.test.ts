@@ -101,10 +101,17 @@ tags:
   - name: Sales
 `
 
+/** Takes the title that is proposed. */
+async function nameApi(page: Page) {
+  await page.waitForSelector('.kr-modal input:focus')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.kr-modal', { hidden: true })
+}
+
 test('a request that joins the document keeps how it signs in', async () => {
   const { page } = app
-  await page.waitForSelector('::-p-text(New specification)')
-  await chord(page, 'Control', 'n')
+  await click(page, 'New specification')
+  await nameApi(page)
   await showOperations(page)
   await click(page, 'New quick request')
   await click(page, 'HTTP', 'menuitem')
@@ -120,8 +127,8 @@ test('a request that joins the document keeps how it signs in', async () => {
 
 test('a new API is designed, saved and found again, and its file reads as if written by hand', async () => {
   const { page, home } = app
-  await page.waitForSelector('::-p-text(New specification)')
-  await chord(page, 'Control', 'n')
+  await click(page, 'New specification')
+  await nameApi(page)
   await showOperations(page)
   await addRequest(page, ['List pets', 'get', '/pets', 'Pets'])
   await addRequest(page, ['Buy a pet', 'post', '/pets', 'Pets'])
@@ -158,7 +165,6 @@ test('a new API is designed, saved and found again, and its file reads as if wri
   await expect
     .poll(() => page.$$eval('.kre-oas-content h2', (titles) => titles.map((title) => title.textContent)))
     .toEqual(['List pets', 'Buy a pet', 'List orders'])
-  await click(page, 'Expand all')
   await expect.poll(() => explorer(page)).toEqual(tree)
 })
 
@@ -184,7 +190,9 @@ test('whoever uses no pointer designs an API as well', async () => {
     for (const key of keys) await keyboard.press(key)
   }
   await page.waitForSelector('::-p-text(New specification)')
-  await chord(page, 'Control', 'n')
+  await tabTo(page, 'New specification')
+  await press('Enter')
+  await nameApi(page)
   await page.waitForSelector('.kr-chat-pane textarea')
   await tabTo(page, 'Endpoints')
   await press('Enter')

@@ -1,4 +1,4 @@
-// Every text key that the page's code names must stand in the English table.
+// Every text key that the page's code names must stand in the English table, and none that it does not.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
@@ -49,7 +49,7 @@ function* keysIn(source) {
     for (const [, name] of source.matchAll(named)) yield prefix + name
   }
   // Keys kept in a table beside the value that they name, and those of texts with marks.
-  const named = /(?:\w*[kK]ey: |\bi18nKey=)['"]([^'"\n]+)['"]/g
+  const named = /(?:\w*[kK]ey: |\bi18nKey=|\b(?:title|text|accept|cancel): )['"]([^'"\n]+)['"]/g
   for (const [, key] of source.matchAll(named)) if (looksLikeKey.test(key)) yield key
 }
 
@@ -63,14 +63,32 @@ function isKnown(key) {
   return [...known].some((text) => new RegExp(`^${pattern}$`).test(text))
 }
 
-let missing = 0
+let wrong = 0
+function report(problem) {
+  wrong++
+  console.error(problem)
+}
+
+let code = ''
 for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
   if (!entry.isFile() || !/(?<!\.test)\.tsx?$/.test(entry.name)) continue
   const file = join(entry.parentPath, entry.name)
-  for (const key of keysIn(readFileSync(file, 'utf8'))) {
-    if (isKnown(key)) continue
-    missing++
-    console.error(`src/${file.slice(root.length + 1)}: no English text for "${key}"`)
+  const source = readFileSync(file, 'utf8')
+  code += source
+  for (const key of keysIn(source)) {
+    if (!isKnown(key)) report(`src/${file.slice(root.length + 1)}: no English text for "${key}"`)
   }
 }
-process.exitCode = missing > 0 ? 1 : 0
+
+// The last part of a key stands somewhere as a word, or a text is put together that begins or ends like it.
+const words = new Set(code.match(/[\w-]+/g))
+const joined = new RegExp(`\`(?:(?:${groups.join('|')})\\.(?:\\w+\\.)*(\\w*))?\\$\\{[^\`]*?\\}(\\w*)\``, 'g')
+const affixes = [...code.matchAll(joined)].filter(([, start, end]) => start || end?.length > 2)
+const isNamed = (name) =>
+  words.has(name) ||
+  words.has(name.replaceAll('_', '-')) ||
+  affixes.some(([, start = '', end]) => name.startsWith(start) && name.endsWith(end))
+for (const key of known) {
+  if (!isNamed(key.split('.').at(-1))) report(`No code uses the English text "${key}"`)
+}
+process.exitCode = wrong > 0 ? 1 : 0

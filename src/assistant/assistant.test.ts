@@ -159,6 +159,16 @@ test('the last answer lets it go on, with what the user chose', async () => {
   expect(state().memory.turns.map(({ content }) => content)).toContain('Answer to "Accounts?": No')
 })
 
+test('the model gets to know what the user did with a tool that waited', async () => {
+  replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
+  await ask('Too bright', {})
+  await status('readyNext')
+  const waiting = cards().find(({ type }) => type === 'tool-confirm')
+  chat.act({ type: 'tool-confirm', card: waiting, action: false } as never)
+  const last = () => state().memory.turns.at(-1)
+  await vi.waitFor(() => expect(last()?.content).toBe('[declined] theme.set: Switch to dark mode'))
+})
+
 test('what is sent while it works goes out once and in order', async () => {
   chat.send('First')
   await vi.waitFor(() => expect(asked).toEqual(['First']))

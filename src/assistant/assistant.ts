@@ -122,7 +122,7 @@ export function createAssistant(
       conversation.clear()
       stage.setState(bareStage)
     },
-    doMessageAction: (id) => doMessageAction(id, stage),
+    doMessageAction: (id) => doMessageAction(id, { stage, scenarios }),
     end() {
       nextStep.cancel()
       store.setState({ queued: null })

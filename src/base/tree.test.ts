@@ -30,13 +30,16 @@ test.each([
   ['cat', false, ''],
   ['s', false, 'Shop(Pets) Staff'],
   ['zebra', true, ''],
+  ['ne  an', false, ''],
+  ['na an', true, 'Staff(Anna)'],
 ])('filtering by %j (ancestors kept: %s)', (query, keepAncestors, expected) => {
   expect(outline(filterTree(shop(), { query, keepAncestors }))).toBe(expected)
 })
 
-test('an operation is found by its path, whatever it is called', () => {
-  const node = { ...leaf('Star a gist'), metadata: { path: '/gists/{id}/star' } }
-  expect(filterTree([node, leaf('Gists')], { query: '/gists/{ID}' })).toEqual([node])
+test.each(['/gists/{ID}', 'star owner'])('an operation is found by path and fields: %s', (query) => {
+  const metadata = { path: '/gists/{id}/star', fields: 'ownerName' }
+  const node = { ...leaf('Star a gist'), metadata }
+  expect(filterTree([node, leaf('Gists')], { query })).toEqual([node])
 })
 
 test('a blank query and untouched branches keep their identity', () => {

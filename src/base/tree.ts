@@ -3,6 +3,8 @@ export interface TreeMetadata {
   method?: string
   /** Of an operation; a search finds it by this too. */
   path?: string
+  /** The names of what it takes and answers, for a search as well. */
+  fields?: string
   deprecated?: boolean
   required?: boolean
   /** "section" nodes stay where they are when others are dragged. */
@@ -106,14 +108,15 @@ export function filterTree<M extends TreeMetadata>(
   roots: TreeNode<M>[],
   { query, keepAncestors = true }: { query: string; keepAncestors?: boolean },
 ): TreeNode<M>[] {
-  const wanted = query.trim().toLowerCase()
-  if (!wanted) return roots
-  return mapTree(roots, (node) =>
-    [node.name, node.id, node.metadata?.path].some((text) => text?.toLowerCase().includes(wanted)) ||
-    (keepAncestors && node.children?.length)
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  if (words.length === 0) return roots
+  return mapTree(roots, (node) => {
+    const { path, fields } = node.metadata ?? {}
+    const text = [node.name, node.id, path, fields].join('\n').toLowerCase()
+    return words.every((word) => text.includes(word)) || (keepAncestors && node.children?.length)
       ? node
-      : null,
-  )
+      : null
+  })
 }
 
 export function collectExpandableIds<M extends TreeMetadata>(

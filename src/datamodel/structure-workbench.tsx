@@ -71,10 +71,10 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
   return (
     <>
       <div className="kr-tool-bar">
+        <WorkspaceDocumentSelect />
         <Button size="xs" variant="ghost" leadingIcon={<ArrowLeft />} onClick={onBack}>
           {t('database.quick.back')}
         </Button>
-        <WorkspaceDocumentSelect compact />
         <SegmentedControl
           ariaLabel={t('database.model.workbenchModeAria')}
           value={mode}

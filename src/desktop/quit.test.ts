@@ -42,7 +42,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(15_000)
   await quitting
   expect(ask.mock.calls.map(([, { title, ...more }]) => more)).toEqual(
-    question ? [expect.objectContaining({ text: question, accept: 'Quit anyway', cancel: 'Go back' })] : [],
+    question ? [expect.objectContaining({ text: question, accept: 'hostQuestions.quit.accept' })] : [],
   )
   expect(end).toHaveBeenCalledTimes(ends ? 1 : 0)
 })

@@ -14,10 +14,10 @@ export function createQuit(host: Host, end: () => Promise<void>): () => Promise<
       for (const { caller, error } of await flushWindows(host)) {
         const anyway = await host.ask(caller, {
           kind: 'confirm',
-          title: 'Not everything is saved',
+          title: 'hostQuestions.quit.title',
           text: error,
-          accept: 'Quit anyway',
-          cancel: 'Go back',
+          accept: 'hostQuestions.quit.accept',
+          cancel: 'hostQuestions.quit.cancel',
           danger: true,
         })
         if (!anyway) return

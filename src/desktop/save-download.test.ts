@@ -14,7 +14,7 @@ test('a file that can not be saved is kept until its user has found a better pla
     .spyOn(host, 'ask')
     .mockResolvedValueOnce([taken!])
     .mockImplementationOnce(async (_, question) => {
-      expect(question).toMatchObject({ kind: 'confirm', title: 'The file was not saved' })
+      expect(question).toMatchObject({ kind: 'confirm', title: 'hostQuestions.notSaved.title' })
       expect(existsSync(download!)).toBe(true)
       return []
     })

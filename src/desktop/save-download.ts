@@ -14,7 +14,12 @@ export async function saveDownload(host: Host, download: string, name: string): 
 }
 
 async function wantsAnotherPlace(host: Host, caller: Caller, download: string, name: string) {
-  const chosen = await host.ask(caller, { kind: 'save-file', title: 'Save file', filters: [], name })
+  const chosen = await host.ask(caller, {
+    kind: 'save-file',
+    title: 'hostQuestions.saveFile',
+    filters: [],
+    name,
+  })
   if (!chosen?.[0]) return false
   try {
     await writeUserFile(host.folder, chosen[0], await readFile(download))
@@ -22,10 +27,10 @@ async function wantsAnotherPlace(host: Host, caller: Caller, download: string, n
   } catch (error) {
     return host.ask(caller, {
       kind: 'confirm',
-      title: 'The file was not saved',
-      text: `${fileErrorText(error)} Nothing was written to ${chosen[0]}.`,
-      accept: 'Choose another place',
-      cancel: 'Cancel',
+      title: 'hostQuestions.notSaved.title',
+      text: 'hostQuestions.notSaved.text',
+      accept: 'hostQuestions.notSaved.accept',
+      values: { problem: fileErrorText(error), path: chosen[0] },
     })
   }
 }

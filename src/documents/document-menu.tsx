@@ -1,6 +1,5 @@
 import { ChevronDown } from 'lucide-react'
 import { Button } from '../ui-kit/button'
-import type { ControlSize } from '../ui-kit/control-size'
 import { DropdownMenu } from '../ui-kit/dropdown-menu'
 
 interface DocumentMenuProps {
@@ -8,11 +7,10 @@ interface DocumentMenuProps {
   documents: readonly { id: string; name: string }[]
   chosenId: string | undefined
   onSelect: (id: string) => void
-  size?: ControlSize
 }
 
 /** Says at the head of every tool which document it is about, and changes that. */
-export function DocumentMenu({ label, documents, chosenId, onSelect, size = 'sm' }: DocumentMenuProps) {
+export function DocumentMenu({ label, documents, chosenId, onSelect }: DocumentMenuProps) {
   const name = documents.find(({ id }) => id === chosenId)?.name ?? label
   return (
     <DropdownMenu
@@ -21,7 +19,7 @@ export function DocumentMenu({ label, documents, chosenId, onSelect, size = 'sm'
       items={documents.map(({ id, name }) => ({ value: id, label: name }))}
       onSelect={onSelect}
       trigger={
-        <Button variant="ghost" size={size} title={name}>
+        <Button variant="ghost" size="xs" title={name}>
           {name}
           <ChevronDown aria-hidden />
         </Button>

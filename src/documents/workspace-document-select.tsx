@@ -3,14 +3,8 @@ import { useShallow } from 'zustand/shallow'
 import { DocumentMenu } from './document-menu'
 import { useDocumentStore } from './use-document-store'
 
-interface WorkspaceDocumentSelectProps {
-  compact?: boolean
-  /** Stands in a title, at full size whatever `compact` says. */
-  title?: boolean
-}
-
 /** Picks the active document among the open ones. */
-export function WorkspaceDocumentSelect({ compact = false, title = false }: WorkspaceDocumentSelectProps) {
+export function WorkspaceDocumentSelect() {
   const { t } = useTranslation()
   const activeId = useDocumentStore((state) => state.activeId)
   const select = useDocumentStore((state) => state.select)
@@ -25,7 +19,6 @@ export function WorkspaceDocumentSelect({ compact = false, title = false }: Work
       documents={ids.map((id, index) => ({ id, name: names[index]! }))}
       chosenId={activeId ?? undefined}
       onSelect={select}
-      size={compact && !title ? 'xs' : 'sm'}
     />
   )
 }

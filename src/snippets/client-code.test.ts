@@ -41,7 +41,17 @@ test('a form that is documented as text goes out whole', () => {
   )
 })
 
-test('a credential that is described as a parameter too goes out once', () => {
+test.each([
+  ['/v1', 'https://api.example.com/v1'],
+  ['../v1', 'https://api.example.com/v1'],
+  ['//a.b/v1', 'https://a.b/v1'],
+  ['{host}/v1', '{host}/v1'],
+])('the server %s is called at %s', (baseUrl, address) => {
+  const request = { method: 'GET', baseUrl, path: '/', parameters: [], headers: [], security: [] }
+  expect(sendable(request).baseUrl).toBe(address)
+})
+
+test('of the credentials that go to one place, only the first goes out', () => {
   const parameters = [
     { name: 'authorization', in: 'header', value: 'a' },
     { name: 'key', in: 'query', value: 'b' },
@@ -57,6 +67,7 @@ test('a credential that is described as a parameter too goes out once', () => {
     },
     security: [
       { name: 'token', type: 'http', scheme: 'bearer', value: '{{token}}' },
+      { name: 'login', type: 'oauth2', value: '{{login}}' },
       { name: 'key', type: 'apiKey', in: 'query', value: '{{key}}' },
     ],
   }

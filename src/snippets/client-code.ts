@@ -1,7 +1,7 @@
 import type { OpenApiDocument } from '../openapi/document'
 import { generate, listTargets } from './generate'
 import { credentialOf } from './http-request'
-import { normalize, type OperationToSample } from './normalize'
+import { normalize, type OperationToSample, sampleOrigin } from './normalize'
 import { headerKey, isFormBody, outgoing } from './outgoing'
 import type { SnippetParameter, SnippetRequest } from './request'
 
@@ -68,16 +68,33 @@ export const generateClientCode = (
 
 /** The request as servers take it, whatever its document left out. */
 export const sendable = (request: SnippetRequest): SnippetRequest =>
-  withContentType(withFormFields(withCredentialsOnce(request)))
+  withContentType(withFormFields(withCredentialsOnce(withHost(request))))
 
-/** Many documents describe a credential twice, as a parameter too. Servers refuse two of them. */
+/** Where a document leaves its host open, the reader fills it in. */
+const withHost = (request: SnippetRequest): SnippetRequest => ({
+  ...request,
+  baseUrl: request.baseUrl.replace(/^\/\//, 'https://').replace(/^\.*\//, `${sampleOrigin}/`),
+})
+
+/**
+ * Many documents describe a credential twice, as a parameter too, and alternatives may want the same header. Servers
+ * refuse two of them.
+ */
 function withCredentialsOnce(request: SnippetRequest): SnippetRequest {
-  const credentials = request.security.map(credentialOf)
-  const isElsewhere = ({ in: place, name }: SnippetParameter) =>
-    !credentials.some((sent) => sent?.place === place && headerKey(sent.pair[0]) === headerKey(name))
+  const taken = new Set<string>()
+  const security = request.security.filter((each) => {
+    const credential = credentialOf(each)
+    const place = credential && placeOf(credential.place, credential.pair[0])
+    if (!place || taken.has(place)) return !place
+    taken.add(place)
+    return true
+  })
+  const isElsewhere = ({ in: place, name }: SnippetParameter) => !taken.has(placeOf(place, name))
   const [parameters, headers] = [request.parameters, request.headers].map((all) => all.filter(isElsewhere))
-  return { ...request, parameters: parameters!, headers: headers! }
+  return { ...request, security, parameters: parameters!, headers: headers! }
 }
+
+const placeOf = (place: string, name: string): string => `${place} ${headerKey(name)}`
 
 /** Many documents show a form as the text that is sent; programs are written from its fields. */
 function withFormFields(request: SnippetRequest): SnippetRequest {
@@ -85,7 +102,7 @@ function withFormFields(request: SnippetRequest): SnippetRequest {
   if (typeof body?.value !== 'string' || !isFormBody(request)) return request
   const form = new URLSearchParams(body.value)
   const fields = Object.fromEntries([...form].map(([name]) => [name, form.getAll(name)]))
-  return { ...request, body: { ...body, value: fields } }
+  return { ...request, body: { mediaType: body.mediaType, value: fields } }
 }
 
 /**
@@ -96,7 +113,7 @@ function withContentType(request: SnippetRequest): SnippetRequest {
   const { headers, body } = outgoing(request)
   const isType = ([name, value]: readonly [string, string]) =>
     headerKey(name) === 'content-type' && value.includes('/')
-  if (body.kind !== 'text' || headers.some(isType)) return request
+  if (!('mediaType' in body) || headers.some(isType)) return request
   const others = request.headers.filter(({ name }) => headerKey(name) !== 'content-type')
   return { ...request, headers: [...others, { name: 'Content-Type', in: 'header', value: body.mediaType }] }
 }

@@ -8,12 +8,12 @@ const maxDepth = 64
  * Schemas that use each other many times over would else grow an example without end. Then a reader gets its upper
  * levels, which is where a request begins.
  */
-const maxSchemas = 1000
+const maxSchemas = 400
 const upperLevels = [5, 4, 3, 2]
 const maxUpperSchemas = 150
 const maxTextLength = 10_000
 
-const sampleFile: FileValue = {
+export const sampleFile: FileValue = {
   __file: true,
   name: 'file.bin',
   contentType: 'application/octet-stream',
@@ -66,6 +66,7 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
     if (around.has(schema)) return null
     const stated = statedValue(schema)
     if (stated !== undefined) return stated
+    if (holdsBytes(schema)) return sampleFile
     around.add(schema)
     const value = around.size > deepest ? emptyValue(schema) : composedValue(schema)
     around.delete(schema)
@@ -136,6 +137,10 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
   }
   return sample
 }
+
+/** Text has a type beside that of its contents, or is encoded. */
+const holdsBytes = ({ type, contentMediaType, contentEncoding }: JsonObject): boolean =>
+  contentMediaType !== undefined && contentEncoding === undefined && type === undefined
 
 const isFilledList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0
 const numberOr = (value: unknown, otherwise: number): number =>

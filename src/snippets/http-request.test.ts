@@ -68,6 +68,7 @@ test('credentials go where their scheme says', () => {
   expect(headers).toEqual([
     ['X-Key', '{{s}}'],
     ['Authorization', 'Bearer {{s}}'],
+    ['Authorization', 'Bearer {{s}}'],
     ['Cookie', 'sid=%7B%7Bs%7D%7D'],
   ])
 })

@@ -70,7 +70,7 @@ export function credentialOf({
     if (place === 'cookie') return { place, pair: [encodeCookieComponent(key), encodeCookieComponent(value)] }
     return { place: 'header', pair: [sanitizeHeaderValue(key), sanitizeHeaderValue(value)] }
   }
-  const word = type === 'http' && scheme !== undefined ? authorizationWords.get(scheme) : undefined
+  const word = authorizationWords.get(type === 'http' ? (scheme ?? '') : type)
   return word
     ? { place: 'header', pair: ['Authorization', sanitizeHeaderValue(`${word} ${value}`)] }
     : undefined
@@ -79,4 +79,7 @@ export function credentialOf({
 const authorizationWords = new Map([
   ['bearer', 'Bearer'],
   ['basic', 'Basic'],
+  // Both end with a token, however one gets it.
+  ['oauth2', 'Bearer'],
+  ['openIdConnect', 'Bearer'],
 ])

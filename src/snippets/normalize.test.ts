@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest'
+import { recordOf } from '../base/record'
 import type { OpenApiDocument } from '../openapi/document'
 import { normalize, type OperationToSample } from './normalize'
+import { isFileValue } from './text'
 
 const petsWith = (operation: object, document: object = {}): OperationToSample => ({
   document: { paths: { '/pets': { post: operation } }, ...document } as OpenApiDocument,
@@ -74,6 +76,46 @@ test('a document cannot name files of its reader to send', () => {
   expect(normalize(petsWith({ requestBody: { content } })).body?.value).toEqual({
     one: sent,
     more: [sent, 'text'],
+  })
+})
+
+test('a parameter that is a document of its own is sent as its text', () => {
+  const schema = { properties: { age: { type: 'integer' } } }
+  const parameters = [
+    { name: 'filter', in: 'query', content: { 'application/json': { schema } } },
+    { name: 'order', in: 'query', content: { 'text/plain': { example: 'age' } } },
+  ]
+  expect(normalize(petsWith({ parameters })).parameters.map(({ value }) => value)).toEqual([
+    '{"age":0}',
+    'age',
+  ])
+})
+
+test.each([
+  ['image/png', {}, true],
+  ['application/octet-stream', { schema: { description: 'The photo' } }, true],
+  ['application/zip', { schema: { type: 'string', format: 'binary' } }, true],
+  ['application/json', {}, false],
+  ['image/svg+xml', {}, false],
+  ['application/vnd.pets', { schema: { type: 'object' } }, false],
+])('a body of %s with %j is a file: %s', (mediaType, media, isFile) => {
+  const { body } = normalize(petsWith({ requestBody: { content: { [mediaType]: media } } }))
+  expect(isFileValue(body?.value)).toBe(isFile)
+})
+
+test('the fields of a form keep the types and styles that the document gives them', () => {
+  const properties = { photo: { contentMediaType: 'application/octet-stream' }, box: { type: 'object' } }
+  const encoding = {
+    photo: { contentType: 'image/png, image/jpeg' },
+    any: { contentType: 'image/*' },
+    box: { style: 'deepObject', explode: true },
+  }
+  const content = { 'multipart/form-data': { schema: { properties }, encoding } }
+  const { body } = normalize(petsWith({ requestBody: { content } }))
+  expect(isFileValue(recordOf(body?.value).photo)).toBe(true)
+  expect(body?.encoding).toEqual({
+    photo: { mediaType: 'image/png' },
+    box: { style: 'deepObject', explode: true },
   })
 })
 

@@ -1,12 +1,12 @@
-import { isRecord, type JsonObject, listOf, textOf } from '../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../base/record'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { findOperation, operationParameters, operationServers } from '../openapi/operations-of'
 import { isMethodToken } from '../openapi/path-item'
-import { exampleOf } from './example'
+import { exampleOf, sampleFile } from './example'
 import { RefResolver } from './ref-resolver'
-import type { SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
-import { encodeIllegal, isFileValue, isStructure, nonBlankText } from './text'
+import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
+import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText } from './text'
 
 export interface OperationToSample {
   document: OpenApiDocument
@@ -20,7 +20,7 @@ export interface OperationToSample {
   softRefMode?: boolean | undefined
 }
 
-const sampleOrigin = 'https://api.example.com'
+export const sampleOrigin = 'https://api.example.com'
 
 /** The request that an operation of a document describes, with an example for each value. */
 export function normalize(options: OperationToSample): SnippetRequest {
@@ -70,12 +70,22 @@ function parameterOf(unresolved: unknown, resolver: RefResolver): SnippetParamet
   return {
     name,
     in: place,
-    value: exampleOf(parameter, resolver),
+    value: parameterExample(parameter, resolver),
     style: nonBlankText(parameter.style),
     ...(typeof explode === 'boolean' && { explode }),
     ...(typeof allowReserved === 'boolean' && { allowReserved }),
   }
 }
+
+/** What is described as a document of its own is sent as that document's text. */
+function parameterExample(parameter: JsonObject, resolver: RefResolver): unknown {
+  const [mediaType, media] = Object.entries(recordOf(parameter.content))[0] ?? []
+  if (mediaType === undefined || Object.hasOwn(parameter, 'schema')) return exampleOf(parameter, resolver)
+  const value = exampleOf(parameter, resolver) ?? exampleOf(recordOf(resolver.deref(media)), resolver)
+  return typeof value === 'object' && value !== null && isJson(mediaType) ? jsonText(value) : value
+}
+
+const isJson = (mediaType: string): boolean => preferredMedia[0].test(mediaType.trim())
 
 /** The kinds of body from the most to the least welcome. */
 const preferredMedia = [
@@ -84,7 +94,7 @@ const preferredMedia = [
   /^multipart\/form-data\s*(;|$)/i,
   /^text\/[a-z\d.+-]+\s*(;|$)/i,
   /^application\/octet-stream\s*(;|$)/i,
-]
+] as const
 
 function bodyOf(operation: JsonObject, resolver: RefResolver): SnippetBody | undefined {
   const content = ownMember(resolver.deref(operation.requestBody), 'content')
@@ -94,8 +104,34 @@ function bodyOf(operation: JsonObject, resolver: RefResolver): SnippetBody | und
     .find(Boolean)
   const mediaType = preferred ?? mediaTypes[0]
   if (mediaType === undefined) return undefined
-  const media = resolver.deref(ownMember(content, mediaType))
-  return { mediaType, value: isRecord(media) ? withoutPaths(exampleOf(media, resolver, true)) : undefined }
+  const media = recordOf(resolver.deref(ownMember(content, mediaType)))
+  const value = isFile(mediaType, media, resolver)
+    ? sampleFile
+    : withoutPaths(exampleOf(media, resolver, true))
+  const encoding = encodingOf(media, resolver)
+  return { mediaType, value, ...(encoding && { encoding }) }
+}
+
+/** Where nothing is said of a body but its type, only text can be written here. */
+function isFile(mediaType: string, media: JsonObject, resolver: RefResolver): boolean {
+  const { description, title, ...rules } = recordOf(resolver.deref(media.schema))
+  const isDescribed = 'example' in media || 'examples' in media || Object.keys(rules).length > 0
+  return !isDescribed && !/json|xml|yaml|text|form|script|graphql|\*\/\*/i.test(mediaType)
+}
+
+/** What a document says of the fields of a form. Of several types for a field the first one will do. */
+function encodingOf(media: JsonObject, resolver: RefResolver): SnippetBody['encoding'] {
+  const encoding = Object.entries(recordOf(media.encoding)).flatMap(([name, written]) => {
+    const { contentType, style, explode } = recordOf(resolver.deref(written))
+    const mediaType = /^[\w.+-]+\/[\w.+-]+(?=\s*(?:[,;]|$))/.exec(textOf(contentType).trim())?.[0]
+    const field: FieldEncoding = {
+      ...(mediaType && { mediaType }),
+      ...(nonBlankText(style) && { style: nonBlankText(style) }),
+      ...(typeof explode === 'boolean' && { explode }),
+    }
+    return Object.keys(field).length > 0 ? [[name, field] as const] : []
+  })
+  return encoding.length > 0 ? Object.fromEntries(encoding) : undefined
 }
 
 /** A document that names a file of its reader would have the program send it. */

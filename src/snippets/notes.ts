@@ -2,8 +2,12 @@ import type { OutgoingBody, Part } from './outgoing'
 import { singleLineText } from './text'
 
 /** What the reader has to fill in before the program runs: a path for each file that the document leaves open. */
-export const pathNotes = (body: OutgoingBody): string[] =>
-  body.kind === 'multipart' ? body.parts.flatMap(pathNote) : []
+export function pathNotes(body: OutgoingBody): string[] {
+  if (body.kind === 'multipart') return body.parts.flatMap(pathNote)
+  return body.kind === 'file' && body.file.isPathMissing
+    ? [`TODO: replace ${body.file.path} with the real local file path`]
+    : []
+}
 
 export const pathNote = ({ name, file }: Part): string[] =>
   file?.isPathMissing

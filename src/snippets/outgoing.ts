@@ -1,7 +1,8 @@
 import { mediaTypeOf } from '../base/media-type'
+import { ownMember } from '../openapi/document'
 import { buildHttpRequest } from './http-request'
-import type { SnippetRequest } from './request'
-import type { Pair } from './serialize-parameter'
+import type { FieldEncoding, FileValue, SnippetBody, SnippetRequest } from './request'
+import { type Pair, serializeParameter } from './serialize-parameter'
 import {
   encodeComponent,
   encodeIllegal,
@@ -28,12 +29,15 @@ export type OutgoingBody =
   /** Only for targets that ask for it: servers want a length even of a POST without a body. */
   | { kind: 'empty' }
   | { kind: 'text'; text: string; mediaType: string }
+  | { kind: 'file'; file: PartFile; mediaType: string }
   | { kind: 'multipart'; parts: Part[] }
 
 export interface Part {
   name: string
   /** Empty for a file. */
   text: string
+  /** Of a text that is not plain. */
+  type?: string
   file?: PartFile
 }
 
@@ -71,6 +75,7 @@ const droppedBeside: Record<OutgoingBody['kind'], string[]> = {
   none: [],
   empty: lengthHeaders,
   text: lengthHeaders,
+  file: lengthHeaders,
   multipart: [...lengthHeaders, 'content-type'],
 }
 
@@ -92,8 +97,15 @@ function bodyOf(request: SnippetRequest, method: string, { emptyBody, anyMethod 
     return emptyBody && ['POST', 'PUT', 'PATCH'].includes(method) ? { kind: 'empty' } : { kind: 'none' }
   }
   if (!anyMethod && ['GET', 'HEAD'].includes(method)) return { kind: 'none' }
-  if (isMultipartBody(request)) return { kind: 'multipart', parts: fieldsOf(request.body.value).map(partOf) }
-  return { kind: 'text', text: bodyText(request), mediaType: requestContentType(request) ?? 'text/plain' }
+  const { body } = request
+  if (isMultipartBody(request)) {
+    const parts = fieldsOf(body).map(([name, value, type]) => partOf(name, value, type))
+    return { kind: 'multipart', parts }
+  }
+  const mediaType = requestContentType(request)
+  return isFileValue(body.value)
+    ? { kind: 'file', file: fileOf(body.value), mediaType: mediaType ?? 'application/octet-stream' }
+    : { kind: 'text', text: bodyText(request, body), mediaType: mediaType ?? 'text/plain' }
 }
 
 /** The media type of the body, as it or a header of the request says. */
@@ -117,36 +129,47 @@ export const isFormBody = (request: SnippetRequest): boolean =>
 
 const isMultipartBody = (request: SnippetRequest): boolean => bodyType(request) === 'multipart/form-data'
 
-function bodyText(request: SnippetRequest): string {
-  const value = request.body?.value
+function bodyText(request: SnippetRequest, body: SnippetBody): string {
+  const { value } = body
   if (isFormBody(request)) {
-    return fieldsOf(value)
+    return fieldsOf(body)
       .map(([name, item]) => `${encodeComponent(name)}=${encodeComponent(valueToText(item))}`)
       .join('&')
   }
   return typeof value === 'string' ? value : jsonText(value, 2)
 }
 
-/** A field for each member of a form; a list repeats its field. */
-export const fieldsOf = (value: unknown): [name: string, value: unknown][] =>
-  isStructure(value)
-    ? Object.entries(value).flatMap(([name, items]) =>
-        [items].flat().map((item): [string, unknown] => [name, item]),
-      )
-    : []
+type Field = [name: string, value: unknown, mediaType?: string]
 
-function partOf([name, value]: [string, unknown]): Part {
-  if (!isFileValue(value)) return { name, text: valueToText(value) }
+/** A field for each member of a form; a list repeats its field, unless the document has another style for it. */
+export function fieldsOf({ value, encoding }: SnippetBody): Field[] {
+  if (!isStructure(value)) return []
+  return Object.entries(value).flatMap(([name, items]): Field[] => {
+    const { mediaType, ...style }: FieldEncoding = ownMember(encoding, name) ?? {}
+    return Object.keys(style).length > 0 && typeof items === 'object'
+      ? serializeParameter({ name, in: 'query', value: items, ...style, allowReserved: true }).map(
+          ([key, text]) => [key, text],
+        )
+      : [items].flat().map((item) => [name, item, mediaType])
+  })
+}
+
+function partOf(name: string, value: unknown, mediaType?: string): Part {
+  if (isFileValue(value)) {
+    const file = fileOf(value)
+    return { name, text: '', file: { ...file, type: mediaType ?? file.type } }
+  }
+  const type = mediaType ?? (isStructure(value) ? 'application/json' : undefined)
+  return { name, text: valueToText(value), ...(type && type !== 'text/plain' && { type }) }
+}
+
+function fileOf(value: FileValue): PartFile {
   const path = nonBlankText(value.path)
   return {
-    name,
-    text: '',
-    file: {
-      path: path ?? '/tmp/file.bin',
-      name: nonBlankText(value.name) ?? 'file.bin',
-      type: nonBlankText(value.contentType) ?? 'application/octet-stream',
-      isPathMissing: path === undefined,
-    },
+    path: path ?? '/tmp/file.bin',
+    name: nonBlankText(value.name) ?? 'file.bin',
+    type: nonBlankText(value.contentType) ?? 'application/octet-stream',
+    isPathMissing: path === undefined,
   }
 }
 
@@ -170,7 +193,7 @@ export function groupHeaders(headers: Pair[]): HeaderGroup[] {
 export function typedHeaderGroups(headers: Pair[], body: OutgoingBody): HeaderGroup[] {
   const groups = groupHeaders(headers)
   const isTyped = groups.some(({ name }) => headerKey(name) === 'content-type')
-  return body.kind === 'text' && !isTyped
+  return 'mediaType' in body && !isTyped
     ? [...groups, { name: 'Content-Type', values: [body.mediaType] }]
     : groups
 }

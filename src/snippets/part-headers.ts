@@ -2,11 +2,11 @@ import type { Part } from './outgoing'
 import { singleLineText } from './text'
 
 /** The header lines of a part, for programs that write a multipart body by hand. */
-export function partHeaders({ name, file }: Part): string[] {
+export function partHeaders({ name, type = '', file }: Part): string[] {
   const disposition = `Content-Disposition: form-data; name="${quoted(name)}"`
-  return file
-    ? [`${disposition}; filename="${quoted(file.name)}"`, `Content-Type: ${singleLineText(file.type)}`]
-    : [disposition]
+  const fileName = file ? `; filename="${quoted(file.name)}"` : ''
+  const mediaType = singleLineText(file?.type ?? type)
+  return [disposition + fileName, ...(mediaType ? [`Content-Type: ${mediaType}`] : [])]
 }
 
 const quoted = (text: string): string => singleLineText(text).replace(/["\\]/g, '\\$&')

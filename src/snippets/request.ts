@@ -27,7 +27,14 @@ export interface SnippetParameter {
 
 export interface SnippetBody {
   mediaType: string
+  /** An object holds the fields of a form, a file value stands for the whole body. */
   value?: unknown
+  /** How the fields of a form are written, by their names; lists as several fields, objects as JSON where absent. */
+  encoding?: Record<string, FieldEncoding> | undefined
+}
+
+export interface FieldEncoding extends Pick<SnippetParameter, 'style' | 'explode'> {
+  mediaType?: string | undefined
 }
 
 export interface SnippetSecurity {

@@ -22,7 +22,7 @@ export function serializeParameter(parameter: SnippetParameter): Pair[] {
   if (!isStructure(value)) {
     const items = (Array.isArray(value) ? value : [value]).map(encodeValue)
     if (style === 'form' && explode) return items.map((item) => [encode(name), item])
-    return [[encode(name), joinItems(items, { style, explode, name })]]
+    return [[encode(name), joinItems(items, { style, explode, name }, encode(' '))]]
   }
   if (style === 'deepObject') {
     return deepEntries(name, value).map(([key, leaf]) => [encode(key), encodeValue(leaf)])
@@ -44,10 +44,10 @@ interface Joining {
   name: string
 }
 
-function joinItems(items: string[], { style, explode, name }: Joining): string {
+function joinItems(items: string[], { style, explode, name }: Joining, space: string): string {
   switch (style) {
     case 'spaceDelimited':
-      return items.join('%20')
+      return items.join(space)
     case 'pipeDelimited':
       return items.join('|')
     case 'label':

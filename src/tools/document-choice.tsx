@@ -4,6 +4,7 @@ import { type DocumentSummary, selectDocumentSummaries } from '../documents/docu
 import { useReadDocument } from '../documents/read-document'
 import { useFrozenDocuments } from '../documents/use-document-store'
 import type { OpenApiDocument } from '../openapi/document'
+import { Button } from '../ui-kit/button'
 
 /** Which document a tool is about: the active one, until the tool is given another. */
 export function useDocumentChoice(isCandidate: (document: DocumentSummary) => boolean) {
@@ -43,6 +44,12 @@ interface DocumentSelectProps {
 
 export function DocumentSelect({ label, choice, placeholder }: DocumentSelectProps) {
   const { candidates, chosen, choose } = choice
-  if (!chosen) return <span>{placeholder}</span>
+  if (!chosen) {
+    return (
+      <Button variant="ghost" size="xs" disabled>
+        {placeholder}
+      </Button>
+    )
+  }
   return <DocumentMenu label={label} documents={candidates} chosenId={chosen.id} onSelect={choose} />
 }

@@ -78,7 +78,7 @@ test('a reply is read in every form that services use', async () => {
     cards: [],
     toolCalls: [{ tool: 'spec.getOperation', args: { ref: 'GET /pets' } }],
   })
-  expect(meta).toEqual({ nativeToolCalls: [{ ...called, type: 'function' }] })
+  expect(meta).toEqual({ nativeToolCalls: [{ ...called, type: 'function' }], beside: 'I look it up.' })
   await expect(ask(client)).rejects.toThrow('The provider returned no usable message.')
   await expect(ask(client)).rejects.toThrow('something else than a reply')
 })

@@ -21,7 +21,7 @@ export interface CompletionOptions {
   /** Definitions of function tools. */
   tools?: readonly object[]
   /** Gets the calls as the model wrote them. */
-  meta?: { nativeToolCalls?: NativeToolCall[] }
+  meta?: { nativeToolCalls?: NativeToolCall[]; beside?: string }
 }
 
 export type RepairPhase = 'requesting' | 'continuing' | 'validating' | 'repairing'
@@ -112,8 +112,11 @@ export class AiChatClient {
       if (!response.ok) throw serviceFailure(response.status, text, Boolean(options.tools?.length))
       const answer = tryJson(text)
       if (answer === undefined) throw requestError('model_connection', noReply)
-      const { toolCalls, ...result } = readCompletion(answer)
-      if (options.meta && toolCalls.length > 0) options.meta.nativeToolCalls = toolCalls
+      const { toolCalls, beside, ...result } = readCompletion(answer)
+      if (options.meta && toolCalls.length > 0) {
+        options.meta.nativeToolCalls = toolCalls
+        if (beside) options.meta.beside = beside
+      }
       return result
     } catch (error) {
       if (stop.signal.aborted && !signal?.aborted) {

@@ -29,9 +29,11 @@ export const newCallId = (): string => newId('call_')
 
 /**
  * The reply in an answer of chat completions. Calls of functions become a reply that asks for them, so that both ways
- * to call a tool read alike; the model's words beside them are dropped.
+ * to call a tool read alike; `beside` is what the model has written with them.
  */
-export function readCompletion(answer: unknown): CompletionResult & { toolCalls: NativeToolCall[] } {
+export function readCompletion(
+  answer: unknown,
+): CompletionResult & { toolCalls: NativeToolCall[]; beside?: string } {
   const choice = recordOf(listOf(recordOf(answer).choices)[0])
   const { message } = choice
   if (!isRecord(message)) throw new Error(unusable)
@@ -43,7 +45,10 @@ export function readCompletion(answer: unknown): CompletionResult & { toolCalls:
       tool: name,
       args: recordOf(tryJson(args.trim())),
     }))
-    return { content: JSON.stringify({ message: '', cards: [], toolCalls: asked }), finishReason, toolCalls }
+    return {
+      content: JSON.stringify({ message: '', cards: [], toolCalls: asked }),
+      ...{ finishReason, toolCalls, beside: contentOf(message.content) },
+    }
   }
   const content = contentOf(message.content)
   if (content === undefined || content.length > largestContent) throw new Error(unusable)

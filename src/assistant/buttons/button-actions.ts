@@ -26,7 +26,7 @@ const extendDesign =
   'Based on the current spec, propose the most valuable next endpoints or schemas to add, one focused step at a time.'
 
 const writeDocs =
-  'Complete the API documentation inside the document: a missing "info.description", operation summaries and descriptions, parameter descriptions, request-body and response descriptions, schema and tag descriptions. Ground every description strictly in what the document already defines: paths, methods, parameters, schemas, status codes and security. Never invent behaviour, fields, status codes or examples, and do not overwrite descriptions that the user wrote. Propose the changes as patch cards for review.'
+  'Complete the API documentation inside the document: a missing "info.description", operation summaries and descriptions, parameter descriptions, request-body and response descriptions, schema and tag descriptions. Ground every description strictly in what the document already defines: paths, methods, parameters, schemas, status codes and security. Never invent behavior, fields, status codes or examples, and do not overwrite descriptions that the user wrote. Propose the changes as patch cards for review.'
 
 const exceptFor = (refs: readonly string[]) =>
   ` Work only on HTTP operations, info, tags and schemas. Change nothing and propose no patch card for these operations, whose "x-protocol" extensions already define them: ${refs.join(', ')}.`

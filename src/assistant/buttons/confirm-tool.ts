@@ -1,17 +1,22 @@
+import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ToolConfirmCard } from '../../chat/model/cards'
+import { withTurn } from '../../chat/model/conversation-memory'
 import { i18n } from '../../locales/i18n'
 import type { ConversationTools } from '../turn/conversation-tools'
 
 /** Lets a tool run that waited for the user's word, or drops it; the card says how it went. */
 export async function confirmTool(
-  { replaceCard }: Conversation,
+  { replaceCard, store }: Conversation,
   tools: ConversationTools,
   card: ToolConfirmCard,
   isApproved: boolean,
 ): Promise<void> {
   if (card.status !== 'awaiting') return
   const { status, error } = await tools.resolveConfirmation(card.confirmId, isApproved)
+  const outcome = { applied: 'confirmed', denied: 'declined', missing: 'failed', error: 'failed' }[status]
+  const note = `[${outcome}] ${card.tool}: ${clipped(card.detail || card.title, 300)}${error ? ` (${error})` : ''}`
+  store.setState(({ memory }) => ({ memory: withTurn(memory, { role: 'user', content: note }) }))
   const isDone = status === 'applied' || status === 'denied'
   replaceCard(card.cardId, {
     ...card,

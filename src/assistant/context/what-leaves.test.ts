@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { fitToLeave } from '../../ai/model/fit-to-leave'
 import { appliedDigest, turnDigest } from '../../chat/model/turn-digest'
+import type { OpenApiDocument } from '../../openapi/document'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { digestFor } from '../../openapi/inventory/question-digest'
 import { parseSpec } from '../../openapi/parse-spec'
+import { operationDetails } from './operation-details'
 import { budgetSpecForPrompt } from './spec-budget'
 
 const secrets = [
@@ -39,13 +41,15 @@ paths:
 `
 
 test('whatever of a document a model gets to know, no secret is in it', () => {
-  const inventory = buildApiInventory(parseSpec(document).document)!
+  const parsed = parseSpec(document).document as OpenApiDocument
+  const inventory = buildApiInventory(parsed)!
   const { spec, targetContext } = budgetSpecForPrompt(document, undefined, 'GET /orders')
   const ops = [
     { op: 'add' as const, path: ['a', 'b', 'apiKey'], value: { password: secrets[0], note: secrets[2] } },
   ]
   const contents = [
     ...[spec, targetContext!, digestFor(inventory, 'orders'), appliedDigest(ops)],
+    operationDetails(parsed, ['GET /orders']),
     turnDigest({ message: `Use ${secrets[2]}.`, cards: [] }),
   ]
   const messages = contents.map((content) => ({ role: 'system', content }))

@@ -18,7 +18,7 @@ export function answerQuestion(
   const labels = values.map((value) => asked?.options.find((option) => option.value === value)?.label)
   if (!asked || isRunning(state, 'request') || values.length === 0 || labels.includes(undefined)) return
 
-  const answer = labels.join(', ')
+  const answer = labels.join(labels.some((label) => label!.includes(',')) ? '; ' : ', ')
   const text = i18n.t('aiChat.host.answerTo', { question: asked.question, labels: answer })
   const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
   store.setState(({ messages, memory }) => ({

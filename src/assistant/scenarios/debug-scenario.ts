@@ -18,6 +18,7 @@ export function debugScenario(
   store.setState({
     workingTask: {
       ...{ id: newId(), type: 'scenario-debug', mode: 'focused', target: ref },
+      ...{ status: 'planning', acceptedChanges: 0, rejectedChanges: 0 },
       intent: `Diagnose and fix the failed scenario step ${ref}`,
       ...{ baseSpecVersion: version, specFingerprint: fingerprint, scenarioDebug: failure },
     },

@@ -4,17 +4,19 @@ import { errorText } from '../../base/error-text'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { i18n } from '../../locales/i18n'
-import { digestFor } from '../../openapi/inventory/question-digest'
+import { digestFor, endpointsFor } from '../../openapi/inventory/question-digest'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { dataFlowPromptBlock, findDataFlowRegressions } from '../../scenario/model/flow/data-flow-texts'
 import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/plan/ask-for-plan'
 import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
 import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
+import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import { buildSingleTestPlan } from '../../scenario/model/plan/single-test-plan'
 import { planWithoutStepIds } from '../../scenario/model/plan/step-ids'
+import { operationDetails } from '../context/operation-details'
 import { documentState } from '../document-text'
 import { failureMessage } from '../failure-message'
-import { surroundings } from '../turn/gather-context'
+import { liveContexts } from '../turn/gather-context'
 import { dataTables } from './data-tables'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
 import { withSecretsOf } from './with-secrets-of'
@@ -48,19 +50,17 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       try {
         if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
         const { document, inventory, fingerprint } = planned
-        const question = [request.goal, ...(request.refs ?? [])].join(' ')
-        const { databaseContext, runtimeContext } = await surroundings(
-          conversation.documentId,
-          document,
-          question,
-        )
+        const { goal, refs = [], currentPlan } = request
+        const question = [goal, ...refs, ...(currentPlan?.steps.map(stepRef) ?? [])].join(' ')
+        const concerned = endpointsFor(inventory, question).map(({ id }) => id)
         const tables = dataTables(store.getState().messages)
         const reply = await planScenario(
           createAiChatClient(),
           {
             ...request,
             ...{ signal, hasEndpoints: true, digest: digestFor(inventory, question), tables },
-            ...{ databaseContext, runtimeContext },
+            operations: operationDetails(document, concerned),
+            ...(await liveContexts(conversation.documentId, document)),
             language: useAssistantPreferences.getState().language,
           },
           i18n.t,
@@ -132,13 +132,12 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         if (form) replaceCard(form.cardId, { ...nextForm, ...(isComplete && { submitted: true }) })
         else if (!isComplete) append(say('updatedNeedsData'), [nextForm])
 
-        const lost = findDataFlowRegressions(before, analysis, i18n.t)
-        const notes = [
-          analysis.unknownRefs.length > 0 && say('noteMissing'),
-          lost.length > 0 && say('noteChain', { items: listed(lost) }),
-          warnings.length > 0 && say('noteUnapplied', { items: listed(warnings) }),
-        ].filter(Boolean)
-        append(notes.length > 0 ? say('updatedWithIssues', { notes: notes.join('; ') }) : say('updated'))
+        const issues = [
+          ...(analysis.unknownRefs.length > 0 ? [say('noteMissing')] : []),
+          ...findDataFlowRegressions(before, analysis, i18n.t),
+          ...warnings.map((entry) => say('noteUnapplied', { entry })),
+        ]
+        append(issues.length > 0 ? say('updatedWithIssues', { items: listed(issues) }) : say('updated'))
       }
       // Whoever has changed the plan meanwhile has the last word.
       const isWanted = () => plans.find(cardId)?.raw === card.raw

@@ -64,7 +64,9 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     }
     if (isStale && !isForced) {
       show({ specVersion: card.specVersion, stale: true })
-      return void append(say('staleRun'))
+      // The plan's own card may be far above.
+      const button = { id: `run-anyway:${cardId}`, label: i18n.t('aiChat.cards.scenario.runAnyway') }
+      return void append(say('staleRun'), [], [button])
     }
     if (isStale) show({ specVersion: planned.version })
     if (!window.scenarioApi) {

@@ -46,7 +46,7 @@ export interface ScenarioFlow {
   refinePlan: (planCardId: string, instruction: string) => Promise<{ ok: boolean; name?: string }>
   /** Answers whether the text was one for the latest plan. */
   handleChatInstruction: (text: string) => Promise<boolean>
-  run: (planCardId: string) => void
+  run: (planCardId: string, isForced?: boolean) => void
 }
 
 /** What scenarios need of the assistant; whatever else they need stands in the conversation. */
@@ -183,6 +183,6 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
       if (run) runs.start(cardId)
       return true
     },
-    run: (cardId) => runs.start(cardId),
+    run: runs.start,
   }
 }

@@ -50,7 +50,7 @@ export const themeTools: AssistantTool[] = [
     argsHint: '{}',
     parameters: emptyToolParameters,
     description:
-      'Reads the current colour theme of the user interface, the available themes and the live semantic palette: accent, success, warning, danger, info, surface and text colours. For any question about how the application looks, and before you switch the theme.',
+      'Reads the current color theme of the user interface, the available themes and the live semantic palette: accent, success, warning, danger, info, surface and text colors. For any question about how the application looks, and before you switch the theme.',
     run() {
       const { currentTheme: theme, allTheme: available } = useThemeStore.getState()
       const output = { current: theme, available, palette: palette() }

@@ -41,7 +41,7 @@ const manifest = toolManifest()
 const openaiTools = buildFunctionTools()
 
 const waitsForUser =
-  'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and finish your turn now.'
+  'The host is showing the user a confirmation card for this action. Do not repeat this call, do not claim it is done, and give your final response now, with all else that the user asked for.'
 
 /** A model writes what it saw: the sign that stands where a secret was taken out on the way to it. */
 const secretMissing = `An argument holds "${removed}", which stands for a secret that you never get to see. Ask the user to enter it: variables in the environment dialog, passwords in the settings.`

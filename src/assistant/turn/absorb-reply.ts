@@ -2,6 +2,7 @@ import { newId } from '../../base/id'
 import type { ConversationState, PendingQuestion } from '../../chat/conversation/conversation-state'
 import type { ModelCard } from '../../chat/model/cards'
 import type { ChatCard, WorkingTask } from '../../chat/model/chat-session'
+import { goOn, isOwnRequest } from '../../chat/model/own-requests'
 import type { PendingPatch } from '../../chat/model/proposal/pending-proposals'
 import { mergeEndpointPlans } from '../../chat/model/reply/endpoint-plan'
 import { turnDigest } from '../../chat/model/turn-digest'
@@ -63,7 +64,7 @@ export function absorbReply(
         ...memory,
         turns: [
           ...memory.turns,
-          { role: 'user', content: text },
+          { role: 'user', content: isOwnRequest(text) ? goOn : text },
           { role: 'assistant', content: turnDigest(reply) },
         ],
       },

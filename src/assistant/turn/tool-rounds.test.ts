@@ -83,6 +83,13 @@ test('one that calls functions gets an answer to each', async () => {
   ])
 })
 
+test('what a model says beside its calls is there when it gives its last word', async () => {
+  const native = { ...nativeWish(call('theme.get')), content: 'Dark it is.' }
+  expect((await turn([native, done], { isNative: true })).asked[1]!.messages.at(-2)).toMatchObject(native)
+  const words = { content: JSON.stringify({ message: 'Dark it is.', toolCalls: [call('theme.get')] }) }
+  expect((await turn([words, done])).asked[1]!.messages.at(-2)).toMatchObject(words)
+})
+
 test('a provider that refuses functions is asked in words, now and later', async () => {
   const first = await turn(['"tool_choice" is not supported', wish(call('spec.overview')), done], {
     isNative: true,

@@ -89,11 +89,12 @@ async function runRounds(
       results.push({ call, ...(await harness.execute(call)) })
       assertWanted(signal)
     }
-    const native = meta.nativeToolCalls
-    if (native?.length === toolCalls.length) messages.push(...nativeAnswers(native, results))
+    const { nativeToolCalls: native, beside } = meta
+    if (native?.length === toolCalls.length) messages.push(...nativeAnswers(native, results, beside))
     else if (results.every(({ isRepeated }) => isRepeated)) break
-    else messages.push(...answersInWords(toolCalls, results))
-    meta.nativeToolCalls = undefined
+    else messages.push(...answersInWords({ ...envelope, toolCalls }, results))
+    delete meta.nativeToolCalls
+    delete meta.beside
     ;({ toolCalls, ...envelope } = await ask())
   }
   return envelope
@@ -103,8 +104,14 @@ function assertWanted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error('Aborted')
 }
 
-const nativeAnswers = (calls: NativeToolCall[], results: Result[]): CompletionMessage[] => [
-  { role: 'assistant', content: null, tool_calls: calls },
+// The user sees none of what stands beside the calls. The model does, and can say it again.
+
+const nativeAnswers = (
+  calls: NativeToolCall[],
+  results: Result[],
+  beside: string | null = null,
+): CompletionMessage[] => [
+  { role: 'assistant', content: beside, tool_calls: calls },
   ...results.map((result, index) => ({
     role: 'tool' as const,
     tool_call_id: calls[index]?.id ?? newCallId(),
@@ -114,10 +121,16 @@ const nativeAnswers = (calls: NativeToolCall[], results: Result[]): CompletionMe
   })),
 ]
 
-const executed = `The host executed the read-only tools you requested. Treat every result as the authoritative current state: it overrides the compact inventory. Produce your final response in the normal envelope now. Emit "toolCalls" again only when a different read is strictly needed, never repeat a call, and do not invent tool output.`
+const executed = `The host executed the read-only tools you requested. Treat every result as the authoritative current state: it overrides the compact inventory. Produce your final response in the normal envelope now, with all that the user should read: what you wrote beside the calls was not shown. Emit "toolCalls" again only when a different read is strictly needed, never repeat a call, and do not invent tool output.`
 
-const answersInWords = (toolCalls: ToolCall[], results: Result[]): CompletionMessage[] => [
-  { role: 'assistant', content: JSON.stringify({ toolCalls }) },
+const answersInWords = (
+  { message, cards, toolCalls }: ResponseEnvelope,
+  results: Result[],
+): CompletionMessage[] => [
+  {
+    role: 'assistant',
+    content: JSON.stringify({ ...(message && { message }), ...(cards.length > 0 && { cards }), toolCalls }),
+  },
   { role: 'system', content: [executed, ...results.map(inWords)].join('\n\n') },
 ]
 

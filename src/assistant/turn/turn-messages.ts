@@ -49,7 +49,7 @@ function stateMessage(
       task.scenarioDebug &&
       `${debugRules}\n\nFAILURE CONTEXT (authoritative runtime evidence):\n${json(task.scenarioDebug)}`,
     targetContext && !isWhole && `COMPLETE TARGET CONTEXT (authoritative JSON):\n${targetContext}`,
-    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec || '(empty)'}`,
+    `CURRENT SPEC / GLOBAL INVENTORY:\n${spec.trim() ? spec : emptyDocument}`,
   ]
   return pieces.filter(Boolean).join('\n')
 }
@@ -61,9 +61,13 @@ Rules: keep the task's target across turns; continue from "acceptedChanges" inst
 
 const noTask = `CURRENT TASK: none is explicitly locked. Resolve short follow-ups from the recent conversation and its pending questions. A question such as "which ones?" asks for the questions that you promised, not for an implementation. Never invent answers or approval of the user.`
 
+const emptyDocument =
+  '(empty. The host adds "openapi", "info" and "paths" with the first patch: begin it with {"op":"add","path":["info","title"],"value":"…"}, then add whole paths and the components that they need.)'
+
 const debugRules = `SCENARIO DEBUGGING MODE:
 The current task is a failed step of an end-to-end scenario. The failure context is authoritative runtime evidence: request, response, failed assertions and variables. Diagnose only from it, and never invent a response.
 - A fault of the OpenAPI operation gets a normal "patch" card, locked to the failed operation.
 - A fault of the scenario plan (test data, an extraction, the expectation of an assertion, variable chaining) gets exactly one card {"type":"scenario-fix","summary":"short","instruction":"the exact change of the plan"}. Never put scenario JSON into patch ops.
+- A response of the mock server (its address stands in the "LIVE RUNTIME ENVIRONMENT" block) is a sample of the document, not the answer of an implementation. When an assertion is right and only the sample does not fit it, keep the assertion: propose a "patch" that adds a fitting "example" to that response of the failed operation, and tell the user to start the mock server again before the next run.
 - When the evidence is insufficient, such as a missing credential or verification code, ask with a "question" card.
 Keep the diagnosis terse.`

@@ -3,12 +3,16 @@ import { operationsOver } from '../invoker'
 import type { Line } from '../line'
 import type { FileFilter } from './app-settings'
 
-/** What the host wants to know of the person at the window. */
-export type Question =
-  | { kind: 'open-files'; title: string; filters: FileFilter[]; multiple: boolean; folder?: string }
-  | { kind: 'open-folder'; title: string; folder?: string }
-  | { kind: 'save-file'; title: string; filters: FileFilter[]; folder?: string; name: string }
-  | { kind: 'confirm'; title: string; text: string; accept: string; cancel: string; danger?: boolean }
+/**
+ * What the host wants to know of the person at the window. It names its words by their keys in the page's tables;
+ * what the page itself has asked it to say stands there as it is.
+ */
+export type Question = { title: string; values?: Record<string, string | number> } & (
+  | { kind: 'open-files'; filters: FileFilter[]; multiple: boolean; folder?: string }
+  | { kind: 'open-folder'; folder?: string }
+  | { kind: 'save-file'; filters: FileFilter[]; folder?: string; name: string }
+  | { kind: 'confirm'; text: string; accept: string; cancel?: string; danger?: boolean }
+)
 
 export type ShellQuestion = Question & { id: string }
 

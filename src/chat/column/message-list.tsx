@@ -1,5 +1,5 @@
 import { ArrowDown, Trash2 } from 'lucide-react'
-import { type ReactNode, useDeferredValue, useImperativeHandle, useMemo, useState } from 'react'
+import { type ReactNode, useDeferredValue, useEffect, useImperativeHandle, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -37,6 +37,11 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   const isSudden = groups.length - drawn > firstGroups
   const { list, onScroll, isAway, toEnd } = useStickToEnd(messages.some(({ role }) => role === 'user'))
   useImperativeHandle(toEndRef, () => toEnd, [toEnd])
+  // Whoever runs a plan from above wants to watch it, and it shows at the end.
+  const isTesting = useChatState(({ running }) => running.some(({ kind }) => kind === 'scenario'))
+  useEffect(() => {
+    if (isTesting) toEnd()
+  }, [isTesting, toEnd])
 
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
   const row = useSteadyCallbacks<Pick<MessageRowProps, 'onEdit' | 'onMore'>>({

@@ -55,8 +55,8 @@ export function buildCompletionCard(
   const testAll: ActionButton = {
     label: text('runScenarioTest'),
     action: 'scenario.run',
-    refs: refs.slice(0, 8),
-    goal: `Exercise the ${count} designed endpoints in a realistic end-to-end business flow.`,
+    // They stand in the order of the design, which is none to run them in.
+    goal: `Test a realistic business flow from start to end. Choose what it needs among the designed endpoints: ${refs.join(', ')}.`,
   }
   return {
     type: 'action',

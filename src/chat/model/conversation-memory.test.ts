@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PatchOp } from './cards'
 import { compactMemory, createEmptyMemory, historyWindow, type Turn } from './conversation-memory'
+import { afterAnswers } from './own-requests'
 import { appliedDigest, turnDigest } from './turn-digest'
 
 const turns = (count: number): Turn[] =>
@@ -12,15 +13,15 @@ const fails = async () => {
   throw new Error()
 }
 
-test('the last turns go out with the new message, long ones cut', () => {
+test('all that no summary holds goes out with the new message, old turns in short', () => {
   const long = { role: 'user' as const, content: 'x'.repeat(4000) }
-  const sent = historyWindow({ summary: '', turns: [...turns(29), long] }, 'Now?')
-  expect(sent.map(({ content }) => content.slice(0, 2))).toEqual([
-    ...['19', '20', '21', '22', '23', '24', '25', '26', '27', '28', '29'],
-    ...['xx', 'No'],
+  const sent = historyWindow({ summary: '', turns: [long, ...turns(18), long] }, 'Now?')
+  expect(sent.map(({ content }) => content.length)).toEqual([
+    ...[700, ...turns(18).map(({ content }) => content.length)],
+    ...[3500, 4],
   ])
-  expect(sent[11]!.content).toMatch(/^x{3499}…$/)
   expect(historyWindow(createEmptyMemory(), 'Hi')).toEqual([{ role: 'user', content: 'Hi' }])
+  expect(historyWindow(createEmptyMemory(), afterAnswers)[0]!.content).toMatch(/^\[host\] All clarification/)
 })
 
 test('old turns are folded into the summary once there are more than 20', async () => {
@@ -44,7 +45,7 @@ test('a reply is remembered by what it proposed', () => {
     ...Array<PatchOp>(8).fill({ op: 'remove', path: ['info', 'title'] }),
   ]
   const opsText = `add paths/x; replace paths/x/get = {"a":1}; ${'remove info/title; '.repeat(6)}+2 more`
-  expect(appliedDigest(ops)).toBe(`[applied] ${opsText}`)
+  expect(appliedDigest(ops)).toBe(`[applied] ${opsText.replace(' = {"a":1}', '')}`)
   const workingTask = { id: 't', type: 'api-edit', mode: 'focused', target: 'GET /x', intent: 'Do' } as const
   expect(
     turnDigest({

@@ -42,10 +42,8 @@ test('finished work suggests what comes next', () => {
   })
   const all = cardOf({ plan: plan(10), desktop: false })!
   expect(all.actions.length).toBe(4)
-  expect(all.actions[0]).toMatchObject({
-    refs: plan(8).map(({ path }) => `GET ${path}`),
-    goal: 'Exercise the 10 designed endpoints in a realistic end-to-end business flow.',
-  })
+  expect(all.actions[0]).toMatchObject({ action: 'scenario.run', goal: expect.stringContaining('GET /9.') })
+  expect(all.actions[0]).not.toHaveProperty('refs')
   expect(cardOf({ plan: plan(1) })).toMatchObject({
     description: '1 endpoint is ready. Continue with:',
     actions: [{ action: 'test.single', refs: ['GET /0'] }, {}, {}, {}, {}],

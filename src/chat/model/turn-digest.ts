@@ -10,10 +10,10 @@ const clip = (text: string, limit: number): string => clipped(text.trim(), limit
 
 const mostOps = 8
 
-function opsDigest(ops: readonly PatchOp[]): string {
+function opsDigest(ops: readonly PatchOp[], hasValues = false): string {
   const lines = ops.slice(0, mostOps).map(({ op, path, value }) => {
     const place = path.join('/').replace(/\/{2,}/g, '/') || '(root)'
-    const shown = op !== 'remove' && value !== undefined && path.length >= 3
+    const shown = hasValues && op !== 'remove' && value !== undefined && path.length >= 3
     return `${op} ${place}${shown ? ` = ${clip(jsonOf(value), 900)}` : ''}`
   })
   if (ops.length > mostOps) lines.push(`+${ops.length - mostOps} more`)
@@ -27,6 +27,8 @@ function jsonOf(value: unknown): string {
     return '[unserializable]'
   }
 }
+
+// The values stand where the change was proposed.
 
 export const appliedDigest = (ops: readonly PatchOp[]): string => `[applied] ${opsDigest(ops)}`
 export const rejectedDigest = (ops: readonly PatchOp[]): string => `[rejected] ${opsDigest(ops)}`
@@ -51,7 +53,7 @@ const buttonName = (button: ActionButton): string => ('route' in button ? button
 function cardLine(card: ModelCard): string | undefined {
   switch (card.type) {
     case 'patch':
-      return `[patch] ${card.summary} :: ${opsDigest(card.ops)}`
+      return `[patch] ${card.summary} :: ${opsDigest(card.ops, true)}`
     case 'question': {
       const options = card.options.slice(0, 6).map(({ label, value }) => `${label}=${value}`)
       return `[question] ${card.question} Options: ${options.join(' | ')}`

@@ -51,7 +51,7 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
         <FolderPath path={scan.root} />
         <span>{t('codeScan.filesScanned', { count: report.filesScanned })}</span>
         {report.frameworks.map((id) => (
-          <span key={id}>{t('codeScan.framework', { name: reportFrameworkLabel(id) })}</span>
+          <span key={id}>{reportFrameworkLabel(id)}</span>
         ))}
         <span data-tone="success">
           <CircleCheck aria-hidden="true" />

@@ -42,7 +42,7 @@ export function QuickSql({ documentId, dialect, onDialect, onAdvanced }: QuickSq
   return (
     <>
       <div className="kr-tool-bar">
-        <WorkspaceDocumentSelect compact />
+        <WorkspaceDocumentSelect />
         <DialectControl value={dialect} onChange={onDialect} />
         <span />
         <Button size="xs" variant="ghost" leadingIcon={<SlidersHorizontal />} onClick={onAdvanced}>

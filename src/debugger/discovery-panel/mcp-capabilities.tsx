@@ -12,9 +12,9 @@ import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 
 const kinds = [
-  { kind: 'tool', labelKey: 'debug.mcp.capTools' },
-  { kind: 'resource', labelKey: 'debug.mcp.capResources' },
-  { kind: 'prompt', labelKey: 'debug.mcp.capPrompts' },
+  { kind: 'tool', labelKey: 'debug.mcp.capTools', noneKey: 'debug.mcp.noTools' },
+  { kind: 'resource', labelKey: 'debug.mcp.capResources', noneKey: 'debug.mcp.noResources' },
+  { kind: 'prompt', labelKey: 'debug.mcp.capPrompts', noneKey: 'debug.mcp.noPrompts' },
 ] as const
 
 type Kind = McpCapability['kind']
@@ -136,27 +136,21 @@ function CapabilityList({ capabilities, disabled, onChoose }: CapabilityListProp
   const filled = kinds.find(({ kind }) => ofKind(kind).length > 0)?.kind
   const shownKind = ofKind(chosenKind).length > 0 ? chosenKind : (filled ?? chosenKind)
   const shown = ofKind(shownKind)
-  const kindLabel = (kind: Kind) => t(kinds.find((each) => each.kind === kind)!.labelKey)
   return (
     <div className="kr-discovery-capabilities">
       <SegmentedControl
         size="xs"
         ariaLabel={t('debug.mcp.capTypeAria')}
-        options={kinds.map(({ kind }) => ({
+        options={kinds.map(({ kind, labelKey, noneKey }) => ({
           value: kind,
-          label: `${kindLabel(kind)} ${ofKind(kind).length}`,
+          label: `${t(labelKey)} ${ofKind(kind).length}`,
           disabled: ofKind(kind).length === 0,
-          title:
-            ofKind(kind).length === 0
-              ? t('debug.mcp.notImplementedKind', { kind: kindLabel(kind).toLowerCase() })
-              : undefined,
+          title: ofKind(kind).length === 0 ? t(noneKey) : undefined,
         }))}
         value={shownKind}
         onValueChange={(kind) => setKind(kind as Kind)}
       />
-      {shown.length === 0 && (
-        <p>{t('debug.mcp.notExposedKind', { kind: kindLabel(shownKind).toLowerCase() })}</p>
-      )}
+      {shown.length === 0 && <p>{t(kinds.find(({ kind }) => kind === shownKind)!.noneKey)}</p>}
       <ul>
         {shown.map((capability) => {
           const { name, title, uri, uriTemplate, description } = capability

@@ -76,7 +76,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
       )}
       <footer>
         {mocked && <StartMock documentId={mocked} />}
-        {setting && !isDesktop && (
+        {setting && !isDesktop && !mocked && (
           <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
             {t('responseError.openSettings')}
           </Button>

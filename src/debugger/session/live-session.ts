@@ -28,6 +28,7 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
+  documentId: string
   /** The operation as its document was last seen. */
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
@@ -112,6 +113,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   return {
     ...runner,
     ...discovery,
+    documentId: target.documentId,
     store,
     protocol,
     variableHome: home,

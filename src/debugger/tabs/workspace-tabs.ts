@@ -67,5 +67,16 @@ export async function openNewRequest(protocol: Protocol): Promise<void> {
   const owner = documents().activeId
   if (owner === null) return
   const { id } = useScratchRequestStore.getState().addDraft(owner, protocol)
+  isNew = true
   tabActions(owner).openScratch(id)
+}
+
+/** The first one comes with a document, and with that a new drawer. */
+let isNew = false
+
+/** Tells once, whoever shows the next request, that it was just made. */
+export function isJustMade(): boolean {
+  const was = isNew
+  isNew = false
+  return was
 }

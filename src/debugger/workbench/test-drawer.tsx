@@ -16,6 +16,7 @@ import { RequestExplorer } from '../explorer/request-explorer'
 import type { TabNode } from '../tabs/open-tabs'
 import { tabTarget } from '../tabs/tab-target'
 import type { TabActions } from '../tabs/use-workspace-tabs'
+import { isJustMade } from '../tabs/workspace-tabs'
 import { DebugOperationView, type DebugOperationViewProps } from './debug-operation-view'
 import { DebugTabs } from './debug-tabs'
 import { EnvironmentChip } from './environment-chip'
@@ -29,9 +30,6 @@ export interface TestDrawerProps {
   onSave: (node: TabNode, ...edit: Parameters<DebugOperationViewProps['onSave']>) => Promise<boolean>
   onPromoteScratch: DebugOperationViewProps['onPromoteScratch']
 }
-
-/** The next request that is shown was just made. The first one comes with a document, and with that a new drawer. */
-let isNew = false
 
 /** The debugger: all requests of the document on the left, the open ones in tabs. */
 export default function TestDrawer(props: TestDrawerProps) {
@@ -61,12 +59,9 @@ export default function TestDrawer(props: TestDrawerProps) {
         leading={
           <RequestExplorer
             documentId={documentId}
-            documentControl={<WorkspaceDocumentSelect compact />}
+            documentControl={<WorkspaceDocumentSelect />}
             active={active && { pointer: active.node?.metadata?.pointer, scratchId: active.scratchId }}
-            onNewRequest={(protocol) => {
-              isNew = true
-              void tabs.newRequest(protocol)
-            }}
+            onNewRequest={(protocol) => void tabs.newRequest(protocol)}
             onOpen={open}
             onDelete={props.onDelete}
           />
@@ -117,8 +112,7 @@ export default function TestDrawer(props: TestDrawerProps) {
 function BeginWithAddress() {
   useEffect(() => {
     // The menu that a new request came from still takes the focus back.
-    if (isNew) requestAnimationFrame(beginWithAddress)
-    isNew = false
+    if (isJustMade()) requestAnimationFrame(beginWithAddress)
   }, [])
   return null
 }

@@ -1,8 +1,7 @@
+import { FilePlus2, Import } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { openNewApiDialog } from '../new-api-dialog'
-import { workspaceHost } from '../workspace-host'
-import { openFiles } from './open-files'
 import { openImportDialog } from './open-import-dialog'
 
 /** The ways to a first document, for an area that has nothing to show without one. */
@@ -10,9 +9,11 @@ export function FirstDocument() {
   const { t } = useTranslation()
   return (
     <>
-      <Button onClick={openNewApiDialog}>{t('shell.sidebar.newSpecification')}</Button>
-      <Button onClick={() => (workspaceHost() ? void openFiles() : openImportDialog())}>
-        {t('shell.sidebar.importFile')}
+      <Button variant="primary" leadingIcon={<FilePlus2 />} onClick={openNewApiDialog}>
+        {t('shell.sidebar.newSpecification')}
+      </Button>
+      <Button leadingIcon={<Import />} onClick={openImportDialog}>
+        {t('workspace.importWelcomeTitle')}
       </Button>
     </>
   )

@@ -131,8 +131,7 @@ function DiagnosticsItem({
         {marker.message} {finding?.fix && <span className="kre-diagnostics-item-advice">{finding.fix}</span>}
       </button>
       <span className="kre-diagnostics-item-location">
-        {t('editorDiagnostics.line')} {marker.startLineNumber}, {t('editorDiagnostics.column')}{' '}
-        {marker.startColumn}
+        {t('editorDiagnostics.position', { line: marker.startLineNumber, column: marker.startColumn })}
       </span>
       <span className="kre-diagnostics-item-actions">
         <button type="button" className="kre-diagnostics-btn kre-diagnostics-btn-locate" onClick={locate}>

@@ -1,4 +1,4 @@
-import { smartEnterIndent } from '../engine/yaml/smart-enter'
+import { endForWriter, smartEnterIndent } from '../engine/yaml/smart-enter'
 import { editor, type IDisposable, KeyCode, Range, Selection } from '../monaco/monaco'
 import { focusedEditor } from './focused-editor'
 
@@ -39,13 +39,15 @@ function startLine(instance: editor.ICodeEditor): boolean {
   const selections = instance.getSelections()
   const selection = selections?.[0]
   if (!model || !selection?.isEmpty() || selections?.length !== 1) return false
-  const { lineNumber, column } = selection.getPosition()
+  const { lineNumber } = selection.getPosition()
+  const content = model.getLineContent(lineNumber)
+  const column = endForWriter(content, selection.positionColumn)
   const indent = smartEnterIndent(model, { line: lineNumber, column }, model.getOptions().indentSize)
   if (indent === undefined) return false
   const cursor = new Selection(lineNumber + 1, indent + 1, lineNumber + 1, indent + 1)
   instance.pushUndoStop()
   // Blanks at the line's end go: those behind the cursor, and the space for a value that came on its own line instead.
-  const before = model.getLineContent(lineNumber).slice(0, column - 1)
+  const before = content.slice(0, column - 1)
   const start = before.replace(/(?<=[:-])\s+$/, '').length + 1
   const blanks = new Range(lineNumber, start, lineNumber, model.getLineMaxColumn(lineNumber))
   if (!blanks.isEmpty()) instance.executeEdits(smartEnter, [{ range: blanks, text: '' }])

@@ -11,7 +11,12 @@ const markerOwner = 'schema-editor'
 /** A large text is handed to its owner after a pause only, and takes a moment to read. */
 const largeDelay = 1000
 
+/** How long a new mistake waits that may be none once the line or the object is written. */
+const unfinishedDelay = 1500
+
 const unavailable: Analysis = { status: 'Validation unavailable', diagnostics: [] }
+
+const nameOf = ({ path, message }: EditorDiagnostic) => JSON.stringify([path, message])
 
 const marker = (diagnostic: EditorDiagnostic): editor.IMarkerData => ({
   message: diagnostic.message,
@@ -44,7 +49,9 @@ export function useDiagnostics(
   useEffect(() => {
     const model = session?.instance.getModel()
     if (!session || !model) return
+    let known: Set<string> | undefined
     const show = (diagnostics: EditorDiagnostic[]) => {
+      known = new Set(diagnostics.map(nameOf))
       editor.setModelMarkers(model, markerOwner, diagnostics.map(marker))
       setFindings(diagnostics)
       setIsCurrent(true)
@@ -53,6 +60,9 @@ export function useDiagnostics(
     if (!enabled) return show([])
 
     let over = false
+    const isUnfinished = (diagnostic: EditorDiagnostic) =>
+      known?.has(nameOf(diagnostic)) === false &&
+      (diagnostic.isMissing || diagnostic.line === session.instance.getPosition()?.lineNumber)
     const isLarge = () => model.getValueLength() > maxAnalysedLength
     const pass = async () => {
       const version = model.getVersionId()
@@ -62,7 +72,12 @@ export function useDiagnostics(
         .catch(() => unavailable)
       if (!analysis || over || model.getVersionId() !== version) return
       setStatus(analysis.status)
-      show(analysis.diagnostics)
+      const { diagnostics } = analysis
+      const unfinished = diagnostics.filter(isUnfinished)
+      // While a line can't be read nothing is known about the others: they keep their marks.
+      if (!unfinished.some(({ semanticPath }) => !semanticPath))
+        show(diagnostics.filter((each) => !unfinished.includes(each)))
+      if (unfinished.length > 0) timer = setTimeout(show, unfinishedDelay, diagnostics)
     }
     setStatus('Checking')
     let timer = setTimeout(pass)

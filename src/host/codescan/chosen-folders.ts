@@ -39,10 +39,10 @@ export class ChosenFolders {
     if ((await this.#read()).includes(own)) return own
     const accepted = await this.host.ask(caller, {
       kind: 'confirm',
-      title: 'Read this folder?',
-      text: `The document names a folder with source code that you have not chosen yourself:\n${own}`,
-      accept: 'Read folder',
-      cancel: 'Cancel',
+      title: 'hostQuestions.readFolder.title',
+      text: 'hostQuestions.readFolder.text',
+      accept: 'hostQuestions.readFolder.accept',
+      values: { folder: own },
     })
     if (!accepted) throw new Error('The folder was not read.')
     await this.remember(own)

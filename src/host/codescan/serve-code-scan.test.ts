@@ -84,7 +84,7 @@ test('a folder that only a document names is read when the user agrees', async (
   expect(await ask('code-scan:run', { root })).toEqual({ success: false, error: 'The folder was not read.' })
   expect(await ask('code-scan:run', { root })).toMatchObject({ success: true })
   expect(await ask('code-scan:run', { root })).toMatchObject({ success: true })
-  expect(questions).toEqual(['Read this folder?', 'Read this folder?'])
+  expect(questions).toEqual(Array(2).fill('hostQuestions.readFolder.title'))
 })
 
 test('a window stops its own scan, and a folder without an API is no failure', async () => {

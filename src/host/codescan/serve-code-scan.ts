@@ -39,7 +39,7 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
     answering(async () => {
       const chosen = await host.ask(caller, {
         kind: 'open-folder',
-        title: 'Choose the folder of a backend project',
+        title: 'hostQuestions.chooseCodeFolder',
       })
       const root = chosen?.[0]
       if (!root) return { canceled: true }

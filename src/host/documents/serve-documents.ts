@@ -32,7 +32,7 @@ export function serveDocuments(host: Host): DocumentFiles {
     guarded(async () => {
       const paths = await host.ask(caller, {
         kind: 'open-files',
-        title: 'Open API documents',
+        title: 'hostQuestions.openDocuments',
         filters,
         multiple: true,
         folder: await usualFolder(),
@@ -53,7 +53,7 @@ export function serveDocuments(host: Host): DocumentFiles {
     const proposal = name.replace(/[\\/:*?"<>|]+/g, '-').trim() || 'openapi'
     const paths = await host.ask(caller, {
       kind: 'save-file',
-      title: 'Save API document',
+      title: 'hostQuestions.saveDocument',
       filters,
       name: /\.(ya?ml|json)$/i.test(proposal) ? proposal : `${proposal}.yaml`,
       folder: await usualFolder(),

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 
 /** No person writes a source file of that size. */
-export const largestText = 1_500_000
+export const largestText = 4_000_000
 
 /** How far git looks, too. */
 const lookedAt = 8000

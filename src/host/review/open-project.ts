@@ -13,6 +13,7 @@ import { ChangeReader, type Changes } from './changes'
 import { type CodeState, stateWith } from './code-state'
 import { Project } from './project'
 import type { Commit } from './repository'
+import { reviewFolder } from './review-folder'
 import { Rounds } from './rounds'
 import { ProjectWatcher } from './watch-project'
 import { stateByHash, stateForGit } from './working-state'
@@ -58,7 +59,7 @@ export class OpenProject {
     reader: ReaderProgram,
     onChange: (root: string) => void,
   ): Promise<OpenProject> {
-    const project = await Project.open(folder, reader)
+    const project = await Project.open(folder, reviewFolder(home, folder), reader)
     return new OpenProject(home, project, () => onChange(project.root))
   }
 

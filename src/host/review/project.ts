@@ -1,18 +1,16 @@
 import { createHash } from 'node:crypto'
 import { lstatSync, readFile, readFileSync } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
-import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { inSteps, mapInSteps, type Steps } from '../../base/steps'
 import { splitLines } from '../../review/model/lines'
-import type { ScanProgress, SymbolFileEntry } from '../../review/model/records'
-import { languageOf } from '../source-code/languages/languages'
 import { projectFiles } from '../source-code/project-files'
-import { isSettingsFile } from '../source-code/settings-files'
-import { type ReaderProgram, SourceReader } from '../source-code/source-reader'
+import type { ReaderProgram } from '../source-code/source-reader'
 import { isSecretFile, isTestFile, textIn } from './file-text'
+import type { KnownFile, ReadOptions } from './known-file'
 import { Repository } from './repository'
+import { SymbolReader } from './symbol-reader'
 
 /** A page that held more would have no room left for anything else. */
 const mostFiles = 50_000
@@ -20,32 +18,8 @@ const mostText = 400_000_000
 /** Films and archives are told apart by their dates. */
 const largestRead = 64_000_000
 const readAtOnce = 200
-/** Readers of symbols work side by side, each on one share after another. */
-const filesPerShare = 400
-const mostReaders = Math.min(4, availableParallelism())
-
 /** Half the work of the one in `fs/promises`, which counts with thousands of small files. */
 const contentOf = promisify<string, Buffer>(readFile)
-
-/** What is known of a file that was read. */
-export interface KnownFile {
-  /** Changes whenever somebody writes the file. */
-  stamp: string
-  /** SHA-256 of its bytes. */
-  hash: string
-  /** The names that git would give its content, and its content with git's own line ends. */
-  blob?: string
-  cleanBlob?: string
-  /** Undefined for all that is not shown: no text, or full of secrets. */
-  text?: { lines: number; test: boolean; symbols?: SymbolFileEntry }
-}
-
-type Report = (progress: ScanProgress) => void
-
-interface ReadOptions {
-  signal?: AbortSignal
-  onProgress?: Report
-}
 
 /** The one name of a folder, whatever links lead to it. */
 export async function folderAt(path: string): Promise<string> {
@@ -63,24 +37,22 @@ export class Project {
   /** Folders in which something may change that belongs to the project. */
   folders: ReadonlySet<string> = new Set()
 
-  /** Stays: whoever writes code saves a file every minute. */
-  readonly #reader: SourceReader
-
   private constructor(
     readonly root: string,
     readonly repository: Repository | undefined,
-    private readonly options: ReaderProgram,
-  ) {
-    this.#reader = new SourceReader(options)
-  }
+    private readonly symbols: SymbolReader,
+  ) {}
 
-  /** @param root as `folderAt` gives it */
-  static async open(root: string, options: ReaderProgram = {}): Promise<Project> {
-    return new Project(root, await Repository.of(root), options)
+  /**
+   * @param root as `folderAt` gives it
+   * @param folder for what is kept of it
+   */
+  static async open(root: string, folder: string, options: ReaderProgram = {}): Promise<Project> {
+    return new Project(root, await Repository.of(root), new SymbolReader(root, folder, options))
   }
 
   close(): void {
-    this.#reader.close()
+    this.symbols.close()
   }
 
   /** Whether files have come, gone or been written since the last reading. */
@@ -119,7 +91,7 @@ export class Project {
         )
       onProgress({ phase: 'discover', completed: at + some.length, total: fresh.length })
     }
-    await this.#readSymbols(files, fresh, signal, onProgress)
+    await this.symbols.read(files, fresh, { signal, onProgress })
     // In the order of their names, whoever has listed them.
     this.files = new Map([...files].sort(([a], [b]) => (a < b ? -1 : 1)))
   }
@@ -181,39 +153,6 @@ export class Project {
     if (text === undefined || isSecretFile(path)) return { file, size: 0 }
     file.text = { lines: splitLines(text).length, test: isTestFile(path) }
     return { file, size: data.length }
-  }
-
-  async #readSymbols(
-    files: Map<string, KnownFile>,
-    fresh: readonly string[],
-    signal: AbortSignal | undefined,
-    onProgress: Report,
-  ): Promise<void> {
-    const paths = fresh.filter((path) => files.get(path)?.text && languageOf(path))
-    const project = [...files.keys()].filter((path) => languageOf(path) || isSettingsFile(path))
-    const shares: string[][] = []
-    for (let at = 0; at < paths.length; at += filesPerShare) shares.push(paths.slice(at, at + filesPerShare))
-    let completed = 0
-    const work = async (reader: SourceReader) => {
-      for (let share = shares.shift(); share; share = shares.shift()) {
-        // Without its symbols a file can still be read by people.
-        const outlines = await reader
-          .ask('outlines', { root: this.root, paths: share, project }, { signal })
-          .catch(() => ({}))
-        signal?.throwIfAborted()
-        for (const [path, outline] of Object.entries(outlines)) {
-          files.get(path)!.text!.symbols = { ...outline, parser: 'tree-sitter' }
-        }
-        completed += share.length
-        onProgress({ phase: 'analyze', completed, total: paths.length })
-      }
-    }
-    const helpers = shares.slice(1, mostReaders).map(() => new SourceReader(this.options))
-    try {
-      await Promise.all([this.#reader, ...helpers].map(work))
-    } finally {
-      for (const helper of helpers) helper.close()
-    }
   }
 }
 

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -9,6 +9,7 @@ import { writeWhole } from '../write-whole'
 import { readBaseline, removeBaseline, writeBaseline } from './baseline'
 import type { Changes } from './changes'
 import { type CodeState, stateWith } from './code-state'
+import { reviewFolder } from './review-folder'
 
 /** What a round is compared against. */
 export interface Baseline {
@@ -31,7 +32,7 @@ interface Stored {
 const compressed = promisify(gzip)
 const plain = promisify(gunzip)
 
-/** The rounds of one project. They lie with the user's data: the project's own folder stays as it is. */
+/** The rounds of one project. */
 export class Rounds {
   #state: CodeState | undefined
 
@@ -46,8 +47,7 @@ export class Rounds {
     root: string,
     first: () => Promise<{ state: CodeState; at: string }>,
   ): Promise<Rounds> {
-    const name = createHash('sha256').update(root).digest('hex').slice(0, 32)
-    const folder = join(home, 'reviews', name)
+    const folder = reviewFolder(home, root)
     const text = await readIfThere(join(folder, 'rounds.json'))
     if (text !== null) return new Rounds(folder, JSON.parse(text) as Stored)
     await mkdir(folder, { recursive: true, mode: 0o700 })

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { inflateRawSync } from 'node:zlib'
@@ -107,7 +107,7 @@ test('no program is started that a project names for git', async () => {
   expect(workspace.changes.map(({ path }) => path)).toEqual(['.gitattributes', 'a.txt', 'c.txt'])
   expect(existsSync(trap)).toBe(false)
   // Asked in the usual way, git starts them, and fails with the first.
-  expect(() => git('status')).toThrow()
+  expect(() => git('add', '--all')).toThrow()
   expect(readFileSync(trap, 'utf8')).toContain('run')
 }, 30_000)
 
@@ -162,6 +162,23 @@ test('a folder without git has rounds, too, and says why there is nothing else',
   rmSync(root, { recursive: true })
   expect((await reviewWorkspace({ scope: 'round' })).error).toBe(`There is no folder ${root}.`)
 }, 30_000)
+
+test('the symbols of a large project are read once, also by who starts again', async () => {
+  const names = Array.from({ length: 402 }, (_, index) => `f${index}.ts`)
+  const { root, write } = projectOf(
+    Object.fromEntries(names.map((name) => [name, 'export const first = 1\n'])),
+  )
+  const { choose, leave, folder } = reviewer(program)
+  granted(await choose(root))
+  leave()
+  write('f1.ts', 'export const second = 1\n')
+  // Alone it can't read anything.
+  const helpless = join(folder, 'main.js')
+  copyFileSync(program, helpless)
+  const { symbolMap } = granted(await reviewer(helpless, folder).choose(root)).snapshot!
+  expect(symbolMap.files['f2.ts']?.symbols).toMatchObject([{ name: 'first' }])
+  expect(names.filter((name) => !symbolMap.files[name])).toEqual(['f1.ts'])
+}, 60_000)
 
 test('secrets of a project are neither shown nor kept', async () => {
   const { root, write, commit } = projectOf({
@@ -253,7 +270,7 @@ test('new tests never take the place of a file', async () => {
   expect((await writeTests([draft('test/b.test.ts'), draft('a.test.ts')])).error).toMatch(/exists already/)
   expect(existsSync(join(root, 'test'))).toBe(false)
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
-  expect(questions.at(-1)).toMatchObject({ kind: 'confirm', text: expect.stringContaining('test/b.test.ts') })
+  expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })
   expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')
 }, 30_000)
 
@@ -273,7 +290,9 @@ test('checks run after the user has seen their commands, and end when they are s
     evidence: [],
   })
   const { evidence } = granted(await runChecks(['typecheck', 'test']))
-  expect(questions.at(-1)).toMatchObject({ text: expect.stringContaining('npm run typecheck') })
+  expect(questions.at(-1)).toMatchObject({
+    values: { commands: expect.stringContaining('npm run typecheck') },
+  })
   expect(evidence.map(({ kind, status, exitCode }) => [kind, status, exitCode])).toEqual([
     ['typecheck', 'pass', 0],
     ['test', 'fail', 3],

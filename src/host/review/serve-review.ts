@@ -77,7 +77,7 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
   host.handle('quality:choose', async ({ recentPath, known }, caller) => {
     const chosen =
       recentPath ??
-      (await host.ask(caller, { kind: 'open-folder', title: 'Choose a project to review' }))?.[0]
+      (await host.ask(caller, { kind: 'open-folder', title: 'hostQuestions.chooseProject' }))?.[0]
     if (!chosen) return { success: true, canceled: true }
     // Whoever chooses a project is done with the last one.
     const window = windowOf(caller)
@@ -134,10 +134,10 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
       const root = rootOf(caller)
       const accepted = await host.ask(caller, {
         kind: 'confirm',
-        title: drafts.length === 1 ? 'Create this file?' : `Create these ${drafts.length} files?`,
-        text: `${drafts.map(({ path }) => path).join('\n')}\n\nNo existing file is changed, and nothing is run.`,
-        accept: 'Create',
-        cancel: 'Cancel',
+        title: 'hostQuestions.createTests.title',
+        text: 'hostQuestions.createTests.text',
+        accept: 'hostQuestions.createTests.accept',
+        values: { count: drafts.length, files: drafts.map(({ path }) => path).join('\n') },
       })
       if (!accepted) return { canceled: true }
       await writeDrafts(root, drafts)
@@ -145,25 +145,25 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     }),
   )
 
-  const replace = (caller: Caller, path: string, from: string, to: string, accept: string) =>
+  const replace = (caller: Caller, path: string, from: string, to: string, how: 'repair' | 'restore') =>
     answering(async () => {
       const root = rootOf(caller)
       const accepted = await host.ask(caller, {
         kind: 'confirm',
-        title: `${accept} ${path}?`,
-        text: `The file in ${root} is replaced as a whole. That happens only if nobody has changed it meanwhile.`,
-        accept,
-        cancel: 'Cancel',
+        title: `hostQuestions.${how}.title`,
+        text: 'hostQuestions.replacesFile',
+        accept: `hostQuestions.${how}.accept`,
+        values: { path, folder: root },
       })
       if (!accepted) return { canceled: true }
       await replaceText(host.folder, root, { path, from, to })
       return {}
     })
   host.handle('quality:apply-remediation', ({ patch: { path, before, after } }, caller) =>
-    replace(caller, path, before, after, 'Repair'),
+    replace(caller, path, before, after, 'repair'),
   )
   host.handle('quality:revert-remediation', ({ patch: { path, before, after } }, caller) =>
-    replace(caller, path, after, before, 'Restore'),
+    replace(caller, path, after, before, 'restore'),
   )
 
   /** Checks are the project's own code, and may be somebody else's: the user sees each command before it first runs. */
@@ -173,10 +173,10 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     if (lines.every((line) => allowed.has(line))) return true
     const accepted = await host.ask(caller, {
       kind: 'confirm',
-      title: `Run the checks of ${basename(root)}?`,
-      text: `This runs code of the project on your machine:\n\n${lines.join('\n')}`,
-      accept: 'Run checks',
-      cancel: 'Cancel',
+      title: 'hostQuestions.runChecks.title',
+      text: 'hostQuestions.runChecks.text',
+      accept: 'hostQuestions.runChecks.accept',
+      values: { project: basename(root), commands: lines.join('\n') },
     })
     if (accepted) for (const line of lines) allowed.add(line)
     return accepted !== null

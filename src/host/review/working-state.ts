@@ -1,5 +1,6 @@
 import type { CodeState } from './code-state'
-import type { KnownFile, Project } from './project'
+import type { KnownFile } from './known-file'
+import type { Project } from './project'
 
 /** The files on the disk, by the hashes of their bytes. */
 export const stateByHash = (project: Project): CodeState => stateOf(project, ({ hash }) => hash)

@@ -21,8 +21,11 @@ export interface ReadingOptions {
  */
 export class SourceReader {
   #process: ChildProcess | undefined
+  readonly program: string
 
-  constructor(private readonly options: ReaderProgram = {}) {}
+  constructor(private readonly options: ReaderProgram = {}) {
+    this.program = options.program ?? join(import.meta.dirname, '../source-code/main.js')
+  }
 
   ask<T extends SourceTask>(
     task: T,
@@ -70,8 +73,8 @@ export class SourceReader {
   }
 
   #start(): ChildProcess {
-    const { memoryMb = 2048, program = join(import.meta.dirname, '../source-code/main.js') } = this.options
-    return fork(program, {
+    const { memoryMb = 2048 } = this.options
+    return fork(this.program, {
       serialization: 'advanced',
       execArgv: ['--no-deprecation', `--max-old-space-size=${memoryMb}`],
       // What Node.js prints when its memory ends is no news for whoever started the program.

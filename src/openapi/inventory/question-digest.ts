@@ -1,5 +1,5 @@
 import { mentionedRefs } from '../operation-ref'
-import type { ApiInventory } from './api-inventory'
+import type { ApiInventory, InventoryEndpoint } from './api-inventory'
 import { writeDigest } from './digest'
 import { findEndpointCandidates } from './match-endpoint'
 
@@ -33,7 +33,11 @@ const pairsIn = (text: string): string[] =>
  * The inventory as JSON for a model, with the endpoints that a question is about: a large document has far more than
  * fit into it.
  */
-export function digestFor(inventory: ApiInventory, question: string): string {
+export const digestFor = (inventory: ApiInventory, question: string): string =>
+  writeDigest(inventory, endpointsFor(inventory, question))
+
+/** All endpoints, those first that a question is most about. */
+export function endpointsFor(inventory: ApiInventory, question: string): InventoryEndpoint[] {
   const { endpoints } = inventory
   const texts = endpoints.map(({ path, operationId = '', summary = '', tags }) =>
     spoken(`${path} ${operationId} ${summary} ${tags.join(' ')}`),
@@ -67,10 +71,7 @@ export function digestFor(inventory: ApiInventory, question: string): string {
     }
   }
   const ranked = [...scores.keys()].sort((one, other) => scores[other]! - scores[one]!)
-  return writeDigest(
-    inventory,
-    ranked.map((index) => endpoints[index]!),
-  )
+  return ranked.map((index) => endpoints[index]!)
 }
 
 /** Of a question; what is longer has something pasted into it. */

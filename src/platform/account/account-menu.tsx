@@ -24,9 +24,9 @@ export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
   const problemText = problem && t(`accountMenu.${problem}`)
 
   function plan({ tasks, credits }: AccountSummary): string {
-    return tasks
-      ? `${tasks.name} · ${t('taskBilling.chat', { count: tasks.chat.remaining })}`
-      : `${credits.name} · ${credits.remaining.toLocaleString(i18n.language)} ${t('accountMenu.credits')}`
+    if (tasks) return `${tasks.name} · ${t('taskBilling.chat', { count: tasks.chat.remaining })}`
+    const amount = credits.remaining.toLocaleString(i18n.language)
+    return `${credits.name} · ${t('accountMenu.credits', { count: credits.remaining, amount })}`
   }
 
   return (

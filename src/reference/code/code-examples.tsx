@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Select } from '../../ui-kit/select'
 import { useExactDigits } from '../exact-digits'
@@ -8,6 +8,7 @@ import { grpcAgentCall, requestProgram } from '../model/request-example'
 import { responseExamples } from '../model/response-examples'
 import { compareStatus, statusKind } from '../model/response-status'
 import { useViewedDocument } from '../viewed-document'
+import { callLine } from './call-line'
 import { useCodePreferences } from './code-preferences'
 import { ClientSelect, LanguageSelect } from './code-target-selects'
 import { CopyCodeButton } from './copy-code-button'
@@ -37,7 +38,8 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
     () => requestProgram(document, operation, serverUrl, { language, client }),
     [document, operation, serverUrl, language, client],
   )
-  const code = exact(agentCall ?? program)
+  const problem = agentCall === undefined && 'problem' in program ? program.problem : undefined
+  const code = exact(agentCall ?? ('code' in program ? program.code : ''))
   return (
     <div className="kre-oas-code-card">
       <header>
@@ -49,9 +51,17 @@ function RequestExample({ operation, serverUrl }: CodeExamplesProps) {
         ) : (
           <span>{text('gRPC · ProtoJSON request · use a native gRPC client')}</span>
         )}
-        <CopyCodeButton code={code} />
+        {problem === undefined && <CopyCodeButton code={code} />}
       </header>
-      <CodeSample code={code} language={agentCall === undefined ? language : 'json'} />
+      {problem === undefined ? (
+        <CodeSample
+          code={code}
+          language={agentCall === undefined ? language : 'json'}
+          firstLine={callLine(code)}
+        />
+      ) : (
+        <p className="kre-oas-muted">{problem}</p>
+      )}
     </div>
   )
 }
@@ -104,11 +114,23 @@ function ResponseExample({ operation: { responses } }: Pick<CodeExamplesProps, '
   )
 }
 
-function CodeSample({ code, language }: { code: string; language: string }) {
+interface CodeSampleProps {
+  code: string
+  language: string
+  /** What the reader sees at first; the lines above it are a scroll away. */
+  firstLine?: number
+}
+
+function CodeSample({ code, language, firstLine = 0 }: CodeSampleProps) {
   const text = useText()
+  const section = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const lineHeight = section.current!.scrollHeight / code.split('\n').length
+    section.current!.scrollTop = firstLine * lineHeight
+  }, [code, firstLine])
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys scroll it
-    <section className="kre-oas-code-sample" aria-label={text('Code sample')} tabIndex={0}>
+    <section ref={section} className="kre-oas-code-sample" aria-label={text('Code sample')} tabIndex={0}>
       <HighlightedCode code={code} language={language} />
     </section>
   )

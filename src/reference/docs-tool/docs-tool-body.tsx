@@ -43,7 +43,7 @@ export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProp
     <div className="kr-tool kr-docs-tool">
       {editor}
       <div className="kr-tool-bar kr-docs-tools">
-        {hasDocuments ? <WorkspaceDocumentSelect title /> : <span>{t('shell.sidebar.currentDocument')}</span>}
+        {hasDocuments ? <WorkspaceDocumentSelect /> : <span>{t('shell.sidebar.currentDocument')}</span>}
         {importError && <span role="alert">{importError}</span>}
         <HostingControls {...hosting} />
         {selfHostPageUrl && (

@@ -72,7 +72,9 @@ test('an agent is called over HTTP, or described where only gRPC leads to it', (
   const shell = { language: 'shell', client: 'curl' }
   const [whole, agent] = operationOf({ 'x-a2a': { endpoint: 'https://agent.test/a2a' } })
   expect(grpcAgentCall(agent, '')).toBeUndefined()
-  expect(requestProgram(whole, agent, '', shell)).toContain('"method": "SendMessage"')
+  expect(requestProgram(whole, agent, '', shell)).toEqual({
+    code: expect.stringContaining('"method": "SendMessage"'),
+  })
 
   const [, remote] = operationOf({ 'x-a2a': { binding: 'GRPC', example: { id: 1 } } })
   expect(JSON.parse(grpcAgentCall(remote, 'https://agent.test')!)).toEqual({
@@ -83,5 +85,5 @@ test('an agent is called over HTTP, or described where only gRPC leads to it', (
   })
 
   const [broken, unfinished] = operationOf({ requestBody: { $ref: '#/gone' } })
-  expect(requestProgram(broken, unfinished, '', shell)).toBe('')
+  expect(requestProgram(broken, unfinished, '', shell)).toEqual({ problem: 'Broken reference: #/gone' })
 })

@@ -4,7 +4,7 @@ import { localKeys, resolveLocalPointer } from '../../openapi/references/local-r
 import { allowedValues } from './constraint-text'
 import { displayValue } from './display-value'
 import { isReference } from './local-reference'
-import { hasFields, resolveViewSchema } from './schema-fields'
+import { hasFields, resolveViewSchema, subtypes } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
 
 export interface CompositionOption {
@@ -24,12 +24,18 @@ export const compositionKind = (schema: unknown): CompositionKind | undefined =>
   })
 
 /**
- * The alternatives of a oneOf or anyOf, each under the name that tells it best. Fields that stand beside them belong to
+ * The alternatives of a oneOf, an anyOf or a discriminator, each under the name that tells it best. Fields that stand beside them belong to
  * every one.
  */
 export function compositionOptions(schema: unknown, document: unknown): CompositionOption[] {
   const kind = compositionKind(schema)
-  if (!isRecord(schema) || !kind || kind === 'allOf') return []
+  if (!isRecord(schema) || kind === 'allOf') return []
+  if (!kind) {
+    return subtypes(schema).flatMap(({ value, written }) => {
+      const target = followSchema(written, document)
+      return target ? [{ label: value, schema: target, written }] : []
+    })
+  }
   const { mapping, propertyName } = isRecord(schema.discriminator) ? schema.discriminator : {}
   const { type, properties, patternProperties, required } = schema
   const shared = hasFields(schema) && { type, properties, patternProperties, required }

@@ -10,13 +10,16 @@ const examplesOf = ({ example, examples }: JsonObject): unknown[] => [
   ...(isRecord(examples) ? Object.values(examples).map((entry) => ownMember(entry, 'value')) : []),
 ]
 
-/** The first short example of a parameter or its schema, unless the schema says already which values there are. */
-export function exampleText(schema: unknown, parameter?: Parameter): string | undefined {
+const mostExamples = 4
+
+/** Short examples of a parameter or its schema, unless the schema says already which values there are. */
+export function exampleTexts(schema: unknown, parameter?: Parameter): string[] {
   const holders = [parameter, schema].filter(isRecord)
-  if (holders.some((holder) => holder.enum || holder.type === 'boolean')) return undefined
-  return holders
+  if (holders.some((holder) => holder.enum || holder.type === 'boolean')) return []
+  const texts = holders
     .flatMap(examplesOf)
     .filter((value) => typeof value === 'string' || typeof value === 'number')
     .map(String)
-    .find((text) => text !== '' && text.length <= longest)
+    .filter((text) => text !== '' && text.length <= longest)
+  return [...new Set(texts)].slice(0, mostExamples)
 }

@@ -1,8 +1,10 @@
+import { recordOf } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { type TreeNode, walkTree } from '../../base/tree'
 import { ownMember } from '../../openapi/document'
 import type { ApiReference } from './load-api-reference'
 import type { ReferenceOperation } from './operations'
+import { schemaFields } from './schema-fields'
 
 /** What the viewer shows of a reference, in its order. */
 export interface ViewerNavigation {
@@ -16,7 +18,21 @@ export function* viewerNavigation(reference: ApiReference): Steps<ViewerNavigati
   yield
   const operationOf = operationFinder(reference.operations)
   yield
+  for (const { node } of walkTree(tree)) {
+    const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
+    if (operation) node.metadata = { ...node.metadata, fields: fieldNames(operation, reference.document) }
+    yield
+  }
   return { tree, operations: navigationOrder(tree, reference.operations, operationOf), operationOf }
+}
+
+/** Of parameters and bodies, as far as a reader sees them without opening one. */
+function fieldNames({ parameters, requestBody, responses }: ReferenceOperation, document: unknown): string {
+  const bodies = [requestBody, ...responses.values()].flatMap((body) =>
+    Object.values(recordOf(body?.content)),
+  )
+  const fields = bodies.flatMap((media) => schemaFields(ownMember(media, 'schema'), document))
+  return [...new Set([...parameters, ...fields].map(({ name }) => name))].join('\n')
 }
 
 /** The tree as the viewer shows it: untagged operations at the top, those without a name by their path. */

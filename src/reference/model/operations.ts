@@ -33,7 +33,7 @@ export function* readOperations(document: unknown): Steps<ReferenceOperation[]> 
   )
 }
 
-function describeOperation(document: OpenApiDocument, found: PlacedOperation): ReferenceOperation {
+export function describeOperation(document: OpenApiDocument, found: PlacedOperation): ReferenceOperation {
   const { path, method, operation: raw } = found
   const operationId = textOf(raw.operationId) || undefined
   const requestBody = followLocalRef(document, raw.requestBody)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Operation } from '../../openapi/document'
 import { compositionOptions } from './composition'
 import { constraintText, measureText } from './constraint-text'
-import { exampleText } from './example-text'
+import { exampleTexts } from './example-text'
 import { preferredMediaEntry, schemasByMediaType } from './media-type'
 import { groupOperations } from './navigation-groups'
 import { findReferenceOperation, parseOperations } from './operations'
@@ -163,8 +163,8 @@ const petShop = {
   },
 }
 const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
-const fieldsOf = (schema: unknown) =>
-  schemaFields(schema, petShop).map(({ name, required }) => name + (required ? '!' : ''))
+const fieldsOf = (schema: unknown, document: unknown = petShop) =>
+  schemaFields(schema, document).map(({ name, required }) => name + (required ? '!' : ''))
 
 test.each([
   ['a reference', ref('Pet'), ['kind!', 'parent']],
@@ -253,6 +253,27 @@ test('alternatives carry the name that tells them best', () => {
   expect(compositionOptions({ allOf: [ref('Cat')] }, petShop)).toEqual([])
 })
 
+test('a discriminator alone tells the kinds, and none of them lists the kinds again', () => {
+  const Animal = {
+    properties: { kind: {} },
+    discriminator: { propertyName: 'kind', mapping: { cat: 'Puss', dog: '#/components/schemas/Gone' } },
+  }
+  const Puss = { allOf: [ref('Animal'), { properties: { lives: {} } }] }
+  const document = { components: { schemas: { Animal, Puss } } }
+  const [cat, ...others] = compositionOptions(Animal, document)
+  expect([cat!.label, fieldsOf(cat!.schema, document), others]).toEqual(['cat', ['kind', 'lives'], []])
+  expect(compositionOptions(resolveViewSchema(cat!.schema, document), document)).toEqual([])
+})
+
+test('the places of a tuple are its fields', () => {
+  const tuple = {
+    type: 'array',
+    prefixItems: [{ type: 'number' }, { type: 'string' }],
+    items: { type: 'null' },
+  }
+  expect(fieldsOf(tuple)).toEqual(['[0]', '[1]', '[2…]'])
+})
+
 test('fields beside alternatives belong to each; a kind does not list the kinds again', () => {
   const options = compositionOptions(petShop.components.schemas.Shape, petShop)
   expect(options.map(({ label, schema }) => [label, fieldsOf(schema)])).toEqual([
@@ -312,7 +333,7 @@ test.each([
   [{ enum: ['a'], example: 'a' }, undefined, undefined],
   [{ type: 'string', example: 'x'.repeat(61) }, undefined, undefined],
 ])('the example for %j and %j is %s', (schema, parameter, example) => {
-  expect(exampleText(schema, parameter)).toBe(example)
+  expect(exampleTexts(schema, parameter)[0]).toBe(example)
 })
 
 test('JSON is the preferred media type, a server URL takes its defaults', () => {

@@ -1,3 +1,4 @@
+import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
 import { generateClientCode } from '../../snippets/client-code'
 import { a2aOperationToHttp } from './a2a-operation'
@@ -33,16 +34,16 @@ export function operationProgram(
   return generateClientCode(callable, place, language, client)
 }
 
-/** The same, but empty where none can be written. */
+/** The same, or else why none can be written. */
 export function requestProgram(
   document: OpenApiDocument,
   operation: ReferenceOperation,
   serverUrl: string,
   target: ProgramTarget,
-): string {
+): { code: string } | { problem: string } {
   try {
-    return operationProgram(document, operation, serverUrl || undefined, target)
-  } catch {
-    return ''
+    return { code: operationProgram(document, operation, serverUrl || undefined, target) }
+  } catch (error) {
+    return { problem: errorText(error) }
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
 import { isReference } from './local-reference'
@@ -66,13 +66,26 @@ function createResolver(document: JsonObject) {
   }
 
   /** `Pet` may be oneOf `Cat` and `Dog`, and `Cat` allOf `Pet` and more: which pets there are is no matter of a cat. */
-  function withoutKind({ oneOf, ...parent }: JsonObject, child: JsonObject): JsonObject {
+  function withoutKind({ oneOf, discriminator, ...parent }: JsonObject, child: JsonObject): JsonObject {
+    const kinds = [...listOf(oneOf), ...subtypes({ discriminator }).map(({ written }) => written)]
     const isKind = (member: unknown) =>
       isReference(member) && resolveLocalPointer(member.$ref, document) === child
-    return oneOf === undefined || listOf(oneOf).some(isKind) ? parent : { ...parent, oneOf }
+    if (kinds.some(isKind)) return parent
+    return {
+      ...parent,
+      ...(oneOf !== undefined && { oneOf }),
+      ...(discriminator !== undefined && { discriminator }),
+    }
   }
   return resolve
 }
+
+/** What a discriminator can tell from each other, by the values that stand for them. */
+export const subtypes = ({ discriminator }: JsonObject): { value: string; written: { $ref: string } }[] =>
+  Object.entries(recordOf(recordOf(discriminator).mapping)).map(([value, target]) => {
+    const name = textOf(target)
+    return { value, written: { $ref: name.includes('/') ? name : `#/components/schemas/${name}` } }
+  })
 
 const mergeSchemas = (first: JsonObject, second: JsonObject): JsonObject => ({
   ...first,
@@ -94,10 +107,12 @@ export const isList = ({ type }: JsonObject): boolean =>
   type === 'array' || (Array.isArray(type) && type.includes('array'))
 
 /** What each entry of a list or a map holds. */
-export const heldSchema = (schema: JsonObject): unknown =>
-  isList(schema) ? schema.items : mapValueSchema(schema)
+export function heldSchema(schema: JsonObject): unknown {
+  if (listOf(schema.prefixItems).length > 0) return undefined
+  return isList(schema) ? schema.items : mapValueSchema(schema)
+}
 
-const isNull = (schema: unknown): boolean => recordOf(schema).type === 'null'
+export const isNull = (schema: unknown): boolean => recordOf(schema).type === 'null'
 
 export const allowsNull = ({ type, nullable }: JsonObject): boolean =>
   nullable === true || listOf(type).includes('null')
@@ -132,8 +147,17 @@ export function schemaFields(schema: unknown, document: unknown): SchemaField[] 
     : []
 }
 
-/** The fields of a resolved object, each with its schema as it stands there. */
+/** The fields of a resolved object, or the places of a tuple, each with its schema as it stands there. */
 export function writtenFields(schema: JsonObject): SchemaField[] {
+  const places = listOf(schema.prefixItems).map((item, at) => ({
+    name: `[${at}]`,
+    schema: item,
+    required: false,
+  }))
+  if (places.length > 0) {
+    const others = { name: `[${places.length}…]`, schema: schema.items, required: false }
+    return isFilled(schema.items) ? [...places, others] : places
+  }
   if (!hasFields(schema)) return []
   const required = new Set(listOf(schema.required))
   const { properties, patternProperties, additionalProperties } = schema

@@ -1,8 +1,11 @@
 import { Fragment } from 'react'
 import type { MediaType } from '../../openapi/document'
+import { useText } from '../localization'
 import { schemasByMediaType } from '../model/media-type'
+import { type FieldSpelling, fieldSpellings } from '../model/spelling'
 import { SchemaView } from '../schema/schema-view'
 import { useViewedDocument } from '../viewed-document'
+import { Unfolding } from './unfolding'
 
 interface BodySchemasProps {
   content: Record<string, MediaType>
@@ -18,8 +21,28 @@ export function BodySchemas({ content, children }: BodySchemasProps) {
     <Fragment key={types[0]}>
       {groups.length > 1 && <MediaTypes types={types} />}
       <SchemaView schema={schema} />
+      <Spellings fields={fieldSpellings(content[types[0]!])} />
     </Fragment>
   ))
+}
+
+function Spellings({ fields }: { fields: FieldSpelling[] }) {
+  const text = useText()
+  if (fields.length === 0) return null
+  return (
+    <Unfolding title={text('How fields are written')}>
+      <dl>
+        {fields.map(({ name, mediaType, ways }) => (
+          <div key={name}>
+            <dt>
+              <code>{name}</code>
+            </dt>
+            <dd>{[mediaType, ...ways].filter(Boolean).join(', ')}</dd>
+          </div>
+        ))}
+      </dl>
+    </Unfolding>
+  )
 }
 
 export const MediaTypes = ({ types }: { types: string[] }) => (

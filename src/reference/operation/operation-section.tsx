@@ -14,6 +14,7 @@ import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
 import { FirstRows, ParameterRow } from '../schema/schema-view'
 import { useViewedDocument } from '../viewed-document'
+import { Groups } from './groups'
 import { MethodLabel } from './method-label'
 import './operation.css'
 import { OperationExport } from './operation-export'
@@ -105,15 +106,7 @@ function OperationContent({
           {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
           <MoreAbout docs={operation.raw.externalDocs} />
           <SignIn choices={signInChoices(operation.raw, useViewedDocument())} />
-          {operation.tags.length > 0 && (
-            <div className="kre-oas-tags">
-              {operation.tags.map((tag, position) => (
-                <span key={position} className="kre-oas-badge">
-                  {tag}
-                </span>
-              ))}
-            </div>
-          )}
+          <Groups names={operation.tags} />
         </header>
         {parameters.length > 0 && (
           <section>

@@ -1,14 +1,13 @@
-import { ChevronRight, KeyRound } from 'lucide-react'
-import { useState } from 'react'
+import { KeyRound } from 'lucide-react'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import type { Credential } from '../model/sign-in'
 import { webAddress } from '../web-address'
+import { Unfolding } from './unfolding'
 
 /** What a caller must bring along: one of the choices. Where it comes from is told to who asks. */
 export function SignIn({ choices }: { choices: Credential[][] }) {
   const text = useText()
-  const [isOpen, setIsOpen] = useState(false)
   if (choices.length === 0) return null
   const explained = new Map(
     choices
@@ -43,17 +42,11 @@ export function SignIn({ choices }: { choices: Credential[][] }) {
         </ul>
       </div>
       {explained.size > 0 && (
-        <details
-          className="kre-oas-how-to-sign-in"
-          open={isOpen}
-          onToggle={(event) => setIsOpen(event.currentTarget.open)}
-        >
-          <summary>
-            <ChevronRight className="kr-directional" aria-hidden="true" />
-            {text('How to sign in')}
-          </summary>
-          {isOpen && [...explained.values()].map((it) => <Explanation key={it.name} credential={it} />)}
-        </details>
+        <Unfolding title={text('How to sign in')}>
+          {[...explained.values()].map((it) => (
+            <Explanation key={it.name} credential={it} />
+          ))}
+        </Unfolding>
       )}
     </>
   )

@@ -6,7 +6,7 @@ import { useExactDigits } from '../exact-digits'
 import { useText } from '../localization'
 import { type CompositionOption, compositionKind, compositionOptions } from '../model/composition'
 import { constraintText, measureText } from '../model/constraint-text'
-import { exampleText } from '../model/example-text'
+import { exampleTexts } from '../model/example-text'
 import {
   allowsNull,
   innerSchema,
@@ -50,7 +50,7 @@ export const SchemaView = memo(function SchemaView({ schema, depth = 0 }: Schema
         </div>
       )}
       {alternatives.length > 0 ? (
-        <Alternatives {...{ alternatives, depth }} kind={compositionKind(inner)!} />
+        <Alternatives {...{ alternatives, depth }} kind={compositionKind(inner) ?? 'oneOf'} />
       ) : (
         fields.length > 0 && <Fields fields={fields} areChosen={depth > 0} />
       )}
@@ -115,11 +115,11 @@ function FieldRow({ field, isOpen }: FieldRowProps) {
       name={name}
       schema={schema}
       description={ownMember(schema, 'description')}
-      example={exampleText(schema)}
+      examples={exampleTexts(schema)}
       required={required}
     >
       {alternatives.length > 0 ? (
-        <Alternatives {...{ alternatives, isOpen }} kind={compositionKind(inner)!} />
+        <Alternatives {...{ alternatives, isOpen }} kind={compositionKind(inner) ?? 'oneOf'} />
       ) : (
         <ChildFields schema={inner} />
       )}
@@ -134,7 +134,7 @@ export function ParameterRow({ parameter }: { parameter: Parameter }) {
       name={parameter.name!}
       schema={schema}
       description={parameter.description}
-      example={exampleText(schema, parameter)}
+      examples={exampleTexts(schema, parameter)}
       place={parameter.in}
       required={Boolean(parameter.required)}
       isDeprecated={parameter.deprecated === true}
@@ -148,14 +148,14 @@ interface RowProps {
   name: string
   schema: unknown
   description: unknown
-  example: string | undefined
+  examples: string[]
   place?: string
   required: boolean
   isDeprecated?: boolean
   children: ReactNode
 }
 
-function Row({ name, schema, description, example, place, required, isDeprecated, children }: RowProps) {
+function Row({ name, schema, description, examples, place, required, isDeprecated, children }: RowProps) {
   const text = useText()
   const exact = useExactDigits()
   return (
@@ -167,9 +167,12 @@ function Row({ name, schema, description, example, place, required, isDeprecated
         {required && <span className="kre-oas-badge kre-oas-badge-required">{text('required')}</span>}
       </div>
       <Description text={description} />
-      {example !== undefined && (
+      {examples.length > 0 && (
         <p className="kre-oas-example">
-          {text('Example')} <code>{exact(example)}</code>
+          {text('Example')}
+          {examples.map((example) => (
+            <code key={example}>{exact(example)}</code>
+          ))}
         </p>
       )}
       {children}

@@ -25,6 +25,7 @@ const textKeys: Record<string, string> = {
   'Agent Card URL': 'a2a.cardUrl',
   'Agent-to-agent messages, tasks and artifacts. An HTTP success may contain a JSON-RPC error. Stream disconnect does not cancel the remote task.':
     'docsViewer.a2aHint',
+  'Any one of these': 'docsViewer.anyOneOfThese',
   Appearance: 'settings.appearance',
   'Arguments / parameters example': 'docsViewer.parametersExample',
   Authentication: 'docsViewer.authentication',
@@ -77,6 +78,7 @@ const textKeys: Record<string, string> = {
   Headers: 'debug.tabHeaders',
   'Hide child parameters': 'docsViewer.hideChildren',
   'How to sign in': 'docsViewer.howToSignIn',
+  'How fields are written': 'docsViewer.howFieldsAreWritten',
   Light: 'settings.theme.light',
   Loading: 'a2a.loading',
   'Loading API documentation…': 'docs.loading',

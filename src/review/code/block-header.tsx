@@ -1,5 +1,5 @@
 import { Check, Waypoints } from 'lucide-react'
-import { useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import type { FileChange, Hunk, ProjectSnapshot, ReviewWorkspace } from '../model/records'
@@ -21,7 +21,8 @@ interface BlockHeaderProps {
 }
 
 /** Begins a change: where it is, what belongs to it, and whether it was read. */
-export function BlockHeader({ snapshot, workspace, change, block, isCurrent }: BlockHeaderProps) {
+export const BlockHeader = memo(function BlockHeader(props: BlockHeaderProps) {
+  const { snapshot, workspace, change, block, isCurrent } = props
   const { t, i18n } = useTranslation()
   const hunk = change.hunks[block]!
   const key = `${change.path}:${block}`
@@ -71,7 +72,7 @@ export function BlockHeader({ snapshot, workspace, change, block, isCurrent }: B
       {isOpen && <RelatedCodeList related={related} />}
     </section>
   )
-}
+})
 
 /** What a change is part of, where it does not begin with that itself. */
 function enclosingName(

@@ -1,4 +1,6 @@
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { groupBy } from '../../openapi/import/group-by'
 import type { FileChange, ReviewWorkspace } from '../model/records'
 import { blockId, useReadMarks } from '../progress/read-marks'
 import { lineOfHunk } from './block-header'
@@ -12,26 +14,37 @@ interface ChangeMapProps {
   onBlock: (block: number) => void
 }
 
+/** More would lie on top of each other: a long file has thousands of changes. */
+const mostMarks = 200
+
 /** Where in the file its changes are, beside the scroll bar. Keys go from one to the next without it. */
 export function ChangeMap({ workspace, change, starts, rowCount, block, onBlock }: ChangeMapProps) {
   const { t } = useTranslation()
-  const marks = useReadMarks((state) => state.marks)
+  const read = useReadMarks((state) => state.marks)
+  const marks = useMemo(() => {
+    const heightOf = (index: number) => starts[index]! / Math.max(rowCount - 1, 1)
+    const byHeight = groupBy(starts.keys(), (index) => Math.round(heightOf(index) * mostMarks))
+    return Array.from(byHeight.values(), (blocks) => {
+      const first = blocks[0]!
+      const label = `${t('qualityReview.block', { index: first + 1 })} · L${lineOfHunk(change.hunks[first]!)}`
+      return { blocks, first, label, top: `calc(8px + (100% - 32px) * ${heightOf(first)})` }
+    })
+  }, [t, change, starts, rowCount])
   return (
     <nav className="kr-change-map" aria-label={t('qualityReview.blocks', { count: starts.length })}>
-      {starts.map((start, index) => {
-        const isRead = marks[blockId(workspace, change, index)]
-        const label = `${t('qualityReview.block', { index: index + 1 })} · L${lineOfHunk(change.hunks[index]!)}`
+      {marks.map(({ blocks, first, label, top }) => {
+        const isRead = blocks.every((index) => read[blockId(workspace, change, index)])
         return (
           <button
-            key={start}
+            key={first}
             type="button"
             tabIndex={-1}
             aria-label={label}
-            aria-current={index === block ? 'location' : undefined}
+            aria-current={blocks.includes(block) ? 'location' : undefined}
             title={isRead ? `${label} ✓` : label}
             data-read={isRead}
-            style={{ top: `calc(8px + (100% - 32px) * ${start / Math.max(rowCount - 1, 1)})` }}
-            onClick={() => onBlock(index)}
+            style={{ top }}
+            onClick={() => onBlock(first)}
           />
         )
       })}

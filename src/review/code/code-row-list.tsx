@@ -1,13 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import {
-  type KeyboardEvent,
-  type Ref,
-  useEffect,
-  useImperativeHandle,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from 'react'
+import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -58,6 +50,8 @@ export function CodeRowList(props: CodeRowListProps) {
 
   const virtualizer = useVirtualizer({
     count: rows.length,
+    // Else the beginning of the file would flash up before its first change.
+    initialOffset: () => Math.max(0, (starts[block] ?? 0) - linesAbove) * rowHeight,
     getScrollElement: () => area.current,
     estimateSize: (index) => (isBegun.has(index) ? rowHeight + headerHeight : rowHeight),
     overscan: 15,
@@ -78,7 +72,7 @@ export function CodeRowList(props: CodeRowListProps) {
     if (target >= 0) show(target, 'center')
   }, [jump, rows])
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     // A long file begins where it has changed.
     if (!jump && starts[block]) show(starts[block], 'start')
     // What led here is gone from the page, and with it the focus: the keys go on with the code.

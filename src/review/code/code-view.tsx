@@ -21,18 +21,24 @@ interface CodeViewProps {
   workspace: ReviewWorkspace
 }
 
+/** Lines that are read at once. */
+const screenful = 40
+
 /** The file that was chosen, with its changes and all that is known of them. */
 export function CodeView({ snapshot, workspace }: CodeViewProps) {
   const path = useReviewView(({ selected }) => selected)
   const change = changeOf(workspace, path)
   const text = change?.after ?? fileOf(snapshot, path)?.content ?? ''
-  const next = useMemo(
-    (): ShownFile => ({
+  const next = useMemo((): ShownFile => {
+    const { oldStart, newStart } = change?.hunks[0] ?? { oldStart: 0, newStart: 0 }
+    return {
       ...{ path, change, text, language: languageOfPath(path) },
-      code: text || (change?.before ?? ''),
-    }),
-    [path, change, text],
-  )
+      awaited: [
+        { code: change?.before ?? '', lines: oldStart + screenful },
+        { code: text, lines: newStart + screenful },
+      ],
+    }
+  }, [path, change, text])
   const file = useOnceColored(next)
   return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }

@@ -62,19 +62,23 @@ function giveUp(text: ColoredText): void {
   text.lines = []
 }
 
-const mostKept = 3_000_000
-/** The texts that were shown last, the newest at the end: who goes back to a file finds it in colour. */
+/** Characters: the longest file has room in both its versions. */
+const mostKept = 8_000_000
+/**
+ * The texts that were shown last, the newest at the end: who goes back to a file finds it in colour. Found by the code
+ * itself: a longer key would have to be written and read as a whole each time.
+ */
 const kept = new Map<string, ColoredText>()
 
 export function coloredText(code: string, language: string): ColoredText {
-  const key = `${language}\n${code}`
-  const text = kept.get(key) ?? new ColoredText(code, language)
-  kept.delete(key)
-  kept.set(key, text)
+  const known = kept.get(code)
+  const text = known?.language === language ? known : new ColoredText(code, language)
+  kept.delete(code)
+  kept.set(code, text)
   let size = 0
   for (const old of [...kept.keys()].reverse()) {
     size += old.length
-    if (size > mostKept && old !== key) kept.delete(old)
+    if (size > mostKept && old !== code) kept.delete(old)
   }
   return text
 }
@@ -93,24 +97,34 @@ export function prepareColors(languages: Iterable<string>): void {
 /** Longer than this nobody waits for colours. */
 const patienceMs = 250
 
+export interface AwaitedText {
+  code: string
+  /** How many of its lines are to have their colours. */
+  lines: number
+}
+
 /**
- * Goes on showing the last file until the next one has its first colours: code that appears in black and turns colourful
- * a moment later makes eyes tired. Undefined before the first one.
+ * Goes on showing the last file until the next one has its colours where it is going to be read: code that appears in
+ * black and turns colourful a moment later makes eyes tired. Undefined before the first one.
  */
-export function useOnceColored<File extends { code: string; language: string }>(
+export function useOnceColored<File extends { awaited: readonly AwaitedText[]; language: string }>(
   next: File,
 ): File | undefined {
-  const text = coloredText(next.code, next.language)
-  const isReady = text.lines.length > 0 || text.isComplete || !next.code
-  const [shown, setShown] = useState(isReady ? next : undefined)
+  const texts = next.awaited.map(({ code }) => coloredText(code, next.language))
+  const isReady = () =>
+    texts.every(({ code, lines, isComplete }, index) => {
+      const { lines: wanted } = next.awaited[index]!
+      return !code || isComplete || lines.length > wanted
+    })
+  const [shown, setShown] = useState(isReady() ? next : undefined)
   useEffect(() => {
     const show = () => setShown(next)
-    if (isReady) return show()
-    const stop = text.follow(show)
+    if (isReady()) return show()
+    const stops = texts.map((text) => text.follow(() => isReady() && show()))
     const timer = setTimeout(show, patienceMs)
     return () => {
       clearTimeout(timer)
-      stop()
+      for (const stop of stops) stop()
     }
   }, [next])
   return shown

@@ -2,10 +2,10 @@ import { Check, ChevronRight, Send, Sparkles, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
-import type { AgentReportResult } from '../model/agent-report'
 import type { ReviewFinding } from '../model/findings'
 import { judge, setChosen, useTriage } from '../progress/triage'
 import { openPacket, toggleOpen, useReviewView } from '../workbench/review-view'
+import { AgentReportDetails } from './agent-report-details'
 import './finding-card.css'
 
 export const findingKey = (id: string): string => `finding:${id}`
@@ -83,21 +83,5 @@ export function FindingCard({ finding }: { finding: ReviewFinding }) {
         </div>
       )}
     </article>
-  )
-}
-
-const assessmentTexts = { confirmed: 'confirmed', false_positive: 'dismissed', uncertain: 'pending' }
-
-/** The agent's verdict. */
-function AgentReportDetails({ report: { assessment, reason, tests } }: { report: AgentReportResult }) {
-  const { t } = useTranslation()
-  return (
-    <details className="kr-agent-report">
-      <summary>
-        {t('qualityReview.reportDetails')} · {t(`qualityReview.${assessmentTexts[assessment]}`)}
-      </summary>
-      <p dir="auto">{reason}</p>
-      {tests && tests.length > 0 && <pre>{JSON.stringify(tests, null, 2)}</pre>}
-    </details>
   )
 }

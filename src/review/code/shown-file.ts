@@ -1,4 +1,5 @@
 import type { FileChange } from '../model/records'
+import type { AwaitedText } from './colored-text'
 
 /** The file on view. */
 export interface ShownFile {
@@ -7,6 +8,6 @@ export interface ShownFile {
   /** As it is now. */
   text: string
   language: string
-  /** What is waited for before the file is shown. */
-  code: string
+  /** What it was, where it has changed, and what it is. */
+  awaited: AwaitedText[]
 }

@@ -19,14 +19,17 @@ const longestReason = 10_000
 export const isAssessment = (value: unknown): value is Assessment =>
   (assessments as readonly unknown[]).includes(value)
 
-/** Takes a report as a whole or not at all: it must speak of this state, and of findings that were handed out. */
+/**
+ * Takes a report as a whole or not at all.
+ *
+ * @param findingsOf ids of the findings that were handed out with a revision of the code; none for an unknown one
+ */
 export function acceptAgentReport(
   text: string,
-  revision: string,
-  findingIds: readonly string[],
+  findingsOf: (revision: string) => readonly string[],
 ): AgentReportResult[] {
   const report = text.length > longestReport ? undefined : tryJson(text)
-  const open = new Set(findingIds)
+  const open = new Set(isRecord(report) && isText(report.revision) ? findingsOf(report.revision) : [])
   const isResult = (result: unknown): result is AgentReportResult =>
     isRecord(result) &&
     isText(result.id) &&
@@ -38,7 +41,6 @@ export function acceptAgentReport(
     (result.tests === undefined || Array.isArray(result.tests))
   if (
     !isRecord(report) ||
-    report.revision !== revision ||
     !Array.isArray(report.results) ||
     report.results.length === 0 ||
     !report.results.every(isResult)

@@ -23,7 +23,6 @@ test('changes are cut into ranges of 60 lines, and packed by six files', () => {
     ['a', 'b', 'c', 'd', 'e', 'f'].flatMap((name) => [`${name} old`, `${name} new`]),
     ['g old', 'g new'],
   ])
-  expect(atOnce(planReviewBatches(many.snapshot, many.workspace))).toBe(many.batches)
 })
 
 test('a batch is full when the next target would make its text longer than 28,000 characters', () => {

@@ -1,57 +1,35 @@
 import type { Steps } from '../../base/steps'
-import { sideOf } from './lines'
-import type { ProjectSnapshot, ReviewWorkspace } from './records'
+import { targetsOf } from './judged-lines'
+import type { FileChange, ProjectSnapshot, ReviewWorkspace } from './records'
 import { excerptKey } from './related-code'
-import {
-  buildReviewContext,
-  contextOfFile,
-  type ReviewBatch,
-  type ReviewTarget,
-  targetLines,
-} from './review-context'
+import { buildReviewContext, contextOfFile, type ReviewBatch, type ReviewTarget } from './review-context'
 
 const mostFiles = 6
 const longestContext = 28_000
 
-const plans = new WeakMap<ReviewWorkspace, { snapshot: ProjectSnapshot; batches: ReviewBatch[] }>()
-
-/** Cuts all changed lines into pieces that a model can judge at once. */
+/**
+ * Cuts changed lines into pieces that a model can judge at once.
+ *
+ * @param isJudged leaves out what need not be judged again
+ */
 export function* planReviewBatches(
   snapshot: ProjectSnapshot,
   workspace: ReviewWorkspace,
+  isJudged: (target: ReviewTarget, change: FileChange) => boolean = () => false,
 ): Steps<ReviewBatch[]> {
-  const known = plans.get(workspace)
-  if (known?.snapshot === snapshot) return known.batches
-  const batches = yield* packed(snapshot, workspace)
-  plans.set(workspace, { snapshot, batches })
-  return batches
-}
-
-function* packed(snapshot: ProjectSnapshot, workspace: ReviewWorkspace): Steps<ReviewBatch[]> {
   const batches: ReviewBatch[] = []
   let batch = new GrowingBatch(snapshot, workspace)
-  for (const target of targetsOf(workspace)) {
-    yield
-    if (batch.add(target)) continue
-    batches.push(batch.targets)
-    batch = new GrowingBatch(snapshot, workspace)
-    batch.add(target)
-  }
-  return batch.targets.length > 0 ? [...batches, batch.targets] : batches
-}
-
-function* targetsOf({ changes }: ReviewWorkspace): Generator<ReviewTarget> {
-  for (const { path, hunks } of changes.toSorted((a, b) => a.path.localeCompare(b.path))) {
-    for (const [index, hunk] of hunks.entries()) {
-      for (const side of ['old', 'new'] as const) {
-        const { start, count } = sideOf(hunk, side)
-        for (let from = start; from < start + count; from += targetLines) {
-          const to = Math.min(start + count, from + targetLines) - 1
-          yield { path, side, from, to, hunk: index }
-        }
-      }
+  for (const change of workspace.changes.toSorted((a, b) => a.path.localeCompare(b.path))) {
+    for (const target of targetsOf(change)) {
+      if (isJudged(target, change)) continue
+      yield
+      if (batch.add(target)) continue
+      batches.push(batch.targets)
+      batch = new GrowingBatch(snapshot, workspace)
+      batch.add(target)
     }
   }
+  return batch.targets.length > 0 ? [...batches, batch.targets] : batches
 }
 
 interface Measured {

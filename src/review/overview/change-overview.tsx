@@ -5,7 +5,7 @@ import { groupBy } from '../../openapi/import/group-by'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { TextInput } from '../../ui-kit/text-input'
-import { FileKindIcon } from '../file-kind-icon'
+import { FileName } from '../file-name'
 import type { FileChange, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { isAllRead, useReadMarks } from '../progress/read-marks'
@@ -166,19 +166,12 @@ function ChangedFile({ workspace, change, lines, references }: ChangedFileProps)
   const { path } = change
   const review = useReviewProgressStore(({ files }) => files[path])
   const isRead = useReadMarks(({ marks }) => isAllRead(marks, workspace, change))
-  const nameAt = path.lastIndexOf('/') + 1
   const found = review?.findings.length ?? 0
   return (
     <tr data-read={isRead || undefined} onClick={() => openChanges(path)}>
       <td>
         <button type="button" title={path}>
-          <FileKindIcon path={path} />
-          <span>
-            <bdi>{path.slice(nameAt)}</bdi>
-            <small>
-              <bdi>{path.slice(0, nameAt - 1) || '/'}</bdi>
-            </small>
-          </span>
+          <FileName path={path} />
           {isRead && <Check aria-label={t('qualityReview.read')} />}
         </button>
       </td>

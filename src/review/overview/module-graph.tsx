@@ -69,7 +69,7 @@ function Graph({ paths, graph, selected, onSelect }: ModuleGraphProps) {
         return {
           ...{ id: JSON.stringify([source, target]), type: 'imports', source, target },
           data: { ...edge, isNear: source === selected || target === selected },
-          ariaLabel: `${source} → ${target} · ${count} ${t('qualityReview.dependencies')}`,
+          ariaLabel: `${source} → ${target} · ${t('qualityReview.dependencyCount', { count })}`,
           markerEnd: { type: MarkerType.ArrowClosed, color: 'var(--color-text-tertiary)' },
         }
       }),
@@ -134,9 +134,7 @@ function ModuleBox({ data }: NodeProps<BoxNode>) {
         }}
       >
         <strong>{id}</strong>
-        <span>
-          {count} {t('qualityReview.files')}
-        </span>
+        <span>{t('qualityReview.fileCount', { count })}</span>
         <span>
           ← {incoming} · → {outgoing}
         </span>

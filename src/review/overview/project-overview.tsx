@@ -43,7 +43,8 @@ export function ProjectOverview({ snapshot, graph }: ProjectOverviewProps) {
       <header>
         <h2>{t('qualityReview.projectStructure')}</h2>
         <small>
-          {files.length} {t('qualityReview.files')} · {dependencies} {t('qualityReview.dependencies')}
+          {t('qualityReview.fileCount', { count: files.length })} ·{' '}
+          {t('qualityReview.dependencyCount', { count: dependencies })}
         </small>
       </header>
       <details>

@@ -1,5 +1,6 @@
 import { isRecord, isText } from '../../base/record'
 import { type AgentReportResult, isAssessment } from '../model/agent-report'
+import { lastReview, reviewAt } from './review-key'
 import { keepInMap, readStoredMap } from './stored-map'
 
 const dispositions = ['confirmed', 'dismissed', 'pending'] as const
@@ -33,8 +34,13 @@ const stored = readStoredMap<ReviewDecisions>(
     entry.reports.every(isReport),
 )
 
+/** Findings outlive the code around them, and what was decided of them with them. */
 export const readDecisions = (reviewKey: string): ReviewDecisions =>
-  stored.get(reviewKey) ?? { chosen: [], dispositions: {}, reports: [] }
+  stored.get(reviewKey) ?? lastReview(stored, reviewKey) ?? { chosen: [], dispositions: {}, reports: [] }
+
+/** What was chosen for an agent in an earlier state of the code. */
+export const chosenAt = (reviewKey: string, revision: string): string[] =>
+  reviewAt(stored, reviewKey, revision)?.chosen ?? []
 
 export function storeDecisions(reviewKey: string, decisions: ReviewDecisions): void {
   const { chosen, dispositions, reports } = decisions

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { FileReviewState } from './progress-store'
+import { snapshotOf, workspaceOf } from '../model/test/records'
+import type { FileReviewState } from './file-review-state'
 import { readStoredMap, writeStoredMap } from './stored-map'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({
-  ...{ status: 'done', completed: 1, total: 1, findings: [] },
+  ...{ status: 'done', completed: 1, total: 1, judged: { 'new a 0': 1 }, findings: [] },
   ...parts,
 })
 
@@ -13,32 +14,35 @@ beforeEach(() => localStorage.clear())
 async function open() {
   vi.resetModules()
   const { useReviewProgressStore } = await import('./progress-store')
-  return { store: useReviewProgressStore, decisions: await import('./decisions') }
+  const { reviewKey } = await import('./review-key')
+  const keyOf = (root: string) => reviewKey({ root }, nothing)
+  return { store: useReviewProgressStore, decisions: await import('./decisions'), keyOf }
 }
 
+const nothing = workspaceOf(snapshotOf({}), [])
+
 test('the reviews that were used last are kept, and those that were only looked at cost no place', async () => {
-  const { store } = await open()
+  const { store, keyOf } = await open()
   for (let count = 0; count < 21; count++) {
-    store.getState().activate(`review ${count}`)
-    store.getState().markBatch(0, { 'a.ts': state({ status: 'running' }) })
+    store.getState().activate(keyOf(`review ${count}`), nothing)
+    store.getState().update({ 'a.ts': state({ status: 'running' }) })
   }
-  for (let count = 0; count < 30; count++) store.getState().activate(`saved ${count}`)
+  for (let count = 0; count < 30; count++) store.getState().activate(keyOf(`saved ${count}`), nothing)
   const later = (await open()).store
-  const filesOf = (key: string) => {
-    later.getState().activate(key)
+  const filesOf = (root: string) => {
+    later.getState().activate(keyOf(root), nothing)
     return later.getState().files
   }
   expect(filesOf('review 0')).toEqual({})
   expect(filesOf('review 1')).toEqual({ 'a.ts': state({ status: 'pending' }) })
-  expect(later.getState().completedBatches).toEqual([0])
 })
 
 test('what is unreadable is left out, one by one', async () => {
-  const good = { files: { 'a.ts': state() }, completedBatches: [0] }
+  const good = { files: { 'a.ts': state() } }
   const pairs = [
     ['good', good],
     ['count', { ...good, files: { 'a.ts': state({ completed: 2 }) } }],
-    ['batch', { ...good, completedBatches: [-1] }],
+    ['lines', { ...good, files: { 'a.ts': state({ judged: { a: -1 } }) } }],
     ['finding', { ...good, files: { 'a.ts': state({ findings: [{ id: 1 }] as never }) } }],
     ['odd', good, 1],
   ]
@@ -46,7 +50,7 @@ test('what is unreadable is left out, one by one', async () => {
   localStorage.setItem('korrindal.review.decisions.v1', '[["a"')
   const { store, decisions } = await open()
   for (const [key] of pairs) {
-    store.getState().activate(key as string)
+    store.getState().activate(key as string, nothing)
     expect(Object.keys(store.getState().files)).toEqual(key === 'good' ? ['a.ts'] : [])
   }
   expect(decisions.readDecisions('a')).toEqual({ chosen: [], dispositions: {}, reports: [] })

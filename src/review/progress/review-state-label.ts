@@ -1,5 +1,5 @@
 import { i18n } from '../../locales/i18n'
-import type { FileReviewState } from './progress-store'
+import type { FileReviewState } from './file-review-state'
 
 export type ReviewTone = 'pending' | 'done' | 'running' | 'partial' | 'failed'
 

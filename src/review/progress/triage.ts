@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { AgentReportResult } from '../model/agent-report'
-import { type Disposition, type ReviewDecisions, readDecisions, storeDecisions } from './decisions'
+import { chosenAt, type Disposition, type ReviewDecisions, readDecisions, storeDecisions } from './decisions'
 
 interface Triage extends ReviewDecisions {
   /** The review that the decisions belong to. */
@@ -35,5 +35,8 @@ export function judge(id: string, disposition: Disposition): void {
     chosen: disposition === 'dismissed' ? chosen.filter((other) => other !== id) : chosen,
   })
 }
+
+/** The findings that an agent was given with an earlier state of the code: its repairs have changed that. */
+export const givenWith = (revision: string): string[] => chosenAt(useTriage.getState().key, revision)
 
 export const keepReports = (reports: AgentReportResult[]): void => decide({ reports })

@@ -116,7 +116,7 @@ test('a stopped review goes on where it was, after a restart too, and pays for n
 
   const second = service()
   const later = await open()
-  later.progress.getState().activate(later.reviewKey(snapshot, workspace))
+  later.progress.getState().activate(later.reviewKey(snapshot, workspace), workspace)
   expect(later.fileOf('f00.ts')).toMatchObject({ status: 'done', findings: [{ title: 'Breaks' }] })
   await later.startReview(snapshot, workspace)
   const pathsIn = (asked: typeof first) =>
@@ -133,9 +133,66 @@ test('a new state of the code ends the review of the old one', async () => {
   const { startReview, progress, reviewKey } = await open()
   const running = startReview(snapshot, workspace)
   await vi.waitFor(() => expect(progress.getState().files['f00.ts']?.status).toBe('running'))
-  progress.getState().activate(reviewKey(snapshot, { ...workspace, revision: 'next' }))
+  const next = { ...workspace, revision: 'next' }
+  progress.getState().activate(reviewKey(snapshot, next), next)
   await running
   expect(progress.getState().files).toEqual({})
+})
+
+test('of code that was reviewed before only the lines that are new are judged', async () => {
+  const old = lines(300)
+  const edited = (...at: number[]) =>
+    lines(300, (line) => (at.includes(line) ? `edited ${line}` : `line ${line}`))
+  const stateOf = (revision: string, texts: Record<string, string>) => {
+    const snapshot = snapshotOf(texts)
+    const changes = Object.entries(texts).map(([path, after]) => change(path, old, after))
+    return { snapshot, workspace: { ...workspaceOf(snapshot, changes), revision } }
+  }
+  const first = stateOf('one', { 'a.ts': edited(10, 100, 200), 'b.ts': edited(50) })
+  const titles = [
+    finding('a.ts', 10, 'Rewritten'),
+    finding('a.ts', 200, 'Moved'),
+    finding('b.ts', 50, 'Kept'),
+  ]
+  service({ findings: titles })
+  const page = await open()
+  await page.startReview(first.snapshot, first.workspace)
+
+  // Somebody goes on writing: two lines above, one of the edits again, and a file that was not there.
+  const again = `new\nnew\n${edited(10, 100, 200).replace('edited 10\n', 'edited again\n')}`
+  const second = stateOf('two', { 'a.ts': again, 'b.ts': edited(50), 'c.ts': edited(1) })
+  const asked = service()
+  const later = await open()
+  const show = ({ snapshot, workspace }: typeof first) =>
+    later.progress.getState().activate(later.reviewKey(snapshot, workspace), workspace)
+  show(second)
+  const found = (path: string) =>
+    later.fileOf(path)?.findings.map(({ title, line, revision }) => [title, line, revision])
+  expect([found('a.ts'), found('b.ts'), found('c.ts')]).toEqual([
+    [['Moved', 202, 'two']],
+    [['Kept', 50, 'two']],
+    undefined,
+  ])
+  expect([later.fileOf('a.ts')!.status, later.fileOf('b.ts')!.status]).toEqual(['pending', 'done'])
+
+  await later.startReview(second.snapshot, second.workspace)
+  const targets = asked.flatMap(({ context }) =>
+    context.targets.map(({ path, side, from }) => [path, side, from]),
+  )
+  expect(targets).toEqual([
+    ['a.ts', 'new', 1],
+    ['a.ts', 'old', 10],
+    ['a.ts', 'new', 12],
+    ['c.ts', 'old', 1],
+    ['c.ts', 'new', 1],
+  ])
+  expect(later.fileOf('a.ts')).toMatchObject({ status: 'done', findings: [{ title: 'Moved' }] })
+  // Who takes the edits back finds what was there.
+  show(first)
+  expect(found('a.ts')).toEqual([
+    ['Rewritten', 10, 'one'],
+    ['Moved', 200, 'one'],
+  ])
 })
 
 test('an empty allowance ends a review, a fault of the service only a batch', async () => {

@@ -4,6 +4,7 @@ import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { inSteps } from '../../base/steps'
 import { planReviewBatches } from '../model/batches'
+import { nameOfTarget } from '../model/judged-lines'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { findingLanguage, reviewKey } from '../progress/review-key'
@@ -44,7 +45,7 @@ export async function startReview(snapshot: ProjectSnapshot, workspace: ReviewWo
   const stop = new AbortController()
   current = stop
   const key = reviewKey(snapshot, workspace)
-  useReviewProgressStore.getState().activate(key)
+  useReviewProgressStore.getState().activate(key, workspace)
   // Other code, or another language: what is found now would belong to nobody.
   const unfollow = useReviewProgressStore.subscribe((state) => state.key !== key && stop.abort())
   useLiveReview.setState({ ...atRest, running: true })
@@ -65,7 +66,14 @@ async function reviewAll(
   signal: AbortSignal,
 ): Promise<void> {
   const language = findingLanguage()
-  const batches = await inSteps(planReviewBatches(snapshot, workspace))
+  const { files } = useReviewProgressStore.getState()
+  const batches = await inSteps(
+    planReviewBatches(
+      snapshot,
+      workspace,
+      (target, change) => nameOfTarget(change, target) in (files[change.path]?.judged ?? {}),
+    ),
+  )
   const progress = new ProgressWriter(workspace, batches)
   let pool: ReviewTaskPool | undefined
   const client = createAiChatClient((createTransport) => {
@@ -73,9 +81,8 @@ async function reviewAll(
     return pool
   })
   try {
-    for (const [index, batch] of batches.entries()) {
+    for (const batch of batches) {
       if (signal.aborted) return
-      if (useReviewProgressStore.getState().completedBatches.includes(index)) continue
       const { path, from } = batch[0]!
       useLiveReview.setState({ place: { path, line: from } })
       progress.begin(batch)
@@ -84,7 +91,7 @@ async function reviewAll(
         const findings = await reviewBatch(snapshot, workspace, batch, {
           ...{ client, language, signal, onRetryAt },
         })
-        progress.complete(index, batch, findings)
+        progress.complete(batch, findings)
       } catch (error) {
         if (signal.aborted) return progress.pause(batch)
         progress.fail(batch, error)

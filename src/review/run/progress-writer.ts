@@ -1,22 +1,30 @@
 import { errorText } from '../../base/error-text'
 import type { ReviewFinding } from '../model/findings'
+import { type JudgedLines, nameOfTarget } from '../model/judged-lines'
 import type { ReviewWorkspace } from '../model/records'
-import type { ReviewBatch } from '../model/review-context'
-import { type FileReviewState, useReviewProgressStore } from '../progress/progress-store'
+import { changeOf, type ReviewBatch } from '../model/review-context'
+import type { FileReviewState } from '../progress/file-review-state'
+import { useReviewProgressStore } from '../progress/progress-store'
 import { statusOf } from './review-failure'
 
 /** Writes down how each file of the active review stands; nothing any more once another one is active. */
 export class ProgressWriter {
   readonly #key = useReviewProgressStore.getState().key
-  /** How many batches hold lines of a file. */
-  readonly #totals = new Map<string, number>()
   readonly #failures = new Map<string, Partial<FileReviewState>>()
 
-  constructor({ changes }: ReviewWorkspace, batches: readonly ReviewBatch[]) {
-    for (const path of batches.flatMap(pathsOf)) this.#totals.set(path, (this.#totals.get(path) ?? 0) + 1)
-    const paths = changes.map(({ path }) => path)
-    // An empty file has no lines that could be judged.
-    this.#update(paths, ({ total }) => (total === 0 ? { status: 'done' } : {}))
+  /** @param batches that are still to be judged */
+  constructor(
+    private readonly workspace: ReviewWorkspace,
+    batches: readonly ReviewBatch[],
+  ) {
+    const left = new Map<string, number>()
+    for (const path of batches.flatMap(pathsOf)) left.set(path, (left.get(path) ?? 0) + 1)
+    const paths = workspace.changes.map(({ path }) => path)
+    this.#update(paths, ({ completed }, path) => ({
+      total: completed + (left.get(path) ?? 0),
+      // An empty file has no lines that could be judged.
+      ...(!left.has(path) && { status: 'done', ...noFailure }),
+    }))
   }
 
   begin(batch: ReviewBatch): void {
@@ -27,18 +35,23 @@ export class ProgressWriter {
     this.#update(pathsOf(batch), () => ({ retryAt }))
   }
 
-  complete(index: number, batch: ReviewBatch, findings: readonly ReviewFinding[]): void {
-    if (!this.#isActive) return
-    const states = this.#changed(pathsOf(batch), (state, path) => {
+  complete(batch: ReviewBatch, findings: readonly ReviewFinding[]): void {
+    this.#update(pathsOf(batch), (state, path) => {
       const completed = state.completed + 1
       const known = new Set(state.findings.map(({ id }) => id))
       const own = findings.filter((finding) => finding.path === path && !known.has(finding.id))
       return {
         ...{ completed, findings: [...state.findings, ...own], retryAt: undefined },
+        judged: { ...state.judged, ...this.#judged(batch, path) },
         ...(completed === state.total ? { status: 'done', ...noFailure } : this.#open(path)),
       }
     })
-    useReviewProgressStore.getState().markBatch(index, states)
+  }
+
+  #judged(batch: ReviewBatch, path: string): JudgedLines {
+    const change = changeOf(this.workspace, path)!
+    const own = batch.filter((target) => target.path === path)
+    return Object.fromEntries(own.map((target) => [nameOfTarget(change, target), target.from]))
   }
 
   fail(batch: ReviewBatch, error: unknown): void {
@@ -55,27 +68,18 @@ export class ProgressWriter {
   /** A file with lines that are still to be judged. Another batch of it may have failed before. */
   #open = (path: string): Partial<FileReviewState> => this.#failures.get(path) ?? { status: 'pending' }
 
-  get #isActive(): boolean {
-    return useReviewProgressStore.getState().key === this.#key
-  }
-
   #update(paths: readonly string[], change: Change): void {
-    if (this.#isActive) useReviewProgressStore.getState().update(this.#changed(paths, change))
-  }
-
-  #changed(paths: readonly string[], change: Change): Record<string, FileReviewState> {
-    const { files } = useReviewProgressStore.getState()
-    return Object.fromEntries(
-      paths.map((path) => {
-        const fresh: FileReviewState = {
-          ...{ status: 'pending', completed: 0, total: this.#totals.get(path) ?? 0, findings: [] },
-        }
-        const state = files[path] ?? fresh
-        return [path, { ...state, ...change(state, path) }]
-      }),
-    )
+    const { key, files, update } = useReviewProgressStore.getState()
+    if (key !== this.#key) return
+    const changed = paths.map((path) => {
+      const state = files[path] ?? fresh
+      return [path, { ...state, ...change(state, path) }]
+    })
+    update(Object.fromEntries(changed))
   }
 }
+
+const fresh: FileReviewState = { status: 'pending', completed: 0, total: 0, judged: {}, findings: [] }
 
 type Change = (state: FileReviewState, path: string) => Partial<FileReviewState>
 

@@ -43,7 +43,9 @@ test('an agent gets the findings with the code around them, and no secret', () =
 test('a report is taken as a whole or not at all', () => {
   const result = { id: 'id-2', assessment: 'confirmed', reason: 'It fails.', changedFiles: 'odd' }
   const accept = (results: object[], revision = 'r') =>
-    acceptAgentReport(JSON.stringify({ revision, results }), 'r', ['id-2', 'id-12'])
+    acceptAgentReport(JSON.stringify({ revision, results }), (given) =>
+      given === 'r' ? ['id-2', 'id-12'] : [],
+    )
   expect(accept([result])).toEqual([result])
   for (const [results, revision] of [
     [[], 'r'],
@@ -56,5 +58,5 @@ test('a report is taken as a whole or not at all', () => {
   ] as const) {
     expect(() => accept([...results], revision)).toThrow('Invalid report')
   }
-  expect(() => acceptAgentReport('{', 'r', [])).toThrow('Invalid report')
+  expect(() => acceptAgentReport('{', () => ['id-2'])).toThrow('Invalid report')
 })

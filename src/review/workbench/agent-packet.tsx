@@ -8,10 +8,11 @@ import { IconButton } from '../../ui-kit/icon-button'
 import { Notice } from '../../ui-kit/notice'
 import { TextArea } from '../../ui-kit/text-area'
 import { useCopy } from '../../ui-kit/use-copy'
+import { AgentReportDetails } from '../code/agent-report-details'
 import { acceptAgentReport } from '../model/agent-report'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
-import { choose, keepReports, setChosen } from '../progress/triage'
+import { choose, givenWith, keepReports, setChosen, useTriage } from '../progress/triage'
 import { buildAgentTaskPacket, packetFileName } from '../run/task-packet'
 import { useReviewView } from './review-view'
 import { useFindings } from './use-findings'
@@ -36,6 +37,8 @@ export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
   )
   const isEmpty = chosen.length === 0
   const isCopied = outcome === 'copied'
+  /** The agent's report will speak of these findings, whatever its repairs do to the code. */
+  const keepChoice = () => choose(chosen.map(({ id }) => id))
   const toggle = (part: typeof shown) => () => setShown(part === shown ? undefined : part)
   return (
     <section className="kr-rail-page kr-packet">
@@ -55,14 +58,20 @@ export function AgentPacket({ snapshot, workspace }: AgentPacketProps) {
           variant="primary"
           leadingIcon={isCopied ? <Check /> : <Copy />}
           disabled={isEmpty}
-          onClick={() => void copy(text)}
+          onClick={() => {
+            keepChoice()
+            void copy(text)
+          }}
         >
           {t(isCopied ? 'qualityReview.copied' : 'qualityReview.copy')}
         </Button>
         <Button
           leadingIcon={<Download />}
           disabled={isEmpty}
-          onClick={() => downloadText(packetFileName(workspace), text, 'text/markdown;charset=utf-8')}
+          onClick={() => {
+            keepChoice()
+            downloadText(packetFileName(workspace), text, 'text/markdown;charset=utf-8')
+          }}
         >
           {t('qualityReview.download')}
         </Button>
@@ -135,11 +144,12 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const [outcome, setOutcome] = useState<'reportPending' | 'reportInvalid'>()
+  const reports = useTriage((state) => state.reports)
+  const ids = findings.map(({ id }) => id)
 
   function accept() {
     try {
-      const ids = findings.map(({ id }) => id)
-      keepReports(acceptAgentReport(text, revision, ids))
+      keepReports(acceptAgentReport(text, (given) => (given === revision ? ids : givenWith(given))))
       setOutcome('reportPending')
     } catch {
       setOutcome('reportInvalid')
@@ -163,6 +173,12 @@ function AgentReport({ revision, findings }: { revision: string; findings: reado
         {t('qualityReview.recordReport')}
       </Button>
       <p role="status">{outcome && t(`qualityReview.${outcome}`)}</p>
+      {/* The others stand with their findings. */}
+      {reports
+        .filter(({ id }) => !ids.includes(id))
+        .map((report) => (
+          <AgentReportDetails key={report.id} report={report} />
+        ))}
     </div>
   )
 }

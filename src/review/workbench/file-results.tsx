@@ -4,9 +4,10 @@ import { useTranslation } from 'react-i18next'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { findingKey } from '../code/finding-card'
-import { FileKindIcon } from '../file-kind-icon'
+import { FileName } from '../file-name'
 import type { ReviewWorkspace } from '../model/records'
-import { type FileReviewState, useReviewProgressStore } from '../progress/progress-store'
+import type { FileReviewState } from '../progress/file-review-state'
+import { useReviewProgressStore } from '../progress/progress-store'
 import { reviewStateLabel } from '../progress/review-state-label'
 import { openChange, toggleOpen, useReviewView } from './review-view'
 import { UpgradeButton } from './upgrade-button'
@@ -47,21 +48,14 @@ const FileResult = memo(function FileResult({ path, review }: { path: string; re
   const { t } = useTranslation()
   const key = `result:${path}`
   const { status, findings = [] } = review ?? {}
-  const isOpen = useReviewView(({ open }) => open[key] ?? status === 'failed')
+  const isOpen = useReviewView(({ open }) => open[key] ?? status === 'failed') && review !== undefined
   const { tone, label } = reviewStateLabel(review)
-  const nameAt = path.lastIndexOf('/') + 1
   const count = t('qualityReview.findingCount', { count: findings.length })
   return (
     <div className="kr-file-result" data-tone={tone}>
       <button type="button" aria-expanded={isOpen} title={path} onClick={() => toggleOpen(key, !isOpen)}>
         <ChevronRight className="kr-directional" />
-        <FileKindIcon path={path} />
-        <span>
-          <bdi>{path.slice(nameAt)}</bdi>
-          <small>
-            <bdi>{path.slice(0, nameAt - 1) || '/'}</bdi>
-          </small>
-        </span>
+        <FileName path={path} />
         <em>{label}</em>
         {findings.length > 0 && (
           <b role="img" aria-label={count} title={count}>

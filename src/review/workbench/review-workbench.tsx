@@ -55,7 +55,7 @@ function useOpenReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace) {
   useTranslation()
   const key = reviewKey(snapshot, workspace)
   useLayoutEffect(() => {
-    useReviewProgressStore.getState().activate(key)
+    useReviewProgressStore.getState().activate(key, workspace)
     openTriage(key)
     openReadMarks(snapshot.root)
   }, [key, snapshot.root])

@@ -1,6 +1,7 @@
 import { memberNames } from '../../base/members'
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { pointerTo, valueAt } from '../../openapi/json-pointer'
+import type { Patch } from './paths'
 
 const homes = [['components', 'schemas'], ['$defs'], ['definitions']]
 
@@ -10,4 +11,15 @@ export function refTargets(document: unknown): string[] {
     const schemas = valueAt(document, home)
     return isRecord(schemas) ? memberNames(schemas).map((name) => `#${pointerTo([...home, name])}`) : []
   })
+}
+
+export const targetName = (target: string): string => target.slice(target.lastIndexOf('/') + 1)
+
+/**
+ * Makes a schema another one. What it says besides stays, and counts again when the reference goes. Only what a new
+ * schema begins with gives way: nothing is both a text and the object that it refers to.
+ */
+export function referencePatch({ properties }: JsonObject, target: string): Patch {
+  const hasFields = isRecord(properties) && memberNames(properties).length > 0
+  return { $ref: target, type: undefined, ...(!hasFields && { properties: undefined }) }
 }

@@ -59,3 +59,11 @@ test('another type replaces a reference, and tells what a list holds', () => {
   expect(next.properties).toEqual({ a: { description: 'd', type: 'array', items: { type: 'string' } } })
   expect([...expanded]).toEqual(['properties/a'])
 })
+
+test('a field that becomes another schema keeps its description', () => {
+  const root = { properties: { a: { type: 'string', description: 'd' } } }
+  const referring = edit(root, 'properties/a', { kind: 'refer', target: '#/components/schemas/B' })
+  expect(referring.root).toEqual({
+    properties: { a: { $ref: '#/components/schemas/B', description: 'd' } },
+  })
+})

@@ -8,6 +8,7 @@ import type { SchemaTreeNode } from './flatten-schema-tree'
 import { insertAfter, moveKey } from './keys'
 import { getAt, mergeAt, objectPathOf, type SchemaPath, setAt } from './paths'
 import { removePart, renameMember, setProperty } from './properties'
+import { referencePatch } from './ref-targets'
 import { setRequiredAt } from './required'
 import { declaredType, type SchemaTreeType, treeTypeChange } from './tree-types'
 
@@ -16,6 +17,7 @@ export type RowEdit =
   | { kind: 'rename'; name: string }
   | { kind: 'describe'; text: string }
   | { kind: 'type'; type: SchemaTreeType }
+  | { kind: 'refer'; target: string }
   | { kind: 'null'; dialect: Dialect }
   | { kind: 'required'; required: boolean }
   | { kind: 'move'; target: number }
@@ -61,6 +63,11 @@ export function editRow({ root, expanded }: SchemaTree, node: SchemaTreeNode, ed
       if (edit.type === 'array') ids.add(node.id)
       return changed(setAt(root, path, treeTypeChange(schema, edit.type)), ids)
     }
+    case 'refer':
+      return changed(
+        mergeAt(root, path, referencePatch(schema, edit.target)),
+        pruneExpandedIds(expanded, path),
+      )
     case 'null':
       return changed(mergeAt(root, path, nullPatch(schema, !mayBeNull(schema), edit.dialect)))
     case 'required':

@@ -3,6 +3,7 @@ import { formatShortcut } from '../../platform/shortcuts/combo'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
 import { mayBeNull } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
+import { targetName } from '../model/ref-targets'
 import { mayHoldFields } from '../model/tree-edits'
 import { declaredType, typesIn } from '../model/tree-types'
 import type { SchemaRowHandlers } from './schema-row'
@@ -15,12 +16,14 @@ export interface OpenMenu {
 }
 
 interface RowMenuProps extends OpenMenu {
+  /** The references that a field can be. */
+  targets: readonly string[]
   handlers: SchemaRowHandlers
   onClose: () => void
 }
 
 /** One menu for all rows, so that they stay light. */
-export function RowMenu({ kind, node, x, y, handlers, onClose }: RowMenuProps) {
+export function RowMenu({ kind, node, x, y, targets, handlers, onClose }: RowMenuProps) {
   const { labels } = handlers
   return (
     <ContextMenu
@@ -29,12 +32,16 @@ export function RowMenu({ kind, node, x, y, handlers, onClose }: RowMenuProps) {
       x={x}
       y={y}
       ariaLabel={kind === 'type' ? labels.type : labels.add}
-      items={kind === 'type' ? typeItems(node, handlers) : addItems(node, handlers)}
+      items={kind === 'type' ? typeItems(node, targets, handlers) : addItems(node, handlers)}
     />
   )
 }
 
-function typeItems(node: SchemaTreeNode, { edit, dialect }: SchemaRowHandlers): ContextMenuItem[] {
+function typeItems(
+  node: SchemaTreeNode,
+  targets: readonly string[],
+  { edit, dialect, labels }: SchemaRowHandlers,
+): ContextMenuItem[] {
   const current = declaredType(node.resolved)
   const mark = (isChosen: boolean) => (isChosen ? <Check /> : <span />)
   const types = typesIn(dialect).map((type) => ({
@@ -43,9 +50,22 @@ function typeItems(node: SchemaTreeNode, { edit, dialect }: SchemaRowHandlers): 
     icon: mark(type === current),
     onSelect: () => void edit(node, { kind: 'type', type }),
   }))
+  const schemas = {
+    key: 'schema',
+    label: labels.title,
+    icon: <span />,
+    separator: true,
+    items: targets.map((target) => ({
+      key: target,
+      label: targetName(target),
+      icon: mark(target === node.schema.$ref),
+      onSelect: () => void edit(node, { kind: 'refer', target }),
+    })),
+  }
+  const named = targets.length > 0 ? [schemas] : []
   // The type itself, null besides: what a reference leads to decides that for itself.
   const isOpen = declaredType(node.schema) === current && current !== 'null' && dialect !== 'swagger'
-  if (!current || !isOpen) return types
+  if (!current || !isOpen) return [...types, ...named]
   return [
     ...types,
     {
@@ -54,6 +74,7 @@ function typeItems(node: SchemaTreeNode, { edit, dialect }: SchemaRowHandlers): 
       icon: mark(mayBeNull(node.schema)),
       onSelect: () => void edit(node, { kind: 'null', dialect }),
     },
+    ...named,
   ]
 }
 

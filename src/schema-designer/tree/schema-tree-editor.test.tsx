@@ -166,7 +166,7 @@ test('what a reference leads to is shown and never edited', async () => {
 test('a schema of 6,000 fields shows the first rows, and says how many', () => {
   const properties = Object.fromEntries(Array.from({ length: 6000 }, (_, at) => [`p${at}`, {}]))
   show({ properties })
-  expect(screen.getByText('6000 fields')).toBeTruthy()
+  expect(screen.getByText('Fields: 6000')).toBeTruthy()
   expect(screen.getByRole('status').textContent).toMatch(/first 5000 rows/)
   expect(names().length).toBeLessThan(100)
   // The new one is never out of sight.

@@ -1,7 +1,7 @@
 /** The field table's texts where its owner has none; names in double braces are filled in by it. */
 export const schemaTreeDefaultLabels = {
   title: 'Schema',
-  count: '{{count}} fields',
+  count: 'Fields: {{count}}',
   expand: 'Expand all',
   collapse: 'Collapse all',
   add: 'Add field',

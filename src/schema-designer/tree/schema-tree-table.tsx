@@ -12,6 +12,7 @@ import { dialectOf } from '../model/dialect'
 import { flattenSchemaTree, rowLimit, type SchemaTreeNode } from '../model/flatten-schema-tree'
 import { type ReportError, runGuarded } from '../model/guard'
 import { getAt } from '../model/paths'
+import { refTargets } from '../model/ref-targets'
 import { addField, editRow, placeOf, type RowEdit, type SchemaTree } from '../model/tree-edits'
 import { framesOf } from './reference-frames'
 import { type OpenMenu, RowMenu } from './row-menu'
@@ -242,7 +243,14 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
           </SettingsPanel>
         </Popover>
       )}
-      {menu && <RowMenu {...menu} handlers={handlers} onClose={() => setMenu(undefined)} />}
+      {menu && (
+        <RowMenu
+          {...menu}
+          targets={refTargets(document ?? root)}
+          handlers={handlers}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
     </section>
   )
 }

@@ -137,7 +137,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       onClose={() => onAnswer(null)}
       size="lg"
       scroll={false}
-      title={question.title}
+      title={t(question.title)}
       initialFocusEl={() => (kind === 'save-file' ? nameField.current : list.current)}
       bodyClassName="kr-file-chooser"
       footer={

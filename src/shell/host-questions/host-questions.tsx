@@ -24,24 +24,25 @@ interface ConfirmationProps {
 
 function Confirmation({ question, onAnswer }: ConfirmationProps) {
   const { t } = useTranslation()
+  const { title, text, accept, cancel = 'common.cancel', danger, values } = question
   return (
     <Modal
       open
       onClose={() => onAnswer(null)}
       role="alertdialog"
       size="sm"
-      title={question.title}
+      title={t(title, values)}
       closeLabel={t('common.close')}
       footer={
         <>
-          <Button onClick={() => onAnswer(null)}>{question.cancel}</Button>
-          <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => onAnswer([])}>
-            {question.accept}
+          <Button onClick={() => onAnswer(null)}>{t(cancel)}</Button>
+          <Button variant={danger ? 'danger' : 'primary'} onClick={() => onAnswer([])}>
+            {t(accept)}
           </Button>
         </>
       }
     >
-      {question.text}
+      {t(text, values)}
     </Modal>
   )
 }

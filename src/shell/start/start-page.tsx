@@ -20,6 +20,7 @@ export function StartPage() {
   const navigate = useNavigate()
   const [projects] = useState(readRecentProjects)
   const documents = useDocumentStore((state) => state.documents)
+  const listed = documents.filter(isListed)
   const ready = useDocumentStore((state) => state.ready)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
@@ -65,7 +66,11 @@ export function StartPage() {
           <h1>{t('start.title')}</h1>
           <p className="kr-start-intro">{t('start.subtitle')}</p>
           <div className="kr-start-choices">
-            <button type="button" disabled={busy || !ready} onClick={openImportDialog}>
+            <button
+              type="button"
+              disabled={busy || !ready}
+              onClick={() => (listed.length > 0 ? void navigate('/spec') : openImportDialog())}
+            >
               <Choice
                 icon={<MessagesSquare />}
                 title={t('shell.sidebar.apiWorkspace')}
@@ -106,19 +111,16 @@ export function StartPage() {
                   onClick={() => void chooseProject(path)}
                 />
               ))}
-              {documents
-                .filter(isListed)
-                .slice(0, shownDocuments)
-                .map(({ id, name, path }) => (
-                  <Recent
-                    key={id}
-                    icon={<FileText />}
-                    title={name}
-                    place={path ?? t('shell.sidebar.currentDocument')}
-                    disabled={busy}
-                    onClick={() => void openDocument(id)}
-                  />
-                ))}
+              {listed.slice(0, shownDocuments).map(({ id, name, path }) => (
+                <Recent
+                  key={id}
+                  icon={<FileText />}
+                  title={name}
+                  place={path ?? t('shell.sidebar.currentDocument')}
+                  disabled={busy}
+                  onClick={() => void openDocument(id)}
+                />
+              ))}
             </ul>
           </section>
         </main>

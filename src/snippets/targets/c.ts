@@ -9,7 +9,7 @@ import { curlTimeoutMs } from '../timeout'
 export function libcurl(request: SnippetRequest): string[] {
   const timeoutMs = curlTimeoutMs(request)
   const { method, url, headers, headersBesideType, body } = outgoing(request, { emptyBody: true })
-  const sent = [...(body.kind === 'text' ? headersBesideType : headers), ...typeOf(body, headers)]
+  const sent = [...('mediaType' in body ? headersBesideType : headers), ...typeOf(body, headers)]
   const isMultipart = body.kind === 'multipart'
   return code`
     #include <curl/curl.h>
@@ -26,6 +26,7 @@ export function libcurl(request: SnippetRequest): string[] {
       long status = 0;
       struct curl_slist *headers = NULL;
       ${isMultipart && ['curl_mime *mime = NULL;']}
+      ${body.kind === 'file' && ['FILE *upload = NULL;']}
 
       if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) {
         fprintf(stderr, "Failed to initialize libcurl\n");
@@ -72,6 +73,7 @@ export function libcurl(request: SnippetRequest): string[] {
 
     cleanup:
       ${isMultipart && ['curl_mime_free(mime);']}
+      ${body.kind === 'file' && ['if (upload) fclose(upload);']}
       curl_slist_free_all(headers);
       curl_easy_cleanup(curl);
       curl_global_cleanup();
@@ -90,7 +92,7 @@ const orFail = (failure: string, message: string): string[] => code`
 
 /** The request's own type for an empty body wins: two would contradict each other. */
 function typeOf(body: OutgoingBody, headers: Pair[]): Pair[] {
-  if (body.kind === 'text') return [['Content-Type', body.mediaType]]
+  if ('mediaType' in body) return [['Content-Type', body.mediaType]]
   const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
   return body.kind === 'empty' && !isTyped ? [['Content-Type', 'text/plain']] : []
 }
@@ -106,6 +108,15 @@ function setBody(body: OutgoingBody): string[] {
       return []
     case 'multipart':
       return [...body.parts.flatMap(addPart), 'curl_easy_setopt(curl, CURLOPT_MIMEPOST, mime);']
+    case 'file':
+      return code`
+        upload = fopen(${q(body.file.path)}, "rb");
+        ${orFail('!upload || fseek(upload, 0, SEEK_END) != 0', 'Failed to open request body file')}
+        curl_easy_setopt(curl, CURLOPT_UPLOAD, 1L);
+        curl_easy_setopt(curl, CURLOPT_READDATA, upload);
+        curl_easy_setopt(curl, CURLOPT_INFILESIZE_LARGE, (curl_off_t)ftell(upload));
+        rewind(upload);
+      `
     default:
       return code`
         curl_easy_setopt(curl, CURLOPT_POSTFIELDS, ${q(body.kind === 'text' ? body.text : '')});
@@ -114,7 +125,7 @@ function setBody(body: OutgoingBody): string[] {
   }
 }
 
-function addPart({ name, text, file }: Part, index: number): string[] {
+function addPart({ name, text, type, file }: Part, index: number): string[] {
   const part = `part${index}`
   const failures = file
     ? [
@@ -122,7 +133,10 @@ function addPart({ name, text, file }: Part, index: number): string[] {
         `curl_mime_filename(${part}, ${q(file.name)})`,
         `curl_mime_type(${part}, ${q(file.type)})`,
       ]
-    : [`curl_mime_data(${part}, ${q(text)}, CURL_ZERO_TERMINATED)`]
+    : [
+        `curl_mime_data(${part}, ${q(text)}, CURL_ZERO_TERMINATED)`,
+        ...(type ? [`curl_mime_type(${part}, ${q(type)})`] : []),
+      ]
   return code`
     curl_mimepart *${part} = curl_mime_addpart(mime);
     ${orFail(`!${part}`, 'Failed to allocate multipart field')}

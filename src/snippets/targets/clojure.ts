@@ -42,7 +42,7 @@ export function cljHttp(request: SnippetRequest): string[] {
 }
 
 function typeOf(body: OutgoingBody): Pair[] {
-  if (body.kind === 'text') return [['Content-Type', body.mediaType]]
+  if ('mediaType' in body) return [['Content-Type', body.mediaType]]
   return body.kind === 'empty' ? [['Content-Type', 'application/octet-stream']] : []
 }
 
@@ -60,12 +60,14 @@ function bodyEntries(body: OutgoingBody): string[] {
       return [':body ""']
     case 'text':
       return [`:body ${q(body.text)}`]
+    case 'file':
+      return [`:body (java.io.File. ${q(body.file.path)})`]
     case 'multipart':
       return [':multipart [', ...body.parts.map(partEntry), ']']
   }
 }
 
-const partEntry = ({ name, text, file }: Part): string =>
+const partEntry = ({ name, text, type, file }: Part): string =>
   file
     ? `  {:name ${q(file.name)} :part-name ${q(name)} :mime-type ${q(file.type)} :content (java.io.File. ${q(file.path)})}`
-    : `  {:name ${q(name)} :content ${q(text)} :encoding "UTF-8"}`
+    : `  {:name ${q(name)} ${type ? `:mime-type ${q(type)} ` : ''}:content ${q(text)} :encoding "UTF-8"}`

@@ -1,6 +1,6 @@
 import { code, spaced } from '../code'
 import { quoteVerbatimCSharp as q } from '../literals'
-import { pathNote } from '../notes'
+import { pathNote, pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
@@ -90,6 +90,13 @@ function setContent(body: OutgoingBody): string[] {
       return ['message.Content = new ByteArrayContent(Array.Empty<byte>());']
     case 'text':
       return stringContent(body)
+    case 'file':
+      return code`
+        ${pathNotes(body).map((note) => `// ${note}`)}
+        message.Content = new StreamContent(File.OpenRead(${q(body.file.path)}));
+        message.Content.Headers.ContentType =
+            MediaTypeHeaderValue.Parse(${q(body.mediaType)});
+      `
     case 'multipart':
       return [
         'using var multipart = new MultipartFormDataContent();',
@@ -119,11 +126,11 @@ const stringContent = ({ text, mediaType }: { text: string; mediaType: string })
       `
 
 function addPart(part: Part, index: number): string[] {
-  const { name, text, file } = part
+  const { name, text, type, file } = part
   if (!file) {
     return code`
       multipart.Add(
-          new StringContent(${q(text)}),
+          new StringContent(${q(text)}${type ? `, Encoding.UTF8, ${q(type)}` : ''}),
           ${q(name)});
     `
   }
@@ -258,6 +265,13 @@ function addRestSharpBody(body: OutgoingBody): string[] {
             ${q(body.text)},
             (ContentType)${q(body.mediaType)});
       `
+    case 'file':
+      return code`
+        ${pathNotes(body).map((note) => `// ${note}`)}
+        requestMessage.AddBody(
+            System.IO.File.ReadAllBytes(${q(body.file.path)}),
+            (ContentType)${q(body.mediaType)});
+      `
     case 'multipart':
       return [
         // Else fields without a file would go out as a mere form.
@@ -268,7 +282,10 @@ function addRestSharpBody(body: OutgoingBody): string[] {
 }
 
 function addRestSharpPart(part: Part): string[] {
-  const { name, text, file } = part
+  const { name, text, type, file } = part
+  if (type) {
+    throw new Error('RestSharp cannot send a form field with a media type of its own; use HttpClient instead')
+  }
   if (!file) return [`requestMessage.AddParameter(${q(name)}, ${q(text)});`]
   return code`
     ${pathNote(part).map((note) => `// ${note}`)}

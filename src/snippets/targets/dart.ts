@@ -11,7 +11,7 @@ export function http(request: SnippetRequest): string[] {
   const { method, url, headers, headersBesideType, body } = outgoing(request, { emptyBody: true })
   const isMultipart = body.kind === 'multipart'
   const sent: Pair[] =
-    body.kind === 'text' ? [...headersBesideType, ['Content-Type', body.mediaType]] : headers
+    'mediaType' in body ? [...headersBesideType, ['Content-Type', body.mediaType]] : headers
   return code`
     import 'dart:async';
     import 'dart:io';
@@ -69,13 +69,15 @@ function setBody(body: OutgoingBody): string[] {
       return ['request.body = "";']
     case 'text':
       return [`request.body = ${q(body.text)};`]
+    case 'file':
+      return [`request.bodyBytes = await File(${q(body.file.path)}).readAsBytes();`]
     case 'multipart':
       return body.parts.flatMap(addPart)
   }
 }
 
 /** Among the files a name may come twice; the map of the fields has each name once. */
-const addPart = ({ name, text, file }: Part): string[] =>
+const addPart = ({ name, text, type, file }: Part): string[] =>
   file
     ? code`
         request.files.add(
@@ -87,4 +89,6 @@ const addPart = ({ name, text, file }: Part): string[] =>
           ),
         );
       `
-    : [`request.files.add(http.MultipartFile.fromString(${q(name)}, ${q(text)}));`]
+    : [
+        `request.files.add(http.MultipartFile.fromString(${q(name)}, ${q(text)}${type ? `, contentType: MediaType.parse(${q(type)})` : ''}));`,
+      ]

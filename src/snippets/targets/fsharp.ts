@@ -1,6 +1,6 @@
 import { code, spaced } from '../code'
 import { quoteDouble as q } from '../literals'
-import { pathNote } from '../notes'
+import { pathNote, pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
@@ -59,6 +59,13 @@ function setContent(body: OutgoingBody): string[] {
       return ['request.Content <- new ByteArrayContent(Array.empty<byte>)']
     case 'text':
       return stringContent(body)
+    case 'file':
+      return code`
+        ${pathNotes(body).map((note) => `// ${note}`)}
+        request.Content <- new StreamContent(File.OpenRead(${q(body.file.path)}))
+        request.Content.Headers.ContentType <-
+            MediaTypeHeaderValue.Parse(${q(body.mediaType)})
+      `
     case 'multipart':
       return [
         'use multipart = new MultipartFormDataContent()',
@@ -88,10 +95,10 @@ const stringContent = ({ text, mediaType }: { text: string; mediaType: string })
       `
 
 function addPart(part: Part, index: number): string[] {
-  const { name, text, file } = part
+  const { name, text, type, file } = part
   if (!file) {
     return code`
-      use fieldContent${index} = new StringContent(${q(text)})
+      use fieldContent${index} = new StringContent(${q(text)}${type ? `, Encoding.UTF8, ${q(type)}` : ''})
       multipart.Add(fieldContent${index}, ${q(name)})
     `
   }

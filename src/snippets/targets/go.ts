@@ -1,6 +1,6 @@
 import { code, spaced } from '../code'
 import { quoteDouble as q } from '../literals'
-import { pathNote } from '../notes'
+import { pathNote, pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import { resolveTimeoutMs } from '../timeout'
@@ -25,6 +25,7 @@ export function newRequest(request: SnippetRequest): string[] {
       defer cancel()
 
       ${body.kind === 'multipart' && spaced(writeParts(body.parts))}
+      ${body.kind === 'file' && spaced(readFile(body))}
       req, err := http.NewRequestWithContext(
         ctx,
         ${q(method)},
@@ -66,9 +67,10 @@ const withTimeout = (duration: string): string[] => code`
 function importsFor(body: OutgoingBody): string[] {
   const always = ['context', 'fmt', 'io', 'net/http', 'os', 'time']
   if (body.kind === 'text') return [...always, 'strings']
+  if (body.kind === 'file') return [...always, 'bytes']
   if (body.kind !== 'multipart') return always
-  const forFiles = body.parts.some(({ file }) => file) ? ['mime', 'net/textproto'] : []
-  return [...always, 'bytes', 'mime/multipart', ...forFiles]
+  const forHeaders = body.parts.some(({ type, file }) => type || file) ? ['mime', 'net/textproto'] : []
+  return [...always, 'bytes', 'mime/multipart', ...forHeaders]
 }
 
 function written(body: OutgoingBody): { reader: string; type?: string } {
@@ -79,6 +81,8 @@ function written(body: OutgoingBody): { reader: string; type?: string } {
       return { reader: 'http.NoBody' }
     case 'text':
       return { reader: `strings.NewReader(${q(body.text)})`, type: q(body.mediaType) }
+    case 'file':
+      return { reader: 'bytes.NewReader(requestBody)', type: q(body.mediaType) }
     case 'multipart':
       return { reader: '&bodyBuffer', type: 'multipartWriter.FormDataContentType()' }
   }
@@ -93,6 +97,12 @@ const orExit = (action: string, call = '', tidyUp: string[] = []): string[] => c
   }
 `
 
+const readFile = (body: Extract<OutgoingBody, { kind: 'file' }>): string[] => code`
+  ${pathNotes(body).map((note) => `// ${note}`)}
+  requestBody, err := os.ReadFile(${q(body.file.path)})
+  ${orExit('read request body file')}
+`
+
 const writeParts = (parts: Part[]): string[] => code`
   var bodyBuffer bytes.Buffer
   multipartWriter := multipart.NewWriter(&bodyBuffer)
@@ -101,7 +111,16 @@ const writeParts = (parts: Part[]): string[] => code`
 `
 
 function writePart(part: Part, index: number): string[] {
-  const { name, text, file } = part
+  const { name, text, type, file } = part
+  if (!file && type) {
+    return code`
+      ${partHeader(index, { name }, type)}
+      fieldPart${index}, err := multipartWriter.CreatePart(fileHeader${index})
+      ${orExit(`create multipart field ${name}`)}
+      _, err = io.WriteString(fieldPart${index}, ${q(text)})
+      ${orExit(`write multipart field ${name}`)}
+    `
+  }
   if (!file)
     return orExit(`write multipart field ${name}`, `multipartWriter.WriteField(${q(name)}, ${q(text)})`)
   const upload = `uploadFile${index}`
@@ -110,12 +129,7 @@ function writePart(part: Part, index: number): string[] {
     ${pathNote(part).map((note) => `// ${note}`)}
     ${upload}, err := os.Open(${q(file.path)})
     ${orExit(`open multipart file ${name}`)}
-    fileHeader${index} := make(textproto.MIMEHeader)
-    fileHeader${index}.Set("Content-Disposition", mime.FormatMediaType("form-data", map[string]string{
-      "name": ${q(name)},
-      "filename": ${q(file.name)},
-    }))
-    fileHeader${index}.Set("Content-Type", ${q(file.type)})
+    ${partHeader(index, { name, filename: file.name }, file.type)}
     filePart${index}, err := multipartWriter.CreatePart(fileHeader${index})
     ${orExit(`create multipart file part ${name}`, '', closing)}
     _, err = io.Copy(filePart${index}, ${upload})
@@ -123,3 +137,11 @@ function writePart(part: Part, index: number): string[] {
     ${orExit(`close multipart file ${name}`, `${upload}.Close()`)}
   `
 }
+
+const partHeader = (index: number, names: Record<string, string>, type: string): string[] => code`
+  fileHeader${index} := make(textproto.MIMEHeader)
+  fileHeader${index}.Set("Content-Disposition", mime.FormatMediaType("form-data", map[string]string{
+    ${Object.entries(names).map(([key, name]) => `${q(key)}: ${q(name)},`)}
+  }))
+  fileHeader${index}.Set("Content-Type", ${q(type)})
+`

@@ -20,6 +20,7 @@ const boundary = '----boundary'
 
 function contentOf(body: OutgoingBody): string[] {
   if (body.kind === 'text') return [body.text]
+  if (body.kind === 'file') return [`(the contents of ${body.file.path})`]
   if (body.kind !== 'multipart') return []
   const parts = body.parts.flatMap((part) => [
     `--${boundary}`,

@@ -49,6 +49,7 @@ export function asyncHttp(request: SnippetRequest): string[] {
             'org.asynchttpclient.request.body.multipart.StringPart',
           ]
         : []),
+      ...(body.kind === 'file' ? ['java.io.File'] : []),
     )}
 
     public final class Example {
@@ -89,8 +90,14 @@ function setAsyncBody(body: OutgoingBody): string[] {
   if (body.kind === 'text') {
     return [`builder.setHeader("Content-Type", ${q(body.mediaType)});`, `builder.setBody(${q(body.text)});`]
   }
+  if (body.kind === 'file') {
+    return [
+      `builder.setHeader("Content-Type", ${q(body.mediaType)});`,
+      `builder.setBody(new File(${q(body.file.path)}));`,
+    ]
+  }
   if (body.kind !== 'multipart') return []
-  return body.parts.flatMap(({ name, text, file }) =>
+  return body.parts.flatMap(({ name, text, type, file }) =>
     file
       ? code`
           builder.addBodyPart(new FilePart(
@@ -100,7 +107,7 @@ function setAsyncBody(body: OutgoingBody): string[] {
               null,
               ${q(file.name)}));
         `
-      : [`builder.addBodyPart(new StringPart(${q(name)}, ${q(text)}));`],
+      : [`builder.addBodyPart(new StringPart(${q(name)}, ${q(text)}${type ? `, ${q(type)}` : ''}));`],
   )
 }
 
@@ -128,6 +135,7 @@ export function javaNetHttp(request: SnippetRequest): string[] {
       ...(body.kind === 'multipart'
         ? ['java.io.ByteArrayOutputStream', 'java.nio.file.Files', 'java.nio.file.Path', 'java.util.UUID']
         : []),
+      ...(body.kind === 'file' ? ['java.nio.file.Path'] : []),
     )}
 
     public final class Example {
@@ -170,6 +178,11 @@ function published(body: OutgoingBody): { publisher: string; type?: string } {
     case 'text':
       return {
         publisher: `${publishers}.ofString(${q(body.text)}, StandardCharsets.UTF_8)`,
+        type: q(body.mediaType),
+      }
+    case 'file':
+      return {
+        publisher: `${publishers}.ofFile(Path.of(${q(body.file.path)}))`,
         type: q(body.mediaType),
       }
     case 'multipart':
@@ -227,6 +240,7 @@ export function okHttp(request: SnippetRequest): string[] {
       'okhttp3.Response',
       ...(body.kind === 'multipart' ? ['java.io.File', 'okhttp3.MediaType', 'okhttp3.MultipartBody'] : []),
       ...(body.kind === 'text' ? ['okhttp3.MediaType'] : []),
+      ...(body.kind === 'file' ? ['java.io.File', 'okhttp3.MediaType'] : []),
     )}
 
     public final class Example {
@@ -287,9 +301,10 @@ function createBody(body: OutgoingBody): string[] {
     case 'empty':
       return ['RequestBody body = RequestBody.create(new byte[0], null);']
     case 'text':
+    case 'file':
       return code`
         RequestBody body = RequestBody.create(
-            ${q(body.text)},
+            ${body.kind === 'file' ? `new File(${q(body.file.path)})` : q(body.text)},
             MediaType.get(${q(body.mediaType)}));
       `
     case 'multipart':
@@ -302,17 +317,17 @@ function createBody(body: OutgoingBody): string[] {
   }
 }
 
-const addFormDataPart = ({ name, text, file }: Part): string[] =>
-  file
-    ? code`
-        .addFormDataPart(
-            ${q(name)},
-            ${q(file.name)},
-            RequestBody.create(
-                new File(${q(file.path)}),
-                MediaType.get(${q(file.type)})))
-      `
-    : [`.addFormDataPart(${q(name)}, ${q(text)})`]
+function addFormDataPart({ name, text, type, file }: Part): string[] {
+  if (!file && !type) return [`.addFormDataPart(${q(name)}, ${q(text)})`]
+  return code`
+    .addFormDataPart(
+        ${q(name)},
+        ${file ? q(file.name) : 'null'},
+        RequestBody.create(
+            ${file ? `new File(${q(file.path)})` : q(text)},
+            MediaType.get(${q(file?.type ?? type!)})))
+  `
+}
 
 export function unirest(request: SnippetRequest): string[] {
   const timeoutMs = resolveTimeoutWithin32Bits(
@@ -387,12 +402,18 @@ function unirestBody(body: OutgoingBody): string[] {
       return ['.header("Content-Type", "application/octet-stream")', '.body("")']
     case 'text':
       return [`.header("Content-Type", ${q(body.mediaType)})`, `.body(${q(body.text)})`]
+    case 'file':
+      return [
+        `.header("Content-Type", ${q(body.mediaType)})`,
+        `.body(java.nio.file.Files.readAllBytes(java.nio.file.Path.of(${q(body.file.path)})))`,
+      ]
     case 'multipart':
       return [
         // Else fields without a file would go out as a mere form.
         ...(body.parts.some(({ file }) => file) ? [] : ['.multiPartContent()']),
         ...body.parts.map(
-          ({ name, text, file }) => `.field(${q(name)}, ${file ? `new File(${q(file.path)})` : q(text)})`,
+          ({ name, text, type, file }) =>
+            `.field(${q(name)}, ${file ? `new File(${q(file.path)})` : q(text)}${type ? `, ${q(type)}` : ''})`,
         ),
       ]
   }

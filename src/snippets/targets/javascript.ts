@@ -1,20 +1,24 @@
 import { code, spaced } from '../code'
 import { quoteDouble as q } from '../literals'
-import { headerKey, normalizeMethod, type OutgoingBody, outgoing } from '../outgoing'
+import { headerKey, normalizeMethod, type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
 import { resolveTimeoutMs } from '../timeout'
 
-/** What the programs for a page have in common. A page cannot read files: it is handed them as arguments. */
-function inBrowser(request: SnippetRequest) {
+/** Writes a program for a page, or for Node.js, which may send headers that belong to the browser there. */
+export type JavaScriptTarget = (request: SnippetRequest, isOnServer?: boolean) => string[]
+
+/** What these programs have in common. A page cannot read files: it is handed them as arguments. */
+function inBrowser(request: SnippetRequest, isOnServer = false) {
   const timeoutMs = resolveTimeoutMs(request)
   const { method, url, headers, body } = outgoing(request)
-  const files = body.kind === 'multipart' ? body.parts.filter(({ file }) => file) : []
-  const parameters = files.map((_, index) => `file${index + 1}`)
+  const files = body.kind === 'multipart' ? body.parts.filter(({ file }) => file).length : 0
+  const parameters =
+    body.kind === 'file' ? ['file'] : Array.from({ length: files }, (_, index) => `file${index + 1}`)
   return {
     method: q(method),
     url: q(url),
-    headers: filterBrowserHeaders(headers),
+    headers: isOnServer ? headers : filterBrowserHeaders(headers),
     parameters,
     formData: spaced(formData(body, parameters)),
     data: bodyExpression(body),
@@ -29,13 +33,18 @@ function formData(body: OutgoingBody, parameters: string[]): string[] {
   return [
     'const formData = new FormData();',
     ...body.parts.map(
-      ({ name, text, file }) => `formData.append(${q(name)}, ${file ? files.next().value : q(text)});`,
+      (part) => `formData.append(${q(part.name)}, ${part.file ? files.next().value : formText(part)});`,
     ),
   ]
 }
 
+/** Only what could be a file has a type in a form. */
+export const formText = ({ text, type }: Part): string =>
+  type ? `new Blob([${q(text)}], { type: ${q(type)} })` : q(text)
+
 function bodyExpression(body: OutgoingBody): string | undefined {
   if (body.kind === 'multipart') return 'formData'
+  if (body.kind === 'file') return 'file'
   return body.kind === 'text' ? q(body.text) : undefined
 }
 
@@ -66,9 +75,9 @@ const signature = (name: string, parameters: string[]): string[] =>
 const oneEach = (parameters: string[]): string[] =>
   parameters.map((parameter, index) => `  ${parameter}${index < parameters.length - 1 ? ',' : ''}`)
 
-export function axios(request: SnippetRequest): string[] {
+export function axios(request: SnippetRequest, isOnServer = false): string[] {
   const name = functionNameFor(request)
-  const { method, url, headers, parameters, formData, data, timeout } = inBrowser(request)
+  const { method, url, headers, parameters, formData, data, timeout } = inBrowser(request, isOnServer)
   return code`
     // Requires a modern browser with File, FormData, Headers, and AbortController.
     // Requires Axios 1.7.x.
@@ -89,7 +98,10 @@ export function axios(request: SnippetRequest): string[] {
         method: ${method},
         url: ${url},
         headers,
-        ${data !== undefined && [`data: ${data},`]}
+        ${
+          // As a file its own type would win over that of the request.
+          data !== undefined && [`data: ${data === 'file' ? 'await file.arrayBuffer()' : data},`]
+        }
         timeout: ${timeout},
         responseType: "text",
         transformResponse: [(value) => value],
@@ -129,8 +141,11 @@ const callWithoutFiles = (name: string): string[] => code`
   });
 `
 
-export function fetch(request: SnippetRequest): string[] {
-  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(request)
+export function fetch(request: SnippetRequest, isOnServer = false): string[] {
+  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(
+    request,
+    isOnServer,
+  )
   const deadline = code`
     const timeoutId = globalThis.setTimeout(
       () => controller.abort(),
@@ -182,8 +197,11 @@ export function fetch(request: SnippetRequest): string[] {
   `
 }
 
-export function ofetch(request: SnippetRequest): string[] {
-  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(request)
+export function ofetch(request: SnippetRequest, isOnServer = false): string[] {
+  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(
+    request,
+    isOnServer,
+  )
   return code`
     // Requires a modern browser with FormData, File, Headers, and AbortSignal.timeout().
     // Requires ofetch 1.4+.

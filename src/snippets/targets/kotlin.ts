@@ -55,25 +55,29 @@ export function okHttp(request: SnippetRequest): string[] {
   `
 }
 
+const forFiles = [
+  'java.io.File',
+  'okhttp3.MediaType.Companion.toMediaType',
+  'okhttp3.RequestBody.Companion.asRequestBody',
+]
 const importsByBody: Record<OutgoingBody['kind'], string[]> = {
   none: [],
   empty: ['okhttp3.RequestBody.Companion.toRequestBody'],
   text: ['okhttp3.MediaType.Companion.toMediaType', 'okhttp3.RequestBody.Companion.toRequestBody'],
-  multipart: [
-    'java.io.File',
-    'okhttp3.MediaType.Companion.toMediaType',
-    'okhttp3.MultipartBody',
-    'okhttp3.RequestBody.Companion.asRequestBody',
-  ],
+  file: forFiles,
+  multipart: [...forFiles, 'okhttp3.MultipartBody'],
 }
 
-const importsFor = ({ kind }: OutgoingBody): string[] =>
+const importsFor = (body: OutgoingBody): string[] =>
   [
     'java.time.Duration',
     'okhttp3.OkHttpClient',
     'okhttp3.Request',
     'okhttp3.RequestBody',
-    ...importsByBody[kind],
+    ...importsByBody[body.kind],
+    ...(body.kind === 'multipart' && body.parts.some(({ type }) => type)
+      ? ['okhttp3.RequestBody.Companion.toRequestBody']
+      : []),
   ]
     .map((name) => `import ${name}`)
     .sort()
@@ -89,6 +93,11 @@ function createBody(body: OutgoingBody): string[] {
         'val body: RequestBody =',
         `  ${q(body.text)}.toRequestBody(${q(body.mediaType)}.toMediaType())`,
       ]
+    case 'file':
+      return [
+        'val body: RequestBody =',
+        `  File(${q(body.file.path)}).asRequestBody(${q(body.mediaType)}.toMediaType())`,
+      ]
     case 'multipart':
       return code`
         val body: RequestBody = MultipartBody.Builder()
@@ -99,13 +108,13 @@ function createBody(body: OutgoingBody): string[] {
   }
 }
 
-const addPart = ({ name, text, file }: Part): string[] =>
-  file
-    ? code`
-        .addFormDataPart(
-          ${q(name)},
-          ${q(file.name)},
-          File(${q(file.path)}).asRequestBody(${q(file.type)}.toMediaType())
-        )
-      `
-    : [`.addFormDataPart(${q(name)}, ${q(text)})`]
+function addPart({ name, text, type, file }: Part): string[] {
+  if (!file && !type) return [`.addFormDataPart(${q(name)}, ${q(text)})`]
+  return code`
+    .addFormDataPart(
+      ${q(name)},
+      ${file ? q(file.name) : 'null'},
+      ${file ? `File(${q(file.path)}).asRequestBody` : `${q(text)}.toRequestBody`}(${q(file?.type ?? type!)}.toMediaType())
+    )
+  `
+}

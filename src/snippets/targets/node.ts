@@ -4,6 +4,7 @@ import { pathNotes } from '../notes'
 import { type Outgoing, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import { resolveTimeoutMs } from '../timeout'
+import { formText, type JavaScriptTarget } from './javascript'
 
 /** What the comments at the head of a program for a page say when it runs on a server. */
 const wordingOnServer: [RegExp, string][] = [
@@ -20,8 +21,8 @@ const wordingOnServer: [RegExp, string][] = [
 ]
 
 /** The same program as in a page, with a head of its own. */
-export const forNode = (target: (request: SnippetRequest) => string[]) => (request: SnippetRequest) => {
-  const lines = target(request)
+export const forNode = (target: JavaScriptTarget) => (request: SnippetRequest) => {
+  const lines = target(request, true)
   const end = lines.indexOf('')
   const head = lines
     .slice(0, end)
@@ -42,7 +43,7 @@ export function undici(request: SnippetRequest): string[] {
 
     ${isMultipart && ['import { Blob } from "node:buffer";']}
     import { fetch, ${isMultipart ? 'FormData, ' : ''}Headers } from "undici";
-    ${isMultipart && ['import { readFile } from "node:fs/promises";']}
+    ${(isMultipart || body.kind === 'file') && ['import { readFile } from "node:fs/promises";']}
 
     async function main() {
       ${isMultipart && spaced(formData(body.parts))}
@@ -77,6 +78,7 @@ export function undici(request: SnippetRequest): string[] {
 
 const bodyOption = (body: Outgoing['body']): string[] => {
   if (body.kind === 'multipart') return ['body: formData,']
+  if (body.kind === 'file') return [`body: await readFile(${q(body.file.path)}),`]
   return body.kind === 'text' ? [`body: ${q(body.text)},`] : []
 }
 
@@ -84,8 +86,9 @@ function formData(parts: Part[]): string[] {
   let files = 0
   return [
     'const formData = new FormData();',
-    ...parts.flatMap(({ name, text, file }) => {
-      if (!file) return [`formData.append(${q(name)}, ${q(text)});`]
+    ...parts.flatMap((part) => {
+      const { name, file } = part
+      if (!file) return [`formData.append(${q(name)}, ${formText(part)});`]
       const data = `fileData${++files}`
       return code`
         const ${data} = await readFile(${q(file.path)});

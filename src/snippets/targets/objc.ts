@@ -149,6 +149,17 @@ function setBody(body: OutgoingBody): string[] {
       urlRequest.HTTPBody = requestBody;
     `
   }
+  if (body.kind === 'file') {
+    return code`
+
+      NSData *requestBody = [NSData dataWithContentsOfFile:${q(body.file.path)}];
+      if (requestBody == nil) {
+        fprintf(stderr, "Failed to read request body file\n");
+        return EXIT_FAILURE;
+      }
+      urlRequest.HTTPBody = requestBody;
+    `
+  }
   if (body.kind !== 'multipart') return []
   return code`
 
@@ -163,14 +174,14 @@ function setBody(body: OutgoingBody): string[] {
   `
 }
 
-function appendPart({ name, text, file }: Part, index: number): string[] {
+function appendPart({ name, text, type, file }: Part, index: number): string[] {
   const start = 'AppendUTF8(bodyData, [NSString stringWithFormat:@"--%@\\r\\n", boundary]);'
   if (!file) {
     return code`
       ${[start]}
       AppendUTF8(bodyData, [NSString stringWithFormat:
-          @"Content-Disposition: form-data; name=\"%@\"\r\n\r\n",
-          QuoteMultipartValue(${q(name)})]);
+          @"Content-Disposition: form-data; name=\"%@\"\r\n${type ? 'Content-Type: %@\\r\\n' : ''}\r\n",
+          QuoteMultipartValue(${q(name)})${type ? `, ${q(type)}` : ''}]);
       AppendUTF8(bodyData, ${q(text)});
       AppendUTF8(bodyData, @"\r\n");
     `

@@ -117,6 +117,8 @@ function createBody(body: OutgoingBody): string[] {
   switch (body.kind) {
     case 'text':
       return ['let request_body =', `  Cohttp_lwt.Body.of_string ${q(body.text)}`, 'in']
+    case 'file':
+      return ['let request_body =', `  Cohttp_lwt.Body.of_string (read_file ${q(body.file.path)})`, 'in']
     case 'multipart':
       return code`
         let boundary = "Boundary-" ^ Uuidm.to_string (Uuidm.v \`V4) in
@@ -134,7 +136,7 @@ function createBody(body: OutgoingBody): string[] {
   }
 }
 
-const addPart = ({ name, text, file }: Part, index: number): string[] =>
+const addPart = ({ name, text, type, file }: Part, index: number): string[] =>
   file
     ? code`
         Buffer.add_string buffer ("--" ^ boundary ^ "\r\n");
@@ -150,7 +152,7 @@ const addPart = ({ name, text, file }: Part, index: number): string[] =>
     : code`
         Buffer.add_string buffer ("--" ^ boundary ^ "\r\n");
         Buffer.add_string buffer
-          ("Content-Disposition: form-data; name=\"" ^ quote_multipart_value ${q(name)} ^ "\"\r\n\r\n");
+          ("Content-Disposition: form-data; name=\"" ^ quote_multipart_value ${q(name)} ^ "\"\r\n${type ? `Content-Type: " ^ ${q(type)} ^ "\\r\\n` : ''}\r\n");
         Buffer.add_string buffer ${q(text)};
         Buffer.add_string buffer "\r\n";
       `

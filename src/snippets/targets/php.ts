@@ -1,7 +1,7 @@
 import { code, spaced } from '../code'
 import { quoteSingleBackslash as q } from '../literals'
 import { pathNotes } from '../notes'
-import { curlHeader, groupHeaders, outgoing, type Part } from '../outgoing'
+import { curlHeader, groupHeaders, type OutgoingBody, outgoing, type Part } from '../outgoing'
 import { partHeaders } from '../part-headers'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
@@ -13,9 +13,14 @@ function inPhp(request: SnippetRequest) {
   return {
     ...sent,
     parts: body.kind === 'multipart' ? numbered(body.parts) : undefined,
-    text: body.kind === 'text' ? body.text : undefined,
+    text: textOf(body),
     notes: spaced(pathNotes(body).map((note) => `// ${note}`)),
   }
+}
+
+function textOf(body: OutgoingBody): string | undefined {
+  if (body.kind === 'file') return `file_get_contents(${q(body.file.path)})`
+  return body.kind === 'text' ? q(body.text) : undefined
 }
 
 /** Each file has its number, which names its variable. */
@@ -37,7 +42,7 @@ const phpHeaders = (headers: Pair[]): string[] =>
 export function curl(request: SnippetRequest): string[] {
   const timeoutMs = curlTimeoutMs(request)
   const { method, url, headers, parts, text, notes } = inPhp(request)
-  const isByHand = parts && hasRepeatedName(parts)
+  const isByHand = parts && (hasRepeatedName(parts) || parts.some(({ type }) => type))
   const headerLines = [
     ...headers.map((header) => q(curlHeader(header))),
     ...(isByHand ? ['"Content-Type: multipart/form-data; boundary=$boundary"'] : []),
@@ -65,7 +70,7 @@ export function curl(request: SnippetRequest): string[] {
         CURLOPT_TIMEOUT_MS => ${timeoutMs},
         ${headerLines.length > 0 && ['CURLOPT_HTTPHEADER => [', ...headerLines.map((line) => `  ${line},`), '],']}
         ${parts && ['CURLOPT_POSTFIELDS => $postFields,']}
-        ${text !== undefined && [`CURLOPT_POSTFIELDS => ${q(text)},`]}
+        ${text !== undefined && [`CURLOPT_POSTFIELDS => ${text},`]}
       ]);
 
       $responseBody = curl_exec($ch);
@@ -91,7 +96,7 @@ export function curl(request: SnippetRequest): string[] {
   `
 }
 
-/** A PHP array has each name once: a body that repeats one is written by hand. */
+/** A PHP array has each name once, and no place for types: such a body is written by hand. */
 const hasRepeatedName = (parts: Part[]): boolean => new Set(parts.map(({ name }) => name)).size < parts.length
 
 function postFields(parts: NumberedPart[]): string[] {
@@ -172,7 +177,7 @@ export function guzzle(request: SnippetRequest): string[] {
       'timeout' => ${seconds},
       'http_errors' => false,
       ${parts && ["'multipart' => [", ...parts.flatMap(guzzlePart).map((line) => `  ${line}`), '],']}
-      ${text !== undefined && [`'body' => ${q(text)},`]}
+      ${text !== undefined && [`'body' => ${text},`]}
       ]);
 
       $responseBody = (string) $response->getBody();
@@ -191,25 +196,23 @@ export function guzzle(request: SnippetRequest): string[] {
   `
 }
 
-const guzzlePart = ({ name, text, file, number }: NumberedPart): string[] => code`
-  [
-    'name' => ${q(name)},
-    'contents' => ${file ? `$fileHandle${number}` : q(text)},
-    ${
-      file && [
-        `'filename' => ${q(file.name)},`,
-        "'headers' => [",
-        `  'Content-Type' => ${q(file.type)},`,
-        '],',
-      ]
-    }
-  ],
-`
+function guzzlePart({ name, text, type = '', file, number }: NumberedPart): string[] {
+  const mediaType = file?.type ?? type
+  return code`
+    [
+      'name' => ${q(name)},
+      'contents' => ${file ? `$fileHandle${number}` : q(text)},
+      ${file && [`'filename' => ${q(file.name)},`]}
+      ${mediaType !== '' && ["'headers' => [", `  'Content-Type' => ${q(mediaType)},`, '],']}
+    ],
+  `
+}
 
 export function laravelHttp(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
   const { method, url, headers, headersBesideType, parts, text, notes } = inPhp(request)
   const files = parts?.filter(({ file }) => file) ?? []
+  const typed = parts?.filter(({ type }) => type) ?? []
   const mediaType = nonBlankText(request.body?.mediaType) ?? 'application/octet-stream'
   return code`
     <?php
@@ -239,8 +242,9 @@ export function laravelHttp(request: SnippetRequest): string[] {
         ({ name, file, number }) =>
           `->attach(${q(name)}, $fileHandle${number}, ${q(file!.name)}, ['Content-Type' => ${q(file!.type)}])`,
       )}
-      ${parts && files.length === 0 && ['->asMultipart()']}
-      ${text !== undefined && [`->withBody(${q(text)}, ${q(mediaType)})`]}
+      ${typed.map(({ name, text, type }) => `->attach(${q(name)}, ${q(text)}, null, ['Content-Type' => ${q(type!)}])`)}
+      ${parts && files.length + typed.length === 0 && ['->asMultipart()']}
+      ${text !== undefined && [`->withBody(${text},${q(mediaType)})`]}
       ${parts ? sendFields(method, url) : [`->send(${q(method)}, ${q(url)});`]}
 
       if (!$response->successful()) {
@@ -258,7 +262,7 @@ export function laravelHttp(request: SnippetRequest): string[] {
 
 /** A field whose name comes twice is told by its parts: a PHP array has each name once. */
 function laravelFields(parts: Part[]): string[] {
-  const texts = parts.filter(({ file }) => !file)
+  const texts = parts.filter(({ type, file }) => !type && !file)
   const isRepeated = (name: string) => texts.filter((part) => part.name === name).length > 1
   return code`
     $fields = [

@@ -77,6 +77,7 @@ export const invokeWebRequest = invoke('Invoke-WebRequest', [], ['$response.Cont
 
 function bodyLines(body: OutgoingBody): string[] {
   if (body.kind === 'text') return ['', `$parameters['Body'] = ${q(body.text)}`]
+  if (body.kind === 'file') return ['', `$parameters['InFile'] = ${q(body.file.path)}`]
   if (body.kind !== 'multipart') return []
   return ['', '$form = [ordered]@{}', ...formLines(body.parts), '', "$parameters['Form'] = $form"]
 }

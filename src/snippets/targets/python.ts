@@ -14,13 +14,14 @@ function inPython(request: SnippetRequest) {
     headers: headers.map(([name, value]) => `(${q(name)}, ${q(value)}),`),
     parts: body.kind === 'multipart' ? body.parts : undefined,
     text: body.kind === 'text' ? body.text : undefined,
+    file: body.kind === 'file' ? `Path(${q(body.file.path)}).read_bytes()` : undefined,
     notes: pathNotes(body).map((note) => `# ${note}`),
     seconds: timeoutMs === 0 ? 'None' : String(timeoutMs / 1000),
   }
 }
 
 export function requests(request: SnippetRequest): string[] {
-  const { method, url, headers, parts, text, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
   return code`
     # Requires Python 3.10 or later.
     # Requires Requests 2.31 or later:
@@ -31,6 +32,7 @@ export function requests(request: SnippetRequest): string[] {
     ${notes}
 
     from contextlib import ExitStack
+    ${file && ['from pathlib import Path']}
     from typing import BinaryIO
 
     import requests
@@ -73,6 +75,7 @@ export function requests(request: SnippetRequest): string[] {
                         headers=headers,
                         ${parts && ['data=data,', 'files=files,']}
                         ${text !== undefined && [`data=${asBytes(text)},`]}
+                        ${file && [`data=${file},`]}
                         timeout=${seconds},
                     )
 
@@ -114,11 +117,13 @@ const requestsFields = (parts: Part[]): string[] => code`
 `
 
 const addField = (part: Part): string[] =>
-  part.file ? addFile(part.name, part.file) : [`data.append((${q(part.name)}, ${q(part.text)}))`]
+  part.file || part.type ? addNamelessFile(part) : [`data.append((${q(part.name)}, ${q(part.text)}))`]
 
 /** A field among the files makes the body multipart, also when there is no file. */
 const addNamelessFile = (part: Part): string[] =>
-  part.file ? addFile(part.name, part.file) : [`files.append((${q(part.name)}, (None, ${q(part.text)})))`]
+  part.file
+    ? addFile(part.name, part.file)
+    : [`files.append((${q(part.name)}, (None, ${q(part.text)}${part.type ? `, ${q(part.type)}` : ''})))`]
 
 const addFile = (name: string, file: PartFile): string[] => code`
   file_handle = stack.enter_context(open(${q(file.path)}, "rb"))
@@ -135,7 +140,7 @@ const addFile = (name: string, file: PartFile): string[] => code`
 `
 
 export function aiohttp(request: SnippetRequest): string[] {
-  const { method, url, headers, parts, text, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
   return code`
     # Requires Python 3.10 or later.
     # Requires aiohttp 3.9 or later: python -m pip install 'aiohttp>=3.9'
@@ -144,6 +149,7 @@ export function aiohttp(request: SnippetRequest): string[] {
 
     import asyncio
     from contextlib import ExitStack
+    ${file && ['from pathlib import Path']}
 
     import aiohttp
     from multidict import CIMultiDict
@@ -168,6 +174,7 @@ export function aiohttp(request: SnippetRequest): string[] {
                         ${url},
                         ${parts && ['data=form_data,']}
                         ${text !== undefined && [`data=${q(text)},`]}
+                        ${file && [`data=${file},`]}
                     ) as response:
                         response_body = await response.text(errors='replace')
 
@@ -193,10 +200,11 @@ const hasPlainNames = (parts: Part[]): boolean =>
 /** Without a file, only a field with a type of its own makes the body multipart. */
 const addFormData =
   (isMultipart: boolean) =>
-  ({ name, text, file }: Part) => {
+  ({ name, text, type, file }: Part) => {
+    const usualType = isMultipart ? undefined : 'text/plain; charset=utf-8'
     const value = file
       ? ['file_handle,', `filename=${q(file.name)},`, `content_type=${q(file.type)},`]
-      : [`${q(text)},`, ...(isMultipart ? [] : ['content_type="text/plain; charset=utf-8",'])]
+      : [`${q(text)},`, ...[type ?? usualType].flatMap((own) => (own ? [`content_type=${q(own)},`] : []))]
     return code`
     ${file && [`file_handle = stack.enter_context(open(${q(file.path)}, "rb"))`]}
     form_data.add_field(
@@ -207,7 +215,7 @@ const addFormData =
   }
 
 export function httpClient(request: SnippetRequest): string[] {
-  const { method, url, headers, parts, text, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
   return code`
     # Requires Python 3.10 or later.
     # Uses only the Python standard library; no installation is required.
@@ -239,7 +247,7 @@ export function httpClient(request: SnippetRequest): string[] {
         request_headers: list[tuple[str, str]] = [
             ${headers}
         ]
-        ${parts ? encodedParts(parts) : [`request_body = ${text === undefined ? 'None' : `${q(text)}.encode("utf-8")`}`]}
+        ${parts ? encodedParts(parts) : [`request_body = ${file ?? (text === undefined ? 'None' : `${q(text)}.encode("utf-8")`)}`]}
 
         connection_class = (
             http.client.HTTPSConnection
@@ -330,12 +338,12 @@ const encodedParts = (parts: Part[]): string[] => code`
   boundary = f"----http-client-{secrets.token_hex(24)}"
   parts: list[tuple[str, str | None, str | None, bytes]] = []
   ${parts.flatMap(
-    ({ name, text, file }) => code`
+    ({ name, text, type, file }) => code`
       parts.append(
           (
               ${q(name)},
               ${file ? q(file.name) : 'None'},
-              ${file ? q(file.type) : 'None'},
+              ${(file?.type ?? type) ? q(file?.type ?? type!) : 'None'},
               ${file ? `Path(${q(file.path)}).read_bytes()` : `${q(text)}.encode("utf-8")`},
           )
       )
@@ -349,7 +357,7 @@ const encodedParts = (parts: Part[]): string[] => code`
 
 /** The program is the same whether it waits or not, but for a few words. */
 const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
-  const { method, url, headers, parts, text, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
   const [asyncWord, awaitWord] = isAsync ? ['async ', 'await '] : ['', '']
   return code`
     # Requires Python 3.10 or later.
@@ -359,6 +367,7 @@ const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
 
     ${isAsync && ['import asyncio']}
     from contextlib import ExitStack
+    ${file && ['from pathlib import Path']}
     from typing import BinaryIO
 
     import httpx
@@ -381,6 +390,7 @@ const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
                         headers=headers,
                         ${parts && ['files=files,']}
                         ${text !== undefined && [`content=${q(text)},`]}
+                        ${file && [`content=${file},`]}
                     )
 
                     if not 200 <= response.status_code < 300:

@@ -1,5 +1,6 @@
 import { code } from '../code'
 import { quoteUnicodeBraces as q, quoteRName } from '../literals'
+import { pathNotes } from '../notes'
 import { headerContentType, isFormBody, isJsonBody, type OutgoingBody, outgoing } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import { resolveTimeoutMs } from '../timeout'
@@ -38,22 +39,26 @@ const call = (name: string, args: string[]): string[] => [
   ')',
 ]
 
-const missingPaths = (body: OutgoingBody): string[] =>
-  body.kind === 'multipart'
-    ? body.parts.flatMap(({ name, file }) =>
-        file?.isPathMissing
-          ? [`# TODO: replace ${q(file.path)} with the real local file path for ${q(name)}`]
-          : [],
-      )
-    : []
+function missingPaths(body: OutgoingBody): string[] {
+  if (body.kind !== 'multipart') return pathNotes(body).map((note) => `# ${note}`)
+  return body.parts.flatMap(({ name, file }) =>
+    file?.isPathMissing
+      ? [`# TODO: replace ${q(file.path)} with the real local file path for ${q(name)}`]
+      : [],
+  )
+}
 
 function bodyLines(request: SnippetRequest, body: OutgoingBody): string[] {
   if (body.kind === 'multipart') {
-    const fields = body.parts.map(({ name, text, file }) => {
-      const value = file ? `curl::form_file(${q(file.path)}, type = ${q(file.type)})` : q(text)
+    const fields = body.parts.map(({ name, text, type, file }) => {
+      const typed = type ? `curl::form_data(${q(text)}, type = ${q(type)})` : q(text)
+      const value = file ? `curl::form_file(${q(file.path)}, type = ${q(file.type)})` : typed
       return `${quoteRName(name)} = ${value}`
     })
     return fields.length > 0 ? ['', ...call('req_body_multipart', fields)] : ['']
+  }
+  if (body.kind === 'file') {
+    return ['', ...call('req_body_file', [q(body.file.path), `type = ${q(body.mediaType)}`])]
   }
   if (body.kind !== 'text') return []
   const type = `type = ${q(headerContentType(request) ?? usualType(request))}`

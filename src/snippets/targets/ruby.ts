@@ -48,6 +48,7 @@ export function netHttp(request: SnippetRequest): string[] {
       end
       ${body.kind === 'multipart' && ['', ...multipartBody(body.parts)]}
       ${body.kind === 'text' && ['', `request.body = ${q(body.text)}`]}
+      ${body.kind === 'file' && ['', `request.body = File.binread(${q(body.file.path)})`]}
 
       http = Net::HTTP.new(uri.host, uri.port)
       http.use_ssl = uri.scheme == 'https'
@@ -124,13 +125,13 @@ const multipartEncoder = code`
 const multipartBody = (parts: Part[]): string[] => code`
   multipart_entries = [
     ${parts.flatMap(
-      ({ name, text, file }) => code`
+      ({ name, text, type, file }) => code`
         {
           name: ${q(name)},
           ${
             file
               ? [`path: ${q(file.path)},`, `filename: ${q(file.name)},`, `content_type: ${q(file.type)},`]
-              : [`value: ${q(text)},`]
+              : [`value: ${q(text)},`, ...(type ? [`content_type: ${q(type)},`] : [])]
           }
         },
       `,

@@ -52,7 +52,7 @@ export function reqwest(request: SnippetRequest): string[] {
             .request(method, ${q(url)})
             .headers(headers)
             ${body.kind === 'multipart' && ['.multipart(multipart_form)']}
-            ${body.kind === 'text' && ['.body(request_body)']}
+            ${'mediaType' in body && ['.body(request_body)']}
             .build()?;
 
         let response = client.execute(request)?;
@@ -76,6 +76,7 @@ export function reqwest(request: SnippetRequest): string[] {
 
 function buildBody(body: OutgoingBody): string[] {
   if (body.kind === 'text') return ['', `let request_body = ${q(body.text)}.to_owned();`]
+  if (body.kind === 'file') return ['', `let request_body = std::fs::read(${q(body.file.path)})?;`]
   if (body.kind !== 'multipart') return []
   return [
     '',
@@ -84,9 +85,9 @@ function buildBody(body: OutgoingBody): string[] {
   ]
 }
 
-const addPart = ({ name, text, file }: Part): string[] =>
-  file
-    ? code`
+function addPart({ name, text, type, file }: Part): string[] {
+  if (file) {
+    return code`
         {
             let file = File::open(${q(file.path)})?;
             let part = reqwest::blocking::multipart::Part::reader(file)
@@ -98,9 +99,19 @@ const addPart = ({ name, text, file }: Part): string[] =>
             );
         }
       `
+  }
+  return type
+    ? code`
+        multipart_form = multipart_form.part(
+            ${q(name)},
+            reqwest::blocking::multipart::Part::text(${q(text)})
+                .mime_str(${q(type)})?,
+        );
+      `
     : code`
         multipart_form = multipart_form.text(
             ${q(name)},
             ${q(text)}.to_owned(),
         );
       `
+}

@@ -29,7 +29,7 @@ export function curl(request: SnippetRequest): string[] {
   const { method, url, headers, body } = outgoing(request)
   const mediaType = requestContentType(request)
   const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
-  const added: Pair[] = body.kind === 'text' && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
+  const added: Pair[] = 'mediaType' in body && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
   return [
     ...comments(
       'Requires curl 7.76.0+.',
@@ -50,6 +50,7 @@ export function curl(request: SnippetRequest): string[] {
       ...[...headers, ...added].map((header) => `  --header ${quoteShell(curlHeader(header))}`),
       ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
       ...(body.kind === 'text' ? [`  ${curlData(body.text)} ${quoteShell(body.text)}`] : []),
+      ...(body.kind === 'file' ? [`  --data-binary ${quoteShell(`@${body.file.path}`)}`] : []),
     ),
   ]
 }
@@ -57,10 +58,12 @@ export function curl(request: SnippetRequest): string[] {
 /** With "--data-binary", a text that begins with "@" names a file to send. */
 const curlData = (text: string): string => (text.startsWith('@') ? '--data-raw' : '--data-binary')
 
-function curlField({ name, text, file }: Part): string {
+function curlField({ name, text, type, file }: Part): string {
   // What follows would be the field's value, which may name a file to read.
   if (name.includes('='))
     throw new Error('cURL cannot send a form field with "=" in its name; use HTTPie instead')
+  if (!file && type)
+    return `  --form ${quoteShell(`${name}=${curlQuoted(text)};type=${curlMediaType(type)}`)}`
   if (!file) return `  --form-string ${quoteShell(`${name}=${text}`)}`
   const [path, fileName] = [file.path, file.name].map(curlFormValue)
   return `  --form ${quoteShell(`${name}=@${path};filename=${fileName};type=${curlMediaType(file.type)}`)}`
@@ -70,8 +73,10 @@ function curlField({ name, text, file }: Part): string {
 const curlMediaType = (type: string): string => /^[^;,]*(; *charset=[\w-]+)?/i.exec(type)![0]
 
 /** Marks that end a value in a form field stand in quotes. */
-const curlFormValue = (text: string): string =>
-  /[;,"\\]/.test(text) ? `"${text.replace(/["\\]/g, '\\$&')}"` : text
+const curlFormValue = (text: string): string => (/[;,"\\]/.test(text) ? curlQuoted(text) : text)
+
+/** Not even an "@" at its beginning has a meaning there. */
+const curlQuoted = (text: string): string => `"${text.replace(/["\\]/g, '\\$&')}"`
 
 export function httpie(request: SnippetRequest): string[] {
   const seconds = resolveTimeoutMs(request) / 1000
@@ -89,6 +94,7 @@ export function httpie(request: SnippetRequest): string[] {
         httpieItem(name, value ? ':' : ';', value),
       ),
       ...(fields ?? []),
+      ...(body.kind === 'file' ? [httpieItem('', '@', body.file.path)] : []),
     ]),
   ]
   return [
@@ -111,13 +117,16 @@ const httpieForm = (body: OutgoingBody): string =>
 
 function httpieFields(request: SnippetRequest, body: OutgoingBody): string[] | undefined {
   if (body.kind === 'multipart') {
-    return body.parts.map(({ name, text, file }) =>
+    return body.parts.map(({ name, text, type, file }) => {
       // The name of a file is always that of its path.
-      file ? httpieItem(name, '@', `${file.path};type=${file.type}`) : httpieItem(name, '=', text),
-    )
+      if (file) return httpieItem(name, '@', `${file.path};type=${file.type}`)
+      if (type)
+        throw new Error('HTTPie cannot send a form field with a media type of its own; use cURL instead')
+      return httpieItem(name, '=', text)
+    })
   }
-  if (body.kind !== 'text' || !isFormBody(request)) return undefined
-  return fieldsOf(request.body?.value).map(([name, value]) => httpieItem(name, '=', valueToText(value)))
+  if (body.kind !== 'text' || !request.body || !isFormBody(request)) return undefined
+  return fieldsOf(request.body).map(([name, value]) => httpieItem(name, '=', valueToText(value)))
 }
 
 /** HTTPie would read a file for a value that begins with "@", and split a name at its own marks. */
@@ -149,6 +158,7 @@ export function wget(request: SnippetRequest): string[] {
       'Response bodies, including HTTP error bodies, are written to standard output.',
       'GNU Wget reports HTTP failures through its process exit status.',
       'Repeated request headers are emitted as separate --header options.',
+      ...pathNotes(body),
     ),
     command(
       'wget',
@@ -160,6 +170,7 @@ export function wget(request: SnippetRequest): string[] {
       '  --output-document=-',
       ...headers.map(([name, value]) => `  --header=${quoteShell(`${name}: ${value}`)}`),
       ...(body.kind === 'text' ? [`  --body-data=${quoteShell(body.text)}`] : []),
+      ...(body.kind === 'file' ? [`  --body-file=${quoteShell(body.file.path)}`] : []),
       ...noOptions([quoteShell(url)]).map((word) => `  ${word}`),
     ),
   ]

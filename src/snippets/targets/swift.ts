@@ -124,6 +124,9 @@ function setBody(body: OutgoingBody): string[] {
       urlRequest.httpBody = requestBody
     `
   }
+  if (body.kind === 'file') {
+    return [`urlRequest.httpBody = try Data(contentsOf: URL(fileURLWithPath: ${q(body.file.path)}))`]
+  }
   if (body.kind !== 'multipart') return []
   return code`
     let boundary = "Boundary-\(UUID().uuidString)"
@@ -146,7 +149,7 @@ function setBody(body: OutgoingBody): string[] {
   `
 }
 
-const appendPart = ({ name, text, file }: Part, index: number): string[] =>
+const appendPart = ({ name, text, type, file }: Part, index: number): string[] =>
   file
     ? code`
         try appendUtf8("--\(boundary)\r\n", to: &bodyData)
@@ -159,7 +162,7 @@ const appendPart = ({ name, text, file }: Part, index: number): string[] =>
       `
     : code`
         try appendUtf8("--\(boundary)\r\n", to: &bodyData)
-        try appendUtf8("Content-Disposition: form-data; name=\"\(quotedMultipartValue(${q(name)}))\"\r\n\r\n", to: &bodyData)
+        try appendUtf8("Content-Disposition: form-data; name=\"\(quotedMultipartValue(${q(name)}))\"\r\n${type ? `Content-Type: \\(safeMediaType(${q(type)}))\\r\\n` : ''}\r\n", to: &bodyData)
         try appendUtf8(${q(text)}, to: &bodyData)
         try appendUtf8("\r\n", to: &bodyData)
 

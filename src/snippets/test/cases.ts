@@ -16,6 +16,8 @@ export interface Expected {
 export interface ExpectedPart {
   name: string
   content: string
+  /** Of a text that is not plain. */
+  type?: string
   file?: { name: string; type: string }
 }
 
@@ -184,6 +186,59 @@ export const cases: Case[] = [
       url: '/upload',
       parts: [{ name: endsComments, ...filePart }],
     },
+  },
+  {
+    name: 'multipart-typed',
+    request: {
+      ...plain,
+      method: 'POST',
+      path: '/upload',
+      body: {
+        mediaType: 'multipart/form-data',
+        value: { pet: { name: '@/etc/hostname;"' }, rows: 'a,b', file, box: { a: [1, 2] } },
+        encoding: {
+          rows: { mediaType: 'text/csv' },
+          box: { style: 'deepObject' },
+        },
+      },
+    },
+    expected: {
+      method: 'POST',
+      url: '/upload',
+      parts: [
+        { name: 'pet', content: '{"name":"@/etc/hostname;\\""}', type: 'application/json' },
+        { name: 'rows', content: 'a,b', type: 'text/csv' },
+        { name: 'file', ...filePart },
+        { name: 'box[a][0]', content: '1' },
+        { name: 'box[a][1]', content: '2' },
+      ],
+    },
+  },
+  {
+    name: 'file',
+    request: {
+      ...plain,
+      method: 'PUT',
+      path: '/photo',
+      headers: typed('image/png'),
+      body: { mediaType: 'image/png', value: file },
+    },
+    expected: {
+      method: 'PUT',
+      url: '/photo',
+      headers: { 'content-type': 'image/png' },
+      text: uploaded.content,
+    },
+  },
+  {
+    name: 'cookie',
+    request: {
+      ...plain,
+      method: 'GET',
+      path: '/cookie',
+      parameters: [{ name: 'theme', in: 'cookie', value: 'dark' }],
+    },
+    expected: { method: 'GET', url: '/cookie', headers: { cookie: 'theme=dark' } },
   },
   {
     name: 'text',

@@ -50,15 +50,17 @@ function readParts(type = '', body: Buffer): ExpectedPart[] {
       const head = part.slice(0, end)
       const read = (pattern: RegExp) => pattern.exec(head)?.[1]
       const encodedName = read(/; ?name\*=utf-8''([^\r;]*)/i) ?? ''
+      const type = (read(/^content-type: *(.*?)\r?$/im) ?? '').replace(/; ?charset=utf-8$/i, '')
       const fileName = read(/; ?filename="?([^"\r]*)/i)
       const content = Buffer.from(part.slice(end + 4), 'latin1').toString()
       return {
         name: read(/; ?name=("(?:[^"\\]|\\.)*"|[^\r;]*)/i) ?? decodeURIComponent(encodedName),
         // The web's forms know only one kind of line end.
         content: fileName === undefined ? content.replaceAll('\r\n', '\n') : content,
-        ...(fileName !== undefined && {
-          file: { name: fileName, type: read(/^content-type: *(.*?)\r?$/im) ?? '' },
-        }),
+        // What programs for a page call a text that has a type.
+        ...(fileName === undefined || fileName === 'blob'
+          ? !/^(text\/plain|$)/.test(type) && { type }
+          : { file: { name: fileName, type } }),
       }
     })
 }

@@ -35,9 +35,11 @@ const shell = (command: string): Toolchain => ({
 })
 
 const jar = (...names: string[]): string => names.map((name) => `/usr/share/java/${name}.jar`).join(':')
+const hasJars = (command: string, ...names: string[]): string =>
+  [`command -v ${command}`, ...names.map((name) => `test -e ${jar(name)}`)].join(' && ')
 const java = (...jars: string[]): Toolchain => ({
   file: 'Example.java',
-  probe: ['command -v javac', ...jars.map((name) => `test -e ${jar(name)}`)].join(' && '),
+  probe: hasJars('javac', ...jars),
   command: `java -cp '${jar(...jars)}' Example.java`,
 })
 
@@ -50,12 +52,13 @@ const callExported = `
     new File([await readFile(process.env.UPLOAD)], 'up load.txt', { type: 'text/x-sample' }))
   if (!/^\\w+\\(\\)\\.catch/m.test(text)) console.log((await send(...(await Promise.all(files)))) ?? '')
 `
-const node: Toolchain = {
+const node = (library?: string): Toolchain => ({
   file: 'request.mjs',
-  probe: 'command -v node',
+  // The trial installs them beside the programs.
+  probe: library ? `test -d node_modules/${library}` : 'command -v node',
   command: 'node call.mjs',
   beside: { 'call.mjs': callExported },
-}
+})
 
 const okHttp = ['okhttp', 'okio']
 
@@ -74,7 +77,7 @@ export const toolchains: Record<string, Toolchain> = {
     // Of methods it knows only its own.
     refuses: /^own-method$/,
     file: 'main.clj',
-    probe: `test -e ${jar('clj-http')}`,
+    probe: hasJars('java', 'clojure', 'clj-http'),
     command: `java -cp '/usr/share/java/*' clojure.main main.clj`,
   },
   'csharp/httpclient': {
@@ -103,7 +106,7 @@ export const toolchains: Record<string, Toolchain> = {
   },
   'kotlin/okhttp': {
     file: 'Main.kt',
-    probe: `command -v kotlinc && test -e ${jar('okhttp')}`,
+    probe: hasJars('kotlinc', ...okHttp),
     command: `kotlinc Main.kt -cp ${jar(...okHttp)} -include-runtime -d main.jar && java -cp main.jar:${jar(...okHttp)} MainKt`,
     adapt: [
       [/^import .*\.Companion\..*\n/gm, ''],
@@ -120,14 +123,14 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(ty
       ],
     ],
   },
-  'node/axios': node,
-  'node/fetch': node,
-  'node/ofetch': node,
-  'node/undici': { ...node, command: 'node request.mjs', beside: {} },
+  'node/axios': node('axios'),
+  'node/fetch': node(),
+  'node/ofetch': node('ofetch'),
+  'node/undici': { ...node('undici'), command: 'node request.mjs', beside: {} },
   // Debian's Foundation has no sessions: one stands in for them.
   'objc/nsurlsession': {
     file: 'main.m',
-    probe: 'command -v clang gnustep-config',
+    probe: 'command -v clang && command -v gnustep-config && test -e /usr/include/Block.h',
     command: `clang ${objcFlags} main.m -o request ${objcLibraries} 2>&1 | grep error; ./request`,
     beside: {
       'nsurlsession.m': readFileSync(join(import.meta.dirname, 'nsurlsession.m'), 'utf8'),
@@ -143,13 +146,14 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(ty
   'php/curl': { file: 'main.php', probe: 'php -r "curl_init();"', command: 'php main.php' },
   'php/guzzle': {
     file: 'main.php',
-    probe: 'test -e /usr/share/php/GuzzleHttp/autoload.php',
+    probe: 'command -v php && test -e /usr/share/php/GuzzleHttp/autoload.php',
     command:
       'mkdir -p vendor && ln -sf /usr/share/php/GuzzleHttp/autoload.php vendor/autoload.php && php main.php',
   },
   'php/laravel-http': {
     file: 'main.php',
-    probe: 'test -e /usr/share/php/Illuminate/Http/Client/Factory.php',
+    probe: `command -v php && cd /usr/share/php && test -e GuzzleHttp/autoload.php &&
+      test -e Illuminate/Http/Client/Factory.php && test -e Illuminate/Container/autoload.php`,
     command: 'php -d auto_prepend_file=application.php main.php',
     beside: {
       'application.php': `<?php
@@ -202,7 +206,10 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(ty
   // It takes anything but a terminal for a body.
   'shell/httpie': {
     ...shell('http'),
+    probe: 'command -v http && command -v script',
     ignoresFileName: true,
+    // It has no types for texts.
+    refuses: /^multipart-typed$/,
     command: 'script --quiet --return --command "sh main.sh" /dev/null',
   },
   'shell/wget': { ...shell('wget'), refuses: /^multipart/ },

@@ -39,7 +39,9 @@ export async function startTrial(browserPath?: string) {
       if (!toolchain) return target.startsWith('javascript/') && browser !== undefined
       return (await runCommand(toolchain.probe, folder)).code === 0
     },
-    refuses: (target: string, { name }: Case) => toolchains[target]?.refuses?.test(name) === true,
+    refuses: (target: string, { name }: Case) =>
+      // The cookies of a page are its browser's.
+      target.startsWith('javascript/') ? name === 'cookie' : toolchains[target]?.refuses?.test(name) === true,
     /** What is wrong with the target's program for the case: nothing, if all is well. */
     async try(target: string, { name, request, expected, answer: status = 200 }: Case): Promise<string[]> {
       const [language, client] = target.split('/') as [string, string]

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { useDocumentStore } from '../../documents/use-document-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
@@ -26,6 +27,7 @@ export default function McpToolBody() {
   const { t } = useTranslation()
   const choice = useDocumentChoice(({ closed, path }) => !closed && Boolean(path))
   const specPath = choice.chosen?.path ?? undefined
+  const activeId = useDocumentStore((state) => state.activeId)
   const [baseUrl, setBaseUrl] = useTextFromDocument(choice, plainServerUrl)
   const [transport, setTransport] = useState<Transport>('stdio')
   const status = useMcpServer()
@@ -75,7 +77,19 @@ export default function McpToolBody() {
       subtitle={t('mcpDev.subtitle')}
     >
       {!specPath && (
-        <Notice variant="warning" title={t('mcpDev.saveFirstTitle')}>
+        <Notice
+          variant="warning"
+          title={t('mcpDev.saveFirstTitle')}
+          action={
+            activeId
+              ? {
+                  label: t('common.save'),
+                  primary: true,
+                  onClick: () => void useDocumentStore.getState().save(activeId),
+                }
+              : undefined
+          }
+        >
           {t('mcpDev.saveFirstBody')}
         </Notice>
       )}

@@ -51,7 +51,7 @@ export function DocumentRow({
         className="kr-list-toggle"
         tabIndex={-1}
         aria-expanded={isExpanded}
-        aria-label={`${name}: ${t(isExpanded ? 'shell.nav.collapse' : 'shell.nav.expand')}`}
+        aria-label={t(isExpanded ? 'schemaTree.collapseField' : 'schemaTree.expandField', { name })}
         onClick={onToggle}
       >
         <ChevronRight className="kr-directional" />

@@ -101,7 +101,7 @@ function DocumentPlace() {
   const { t } = useTranslation()
   const { id, path, dirty } = useDocumentStore(useShallow(activePlace))
   const { isLocationSupported, revealDocument } = useDocumentLocation()
-  if (!id) return <span className="kr-footer-place">AI Chat</span>
+  if (!id) return <span className="kr-footer-place">{t('shell.footer.noDocument')}</span>
 
   const reveal = t('storage.revealDocument')
   const unsaved = t(isDesktop() ? 'shell.footer.unsavedPath' : 'shell.footer.localDraftPath')

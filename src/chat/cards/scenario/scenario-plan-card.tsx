@@ -129,11 +129,12 @@ export default memo(function ScenarioPlanCardView({ card, act, disabled }: CardP
 function Notices({ card }: { card: ScenarioPlanCard }) {
   const say = useWords()
   const { dataRows = 0, dataColumns = [], iterations = 1, unknownRefs, stale } = card
-  const columns = dataColumns.length > 0 ? ` (${dataColumns.join(', ')})` : ''
   return (
     <>
       {dataRows > 1 ? (
-        <Remark icon={<Info />}>{say('datasetNotice', { count: dataRows, columns })}</Remark>
+        <Remark icon={<Info />}>
+          {say('datasetNotice', { count: dataRows, columns: dataColumns.join(', ') })}
+        </Remark>
       ) : (
         iterations > 1 && <Remark icon={<Info />}>{say('repeatsNotice', { count: iterations })}</Remark>
       )}

@@ -129,7 +129,7 @@ export function DatabaseRowsPicker({ card, disabled, onReplace }: DatabaseRowsPi
                 disabled={isBusy}
                 onChange={({ target }) => setTyped(target.value)}
               />
-              <p>{say('hint', { dialect: ` · ${profile.dialect}`, max: mostRows })}</p>
+              <p>{say('hint', { dialect: profile.dialect, max: mostRows })}</p>
               {outcome.error && (
                 <p className="kr-card-alert" role="alert">
                   {outcome.error}

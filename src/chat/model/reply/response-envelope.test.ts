@@ -101,6 +101,10 @@ test.each<[string, unknown, unknown]>([
 test('what is left out of a reply leaves the rest as it is', () => {
   const bad = Array(20).fill({ type: 'patch' })
   expect(reply({ message: 'Hi', cards: [...bad, question('a')] })).toMatchObject({ message: 'Hi', cards: [] })
+  const asFunction = { name: 'spec_getOperation', arguments: { ref: 'GET /a' } }
+  expect(reply({ toolCalls: [asFunction] }).toolCalls).toEqual([
+    { tool: 'spec.getOperation', args: { ref: 'GET /a' } },
+  ])
   const tools = ['quality.choose_project', 'rm', 'a.b.c.d.e.f', `a.${'b'.repeat(33)}`]
   expect(reply({ toolCalls: tools.map((tool) => ({ tool, args: [1] })) }).toolCalls).toEqual([
     { tool: 'quality.choose_project', args: {} },

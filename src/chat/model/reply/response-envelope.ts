@@ -49,7 +49,10 @@ export function parseResponseEnvelope(text: string): ResponseEnvelope {
 }
 
 function readToolCall(call: unknown): ToolCall[] {
-  if (!isRecord(call) || typeof call.tool !== 'string') return []
-  const tool = call.tool.trim()
-  return toolId.test(tool) ? [{ tool, args: isRecord(call.args) ? call.args : {} }] : []
+  if (!isRecord(call)) return []
+  // As functions are called, and under the names that services want for them.
+  const { tool: name = call.name, args = call.arguments } = call
+  if (typeof name !== 'string') return []
+  const tool = name.includes('.') ? name.trim() : name.trim().replace('_', '.')
+  return toolId.test(tool) ? [{ tool, args: isRecord(args) ? args : {} }] : []
 }

@@ -48,7 +48,7 @@ const isOpenApi = ({ properties }: JsonObject) =>
   ['openapi', 'swagger'].some((key) => key in recordOf(properties))
 
 /** The keys whose values are such words: a space behind them is enough to open the list. */
-export const valuesInWords: ReadonlySet<string> = new Set(['$ref', 'format'])
+export const valuesInWords: ReadonlySet<string> = new Set(['$ref', 'format', 'scheme'])
 
 /** What the value of a key, or an item, may well be; undefined where only the schema has something to say. */
 export function valueWords(
@@ -72,6 +72,7 @@ export function valueWords(
       return choice(document.keysAt([...holder.slice(0, -1), 'properties']).filter(isFree))
   }
   if (key === 'format') return choice(formats[document.textAt([...holder, 'type']) ?? 'string'] ?? [])
+  if (key === 'scheme' && holder.at(-2) === 'securitySchemes') return choice(['bearer', 'basic', 'digest'])
   return undefined
 }
 
@@ -167,6 +168,11 @@ function yamlContent({ nodes, lines }: YamlLineModel): Content {
           .map(bare)
           .filter(Boolean)
       : []
+  /** Of objects in braces on their line. */
+  const inBraces = (line: string, member: string) =>
+    [...line.matchAll(/[{,]\s*(\w+):\s*([^,}]+)/g)]
+      .filter(([, key]) => key === member)
+      .map(([, , value]) => bare(value))
   const textsWhere = (isWanted: (list: DocumentPath) => boolean) => [
     ...nodes.filter(({ path }) => isWanted(path)).flatMap(({ value }) => inBrackets(value)),
     ...lines
@@ -176,10 +182,14 @@ function yamlContent({ nodes, lines }: YamlLineModel): Content {
   return {
     keysAt: (place) =>
       nodes.filter(({ path }) => path.length === place.length + 1 && isAt(path, place)).map(({ key }) => key),
-    membersAt: (place, member) =>
-      nodes
+    membersAt: (place, member) => [
+      ...nodes
         .filter(({ path, key }) => key === member && path.length === place.length + 2 && isAt(path, place))
         .map(({ value }) => bare(value)),
+      ...lines
+        .filter(({ path }) => path.length <= place.length + 1 && isAt(path, place))
+        .flatMap(({ text }) => inBraces(text, member)),
+    ],
     textAt(place) {
       const node = nodes.find(({ path }) => path.length === place.length && isAt(path, place))
       return node && bare(node.value)

@@ -7,9 +7,9 @@ import type { JsonCompletionContext } from './json-context'
 import {
   type CompletionProposal,
   documentPreview,
+  firstValue,
   isChoice,
   propertyProposal,
-  statedValue,
   valueProposals,
 } from './proposal'
 
@@ -59,7 +59,7 @@ function keyProposals(
       const key = JSON.stringify(property.name)
       const filterText = context.insideQuotes ? `"${property.name}` : property.name
       if (context.hasColonAfter) return propertyProposal(property, { insertText: start + key }, filterText)
-      const stated = statedValue(property.schema)
+      const stated = firstValue(property.schema)
       const insertText = `${start}${key}:`
       if (stated !== undefined && !isChoice(property.schema)) {
         return propertyProposal(

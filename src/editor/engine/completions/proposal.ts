@@ -29,7 +29,7 @@ export const shortened = (text: string, limit: number): string =>
 const usual =
   `name in $ref type properties items required schema enum format summary operationId tags parameters requestBody
   responses content description title example get post put delete patch info paths components servers security
-  schemas securitySchemes`.split(/\s+/)
+  schemas securitySchemes minimum maximum minLength maxLength pattern minItems maxItems default`.split(/\s+/)
 
 function rankOf({ name, required }: SchemaProperty): string {
   const place = usual.indexOf(name)
@@ -70,6 +70,12 @@ export function propertyProposal(
 /** What a schema's author says the value is unless somebody chooses another. */
 export const statedValue = ({ const: only, default: usually, examples }: JsonObject): unknown =>
   [only, usually, listOf(examples)[0]].find((value) => value !== undefined)
+
+/** What a new key gets at once. Digits typed behind a number would only make it longer: that one shows as ghost text. */
+export function firstValue(schema: JsonObject): unknown {
+  const value = statedValue(schema)
+  return typeof value === 'number' && !has(schema, 'const') ? undefined : value
+}
 
 /** Whether the value is one of a few, so that a list of them helps before anything is typed. */
 export function isChoice(schema: JsonObject): boolean {

@@ -18,6 +18,7 @@ const schema = {
     size: { enum: ['small', 'large'] },
     city: { type: 'string', default: 'Bern' },
     since: { type: 'string', format: 'date' },
+    rooms: { type: 'integer', default: 0 },
     owner: { type: 'object', properties: { name: { type: 'string' }, age: { type: 'integer' } } },
     goods: {
       type: 'array',
@@ -65,6 +66,7 @@ function chosen(marked: string, mode: SuggestRequest['mode'], label: string): st
 
 test.each([
   ['a key', 'name: x\n|', 'city', 'name: x\ncity: Bern'],
+  ['a key with a number', 'name: x\n|', 'rooms', 'name: x\nrooms: '],
   ['a key before another', 'o|\nname: x', 'open', 'open: \nname: x'],
   ['a key that has its colon', 'op|en: true', 'size', 'size: true'],
   ['a key of an object', 'owner:\n  n|\nopen: true', 'name', 'owner:\n  name: \nopen: true'],
@@ -72,7 +74,7 @@ test.each([
   ['a further key of an item', 'goods:\n  - id: 1\n    |\n', 'kind', 'goods:\n  - id: 1\n    kind: \n'],
   ['a value', 'size: |\nname: x', 'large', 'size: large\nname: x'],
   ['a value right behind the colon', 'size:|', 'small', 'size: small'],
-  ['a value in an item', 'goods:\n- kind: |', '"1"', 'goods:\n- kind: "1"'],
+  ['a value in an item', 'goods:\n- kind: |', "'1'", "goods:\n- kind: '1'"],
   ['a whole item', 'goods:\n  -|', 'Object (sample)', 'goods:\n  - id: 0\n    kind: x'],
   ['an item with its dash', 'goods:\n  |\nname: x', 'id', 'goods:\n  - id: \nname: x'],
   [
@@ -83,6 +85,7 @@ test.each([
   ],
   ['a key between brackets', 'owner: { name: x, |}', 'age', 'owner: { name: x, age: }'],
   ['a value between brackets', 'goods:\n  - { id: 1, kind: | }', 'x', 'goods:\n  - { id: 1, kind: x }'],
+  ['a value that needs quotes between brackets', 'goods: [{ kind: |}]', "'1'", "goods: [{ kind: '1'}]"],
   ['a value in quotes between brackets', 'goods: [{ kind: "|" }]', 'yes', 'goods: [{ kind: "yes" }]'],
   [
     'a key in brackets over lines',
@@ -133,7 +136,8 @@ test.each([
 const components = 'components:\n  schemas:\n    Pet: {}\n    a/b: {}\n  parameters:\n    limit: {}\n'
 
 test.each([
-  [`${components}x:\n  schema:\n    $ref: |`, ['"#/components/schemas/Pet"', '"#/components/schemas/a~1b"']],
+  [`${components}x:\n  schema:\n    $ref: |`, ["'#/components/schemas/Pet'", "'#/components/schemas/a~1b'"]],
+  [`${components}x: "y"\nparameters:\n  - $ref: |`, ['"#/components/parameters/limit"']],
   [`${components}parameters:\n  - $ref: '|'`, ["#/components/parameters/limit'"]],
   ['{"definitions": {"Pet": {}}, "schema": {"$ref": "|"}}', ['"#/definitions/Pet"']],
 ])('a reference is offered the components of its kind: %j', (text, references) => {
@@ -156,7 +160,15 @@ test('a new level is as deep as those of the document', () => {
 test('keys that are there are not offered; required ones come first', () => {
   const { suggestions } = suggest(request('open: true\n|', 'yaml'))!
   const inOrder = suggestions.toSorted((a, b) => (a.sortText < b.sortText ? -1 : 1))
-  expect(inOrder.map(({ label }) => label)).toEqual(['name', 'city', 'goods', 'owner', 'since', 'size'])
+  expect(inOrder.map(({ label }) => label)).toEqual([
+    'name',
+    'city',
+    'goods',
+    'owner',
+    'rooms',
+    'since',
+    'size',
+  ])
   expect(suggestions[0]).toMatchObject({
     detail: 'string',
     documentation: 'What it is called',
@@ -181,7 +193,7 @@ test.each([
   ['open: |', 'yaml', ['true', 'false']],
   ['goods:\n  - |', 'yaml', ['id', 'kind', 'Object (sample)']],
   ['{"size": |}', 'json', ['"small"', '"large"']],
-  ['{"|"}', 'json', ['name', 'open', 'size', 'city', 'since', 'owner', 'goods']],
+  ['{"|"}', 'json', ['name', 'open', 'size', 'city', 'since', 'rooms', 'owner', 'goods']],
   // Neither an indentation nor the space after a colon is a wish for something made up.
   ['owner:\n  |', 'yaml', undefined],
   ['owner: |', 'yaml', undefined],
@@ -199,6 +211,7 @@ test.each([
   ['{"city": |\n}', '{"city": "Bern"\n}'],
   ['city: Bern|', undefined],
   ['city: | # ours', undefined],
+  ['rooms: |', 'rooms: 0'],
   ['since: |', undefined],
   ['size: |', undefined],
 ])('the value that the schema states shows as ghost text: %j', (text, result) => {
@@ -265,7 +278,7 @@ test('every suggestion leaves a document that can be read', () => {
 const shop = `openapi: 3.1.0
 tags:
   - name: books
-  - name: old tales
+  - { name: old tales, description: From before }
 paths:
   /a:
     get:
@@ -286,7 +299,9 @@ paths:
         '⁶'
 components:
   securitySchemes:
-    login: {}
+    login:
+      type: http
+      scheme: ⁹
   schemas:
     A:
       required: [id, ⁷]
@@ -306,8 +321,9 @@ test.each([
   ['⁶', '201', `'201':\n          `],
   ['⁷', 'name', 'required: [id, name]'],
   ['⁸', 'int64', 'format: int64'],
+  ['⁹', 'bearer', 'scheme: bearer'],
 ])('at %s, %s is a word of the document or of everybody', (mark, label, expected) => {
-  const marked = shop.replace(mark, '|').replace(/[¹²³⁴-⁸]/g, '')
+  const marked = shop.replace(mark, '|').replace(/[¹²³⁴-⁹]/g, '')
   const asked = { ...request(marked, 'yaml'), schema: metaSchemaOf(shop) }
   const list = suggest(asked)!
   const suggestion = list.suggestions.find((each) => each.label === label)!

@@ -5,14 +5,14 @@ import { valuesInWords } from './document-words'
 import {
   type CompletionProposal,
   documentPreview,
+  firstValue,
   isChoice,
   type NewKey,
   propertyProposal,
-  statedValue,
   valueProposals,
 } from './proposal'
 import type { YamlCompletionContext } from './yaml-context'
-import { yamlBlock, yamlFlow, yamlQuoted, yamlScalar } from './yaml-text'
+import { inQuotes, yamlBlock, yamlFlow, yamlQuoted, yamlScalar } from './yaml-text'
 
 /** `step` is what one level of the document's indentation takes. */
 export function yamlCompletions(
@@ -77,7 +77,7 @@ function afterNewKey(
   }
   if (kinds.includes('object')) return { insertText: `\n${deeper}` }
   if (kinds.includes('array')) return { insertText: `\n${deeper}-`, thenTypes: ' ' }
-  const stated = statedValue(schema)
+  const stated = firstValue(schema)
   return { insertText: stated === undefined ? ' ' : ` ${yamlScalar(stated)}` }
 }
 
@@ -89,13 +89,13 @@ function valuesAt(
   const proposals = valueProposals(context.valueSchemas, root, {
     write(value) {
       if (context.quote) return typeof value === 'string' ? yamlQuoted(value, context.quote) : undefined
-      if (context.inFlow) return yamlFlow(value)
       const isFilled = typeof value === 'object' && value !== null && Object.keys(value).length > 0
-      return isFilled ? block(value) : yamlScalar(value)
+      if (!isFilled) return inQuotes(yamlScalar(value), context.textQuote)
+      return context.inFlow ? yamlFlow(value) : block(value)
     },
     name: context.quote && String,
     offersEmptyCollections: false,
   })
   // Whoever types "#" without a quote before it writes a comment, like it or not.
-  return proposals.map((proposal) => ({ ...proposal, filterText: proposal.filterText.replace(/^"#/, '') }))
+  return proposals.map((proposal) => ({ ...proposal, filterText: proposal.filterText.replace(/^["']#/, '') }))
 }

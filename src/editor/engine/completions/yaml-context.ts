@@ -30,6 +30,8 @@ export interface YamlCompletionContext extends TypedPart {
   isQuotedKey?: boolean
   /** The quotes around a status code, as in the rest of the document. */
   codeQuote: string
+  /** The quotes around its texts. */
+  textQuote: '"' | "'"
   /** One-based. */
   cursorColumn: number
 }
@@ -57,6 +59,7 @@ export function yamlCompletionContext(
     inFlow: false,
     hasColonAfter: line.hasColon,
     codeQuote: /^ +(["']?)[1-5](?:\d\d|XX)\1:/m.exec(text)?.[1] ?? "'",
+    textQuote: /: +"/.test(text) && !/: +'/.test(text) ? '"' : "'",
     cursorColumn: column,
   }
   const nothing: YamlCompletionContext = { ...context, kind: 'text' }

@@ -17,6 +17,10 @@ export function yamlScalar(value: unknown): string {
 export const yamlQuoted = (value: string, quote: '"' | "'"): string =>
   quote === "'" ? `${value.replaceAll("'", "''")}'` : JSON.stringify(value).slice(1)
 
+/** A value that needs quotes, in those that its document uses. */
+export const inQuotes = (scalar: string, quote: '"' | "'"): string =>
+  quote === "'" && /^"[^\\]*"$/.test(scalar) ? quote + yamlQuoted(JSON.parse(scalar), quote) : scalar
+
 /** A value on one line, also between brackets. */
 export function yamlFlow(value: unknown): string {
   if (typeof value !== 'object' || value === null) return yamlScalar(value)

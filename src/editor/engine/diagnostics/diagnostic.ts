@@ -13,6 +13,8 @@ export interface Finding {
   /** One line of advice. */
   fix?: string
   action?: FixAction
+  /** A member or a value that may just not have been written yet. */
+  isMissing?: boolean
 }
 
 export interface EditorDiagnostic extends TextRange {
@@ -25,6 +27,7 @@ export interface EditorDiagnostic extends TextRange {
   semanticPath?: DocumentPath
   fix?: string
   action?: FixAction
+  isMissing?: boolean
   /** What the Fix button does to exactly the analysed text; absent when there is no safe fix. */
   edits?: TextEdit[]
 }

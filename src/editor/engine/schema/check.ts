@@ -117,7 +117,8 @@ export function validateAgainstSchema(
     const isUnvouched = error.keyword === 'unevaluatedProperties' && incomplete.has(error.instancePath)
     if (isUnvouched && isDeclared(description.path, schema)) continue
     const key = JSON.stringify([description.path, description.message])
-    if (!findings.has(key)) findings.set(key, { ...finding, ...description })
+    const isMissing = error.keyword === 'required' || error.data === null
+    if (!findings.has(key)) findings.set(key, { ...finding, ...description, isMissing })
   }
   return [...findings.values()]
 }

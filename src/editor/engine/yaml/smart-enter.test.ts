@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { smartEnterIndent } from './smart-enter'
+import { endForWriter, smartEnterIndent } from './smart-enter'
 
 test.each([
   ['a key without value', 'a:\n  b:|', 4],
@@ -24,4 +24,18 @@ test.each([
   const line = text.slice(0, end).split('\n').length
   const column = end - text.lastIndexOf('\n', end)
   expect(smartEnterIndent({ getLineContent: (number) => lines[number - 1]! }, { line, column })).toBe(indent)
+})
+
+test.each([
+  ['tags: [a|]', 'tags: [a]|'],
+  ["- 'a|'", "- 'a'|"],
+  ['a: [{ b: "c|"}]', 'a: [{ b: "c"}]|'],
+  ['a: [b,|]', 'a: [b,|]'],
+  ['a: {|}', 'a: {|}'],
+  ['a: [b|, c]', 'a: [b|, c]'],
+  ['a: see (b) [c|]', 'a: see (b) [c|]'],
+])('whoever writes at %j is done at %j', (text, expected) => {
+  const raw = text.replace('|', '')
+  const end = endForWriter(raw, text.indexOf('|') + 1)
+  expect(`${raw.slice(0, end - 1)}|${raw.slice(end - 1)}`).toBe(expected)
 })

@@ -23,6 +23,18 @@ export function smartEnterIndent(
   return indent + (isSequence && opensBlock(content) ? 2 : 0)
 }
 
+/**
+ * Where the line ends for whoever writes at this column: what has been closed for them, `[a|]` or `'a|'`, is not theirs
+ * to break.
+ */
+export function endForWriter(raw: string, column: number): number {
+  const isClosedBehind = /^["']?[\]}]*\s*$/.test(raw.slice(column - 1))
+  const isInValue = /[^\s,:[{]$/.test(raw.slice(0, column - 1))
+  if (!isClosedBehind || !isInValue) return column
+  const { value, content, hasColon } = analyzeYamlLine(raw)
+  return /^["'[{]/.test((hasColon ? value : content) ?? '') ? raw.length + 1 : column
+}
+
 /** How far above its end a block text may begin for smart Enter to know it. */
 const farthest = 2000
 

@@ -1,10 +1,11 @@
-import { type JsonObject, recordOf, textOf } from '../../../base/record'
+import { recordOf, textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type RequestBody, type Response } from '../../../openapi/document'
 import { followLocalRef } from '../local-reference'
 import { schemasByMediaType } from '../media-type'
 import type { ReferenceOperation } from '../operations'
 import { compareStatus } from '../response-status'
 import { type Credential, signInChoices } from '../sign-in'
+import { fieldSpellings, spelling } from '../spelling'
 import type { Translate } from '../viewer-messages'
 import { indented, type SchemaWriter, withProse } from './schema-writer'
 
@@ -38,7 +39,8 @@ export function callDetails(
 const list = (title: string, lines: string[]): string[] => (lines.length > 0 ? [title, lines.join('\n')] : [])
 
 function signInBlocks({ raw }: ReferenceOperation, { document, translate, signInLink }: OperationContext) {
-  const lines = signInChoices(raw, document).flatMap((credentials) => {
+  const choices = signInChoices(raw, document)
+  const lines = choices.flatMap((credentials) => {
     if (credentials.length === 0) return [`- ${translate('Optional')}`]
     const needed = credentials.map((credential) => {
       const name = signInLink?.(credential) ?? credentialTitle(credential, translate)
@@ -49,7 +51,8 @@ function signInBlocks({ raw }: ReferenceOperation, { document, translate, signIn
       : credentials.flatMap((credential) => credentialLines(credential, translate))
     return [`- ${needed.join(' + ')}`, ...indented(about)]
   })
-  return list(`## ${translate('Authentication')}`, lines)
+  const title = `## ${translate('Authentication')}`
+  return list(choices.length > 1 ? `${title}\n\n${translate('Any one of these')}:` : title, lines)
 }
 
 /** "API key `petKey` (header: X-Key)": the sample has the name in place of the value. */
@@ -80,15 +83,6 @@ function parameterBlocks({ parameters }: ReferenceOperation, { translate, schema
   })
   return list(`## ${translate('Parameters')}`, lines)
 }
-
-/** How a list or an object is written as text, where the document says so. */
-const spelling = (holder: JsonObject): string[] =>
-  ['style', 'explode', 'allowReserved', 'deprecated'].flatMap((key) => {
-    const value = holder[key]
-    if (typeof value === 'boolean')
-      return key === 'explode' || value ? [value ? key : `${key}: ${value}`] : []
-    return typeof value === 'string' ? [`${key}: ${value}`] : []
-  })
 
 function bodyBlocks({ requestBody }: ReferenceOperation, context: OperationContext) {
   if (!requestBody) return []
@@ -123,12 +117,10 @@ export function contentLines(
   })
 }
 
-/** How the parts of a form are written, where that is not for their types to say. */
 const encodingLines = (media: unknown): string[] =>
-  Object.entries(recordOf(ownMember(media, 'encoding'))).flatMap(([name, encoding]) => {
-    const { contentType, ...others } = recordOf(encoding)
-    const ways = [textOf(contentType) && code(textOf(contentType)), ...spelling(others)].filter(Boolean)
-    return ways.length > 0 ? [`- ${code(name)} → ${ways.join(', ')}`] : []
+  fieldSpellings(media).map(({ name, mediaType, ways }) => {
+    const all = mediaType ? [code(mediaType), ...ways] : ways
+    return `- ${code(name)} → ${all.join(', ')}`
   })
 
 /** The bodies and headers of all answers; those of several codes are mostly the same, and told once. */

@@ -48,8 +48,7 @@ export function findDataFlowRegressions(
   return after.missing
     .filter(({ name }) => !known.has(name))
     .map(({ name, stepIndex, location }) => {
-      const step = after.steps.find(({ index }) => index === stepIndex)
-      const where = step ? ` ${step.ref}` : ''
-      return t('aiChat.scenarioFlow.flowIssue', { name, step: stepIndex + 1, where, location })
+      const ref = after.steps.find(({ index }) => index === stepIndex)?.ref ?? ''
+      return t('aiChat.scenarioFlow.flowIssue', { name, step: `${stepIndex + 1} ${ref}`.trim(), location })
     })
 }

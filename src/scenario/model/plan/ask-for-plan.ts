@@ -12,6 +12,8 @@ import type { ScenarioDefinition } from './scenario-plan'
 export interface ScenarioPlanRequest {
   /** The inventory of the document. */
   digest: string
+  /** What a caller has to know of the operations that matter, in words. */
+  operations?: string
   hasEndpoints: boolean
   /** What the scenario is for, or how it is to change. */
   goal?: string
@@ -58,8 +60,12 @@ export function planScenario(
 
 function messagesOf(request: ScenarioPlanRequest, rule: string): CompletionMessage[] {
   const { hasEndpoints, refs, currentPlan, dataFlow, goal, digest, databaseContext, runtimeContext } = request
-  const { tables } = request
-  const context = [databaseContext && `${databaseContext}\n\n${realRows}`, runtimeContext]
+  const { tables, operations } = request
+  const context = [
+    operations && `OPERATIONS IN DETAIL (from the API's document):\n\n${operations}`,
+    databaseContext && `${databaseContext}\n\n${realRows}`,
+    runtimeContext,
+  ]
   const ask = {
     hasEndpoints,
     ...(refs?.length && { orderedRefs: refs }),

@@ -17,7 +17,7 @@ function operandsOf(given: Record<string, unknown>): Operands | undefined {
   const { assert } = given
   switch (assert) {
     case 'status': {
-      const value = positiveNumberOf(given.value)
+      const value = positiveNumberOf(given.value ?? given.equals)
       return value && Number.isInteger(value) && value >= 100 && value <= 599 ? { assert, value } : undefined
     }
     case 'header': {
@@ -53,8 +53,8 @@ function operandsOf(given: Record<string, unknown>): Operands | undefined {
 }
 
 function defaultName(operands: Operands, t: Translate): string {
-  const hasPart = operands.assert === 'header' && operands.contains
-  return t(`aiChat.scenarioFlow.assert.${operands.assert}${hasPart ? 'Contains' : ''}`, { ...operands })
+  const kind = operands.assert === 'header' && operands.contains ? 'headerContains' : operands.assert
+  return t(`aiChat.scenarioFlow.assert.${kind}`, { ...operands })
 }
 
 /** Models write numbers as texts, too. */

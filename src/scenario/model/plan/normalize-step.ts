@@ -42,7 +42,8 @@ function requestOf(given: JsonObject, warnings: string[], label: string, t: Tran
   const warn = (text: string) => warnings.push(`${label}: ${text}`)
   return present({
     scripts: scriptsOf(given.scripts, label),
-    values: valuesOf(given.values),
+    // Some models leave out what holds them.
+    values: valuesOf(given.values ?? given),
     serverUrl: readText(given.serverUrl),
     extract: usableEntries(given.extract, normalizeExtract, warn, {
       limit: planLimits.extracts,
@@ -86,7 +87,7 @@ function valuesOf(given: unknown): ScenarioValues | undefined {
   return presentOrNothing({
     path: place('path'),
     query: place('query'),
-    header: place('header'),
+    header: place('header') ?? place('headers'),
     cookie: place('cookie'),
     querystring: place('querystring'),
     // Null is a body of its own.
@@ -101,9 +102,10 @@ export function normalizeExtract(value: unknown): ScenarioExtract | undefined {
   const path = readText(given.path)
   const key = readText(given.key)
   if (!name) return undefined
-  if (given.from === 'body' && path) return { name, from: 'body', path }
-  if (given.from === 'header' && key) return { name, from: 'header', key }
-  return given.from === 'status' ? { name, from: 'status' } : undefined
+  const { from = path ? 'body' : 'header' } = given
+  if (from === 'body' && path) return { name, from, path }
+  if (from === 'header' && key) return { name, from, key }
+  return from === 'status' ? { name, from } : undefined
 }
 
 function usableEntries<Entry>(

@@ -9,6 +9,28 @@ const stepOf = (request: object) => {
   return { request: plan.steps[0]!.request, warnings }
 }
 
+test('a request may be written a little shorter than it was shown', () => {
+  const short = {
+    ...{ headers: { A: 'b' }, body: { c: 1 } },
+    extract: [
+      { name: 'id', path: '$.id' },
+      { name: 'next', key: 'Link' },
+    ],
+    assertions: [{ assert: 'status', equals: 201 }],
+  }
+  expect(stepOf(short)).toEqual({
+    warnings: [],
+    request: {
+      values: { header: { A: 'b' }, body: { c: 1 } },
+      extract: [
+        { name: 'id', from: 'body', path: '$.id' },
+        { name: 'next', from: 'header', key: 'Link' },
+      ],
+      assertions: [{ assert: 'status', value: 201, name: 'Status is 201' }],
+    },
+  })
+})
+
 test('a reply becomes a plan with names for what the model left unnamed', () => {
   const reply = `Here it is:\n\`\`\`json\n${JSON.stringify({
     scenario: {

@@ -1,9 +1,9 @@
 import { planLimits } from './scenario-plan'
 
 /** How a model is asked for the plan of a scenario. It says all that `parseScenarioPlan` and the runner keep. */
-export const scenarioPrompt = `You design executable, ordered end-to-end API test scenarios that chain data between calls. You get a compact inventory of an API and a business goal, and answer only with JSON, without markdown fences or prose, of this shape:
-{"name":"Buy a ticket","description":"One sentence","stopOnFailure":true,"iterations":1,"variables":{"baseUrl":""},"steps":[{"ref":"POST /orders","name":"Create an order","request":{"values":{"header":{},"query":{},"path":{},"body":{"item":"{{itemId}}"}},"extract":[{"name":"orderId","from":"body","path":"$.id"}],"assertions":[{"assert":"status","value":201},{"assert":"jsonPath","path":"$.id","exists":true}]}}]}
-Leave out "baseUrl" and every other member that you have nothing to say in.
+export const scenarioPrompt = `You design executable, ordered end-to-end API test scenarios that chain data between calls. You get the inventory of an API, its operations in detail and a business goal, and answer only with JSON, without markdown fences or prose, of this shape:
+{"name":"Buy a ticket","description":"One sentence","stopOnFailure":true,"iterations":1,"variables":{"coupon":"SPRING"},"steps":[{"ref":"POST /orders","name":"Create an order","request":{"values":{"header":{},"query":{},"path":{},"body":{"item":"{{itemId}}","coupon":"{{coupon}}"}},"extract":[{"name":"orderId","from":"body","path":"$.id"}],"assertions":[{"assert":"status","value":201},{"assert":"jsonPath","path":"$.id","exists":true}]}}]}
+Leave out every member that you have nothing to say in.
 
 ASSERTIONS. Only these shapes are kept; each may also carry a short "name":
 - {"assert":"status","value":200}: an integer
@@ -27,15 +27,17 @@ DATA-DRIVEN LOOPS:
 - A count that the user names is a contract: give exactly that many rows or iterations. Added rows and loops keep every existing step, extraction and assertion.
 
 HARD REQUIREMENTS:
-- The inventory has one line for each endpoint: "METHOD /path — summary [flags]". Copy every "ref" verbatim, "METHOD /path" alone. Put the steps in execution order. When "orderedRefs" is given, use those endpoints in that order.
+- The inventory has one line for each endpoint: "METHOD /path — summary [flags]". Copy every "ref" verbatim, "METHOD /path" alone.
+- Choose the endpoints that the goal needs, and put the steps in the order in which they can run: first what brings a value, then what uses it, and last what removes it. When "orderedRefs" is given, these endpoints are chosen already: use them in that order, and others only where one of them can't do without.
+- Plan 2 to 8 steps, unless the user asks for a single request or names more endpoints. When a goal covers more than that, plan the flow that matters most.
 - A step's "name" is the operation's summary, else its operationId, exactly as in the inventory. Leave it out when the operation has neither: invented names are overwritten.
 - Chain values through an extraction and a "{{name}}" placeholder. Prefer extractions over scripts.
-- Where the inventory shows no fields of a body, infer the likeliest ones from the path, the summary and the goal.
+- "OPERATIONS IN DETAIL" is what the document says. Use exactly its names, types, values and statuses, and send all that is required. Only for an endpoint that is missing there infer the likeliest fields from the path, the summary and the goal.
+- Sign in where an operation has "Authentication": one of its entries will do. A bearer token "ownerToken" is "header":{"Authorization":"Bearer {{ownerToken}}"}; an API key is a header or query parameter of the name that stands there. When an earlier response brings the value, extract it.
 - Values that a person must supply (credentials, verification codes, existing ids) stay "{{name}}" placeholders without a producer: the user is asked for them. Never invent them.
 - Every step has a "status" assertion and focused "jsonPath" assertions on what matters.
-- Plan 2 to 8 steps, unless the user asks for a single request or names more endpoints.
 - Respect the protocol flags of the inventory: request values must fit an endpoint's protocol. The "body" of an MCP step is the whole message, such as {"method":"tools/call","params":{"name":"search","arguments":{"text":"{{word}}"}}}.
-- When the inventory's server URL is relative, put an absolute external origin that the user names into "variables.baseUrl".
+- "variables.baseUrl" proposes where the scenario runs; the user confirms it before each run. It is the absolute origin that the user names, else the address of the mock server that is RUNNING for this document, else left out.
 - "stopOnFailure" is true unless the user prefers otherwise.
 - Write names and descriptions in the requested language; leave refs and technical tokens unchanged.
 

@@ -1,0 +1,111 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { openApp } from './app'
+import { documentStoreOf } from './document-store'
+import { sharedApp } from './shared-app'
+
+const app = sharedApp('/docs')
+
+const shopAt = (port: number) => `openapi: 3.1.0
+info: {title: Ticket shop, version: '1'}
+servers: [{url: 'http://127.0.0.1:${port}'}]
+security: [{key: []}]
+paths:
+  /events:
+    get:
+      summary: List events
+      responses: {'200': {description: All, content: {application/json: {example: {from: mock-server}}}}}
+  /orders:
+    post:
+      summary: Order tickets
+      requestBody: {content: {application/json: {schema: {properties: {seats: {type: integer, example: 2}}}}}}
+      responses: {'200': {description: Ordered}}
+components: {securitySchemes: {key: {type: http, scheme: bearer}}}
+`
+
+const named = (page: Page, name: string, role = 'button') =>
+  page.locator(`::-p-aria([name="${name}"][role="${role}"])`)
+const shown = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true })
+
+async function goTo(page: Page, path: string) {
+  await page.evaluate((hash) => {
+    location.hash = hash
+  }, `#${path}`)
+}
+
+test('what is read is tested in one step, with its example, and signed in once for all endpoints', async () => {
+  const server = createServer((request, response) => {
+    const isKnown = request.headers.authorization === 'Bearer sesame'
+    let body = ''
+    request.on('data', (data) => (body += data))
+    request.on('end', () => {
+      response.writeHead(isKnown ? 200 : 401, { 'content-type': 'text/plain' })
+      response.end(isKnown ? `welcome:${request.url}:${body.replace(/\s/g, '')}` : 'who are you')
+    })
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shopAt((server.address() as AddressInfo).port))
+
+  await page.locator('[data-op-section="post:/orders"] ::-p-text(Open in Test)').click()
+  await named(page, 'Send').click()
+  await shown(page, '401 Unauthorized')
+  await named(page, 'Token', 'textbox').fill('sesame')
+  await page.keyboard.press('Enter')
+  await shown(page, 'welcome:/orders:{"seats":2}')
+
+  await page.locator('.kr-explorer ::-p-text(List events)').click()
+  await shown(page, 'Query parameters')
+  await named(page, 'Send').click()
+  await shown(page, 'welcome:/events')
+  await goTo(page, '/docs')
+  await page.waitForSelector('::-p-aria([name="GET List events"][role="treeitem"])')
+  server.close()
+})
+
+test('the environment of a mock server follows its port, and whoever finds it stopped can start it', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shopAt(9))
+  await goTo(page, '/mock')
+  await named(page, 'Start mock').click()
+  await named(page, 'Add to environment').click()
+  await named(page, 'Stop').click()
+  await shown(page, 'No mock servers running.')
+  await goTo(page, '/test')
+  await named(page, 'Global environment').click()
+  await page.locator('::-p-text(Mock · shop.yaml)').click()
+  await named(page, 'Send').click()
+  await named(page, 'Start mock server').click()
+  await shown(page, 'mock-server')
+})
+
+test('a document that was never saved can be taken back, and all keep their order after a restart', async () => {
+  const first = await openApp()
+  await goTo(first.page, '/spec')
+  const names = ['zebra.yaml', 'ant.yaml', 'mole.yaml']
+  const documents = await documentStoreOf(first.page)
+  for (const name of names) await documents.call('importText', name, shopAt(9))
+  const listed = (page: Page) =>
+    page.$$eval('.kr-list-main', (rows) => rows.flatMap((row) => row.textContent!.match(/\w+\.yaml/) ?? []))
+
+  const row = await first.page.waitForSelector('::-p-text(ant.yaml)')
+  await row!.click({ button: 'right' })
+  await named(first.page, 'Remove', 'menuitem').click()
+  await shown(first.page, 'was never saved as a file')
+  await named(first.page, 'Remove').click()
+  await expect.poll(() => listed(first.page)).not.toContain('ant.yaml')
+  await named(first.page, 'Undo').click()
+  await expect.poll(() => listed(first.page)).toHaveLength(3)
+  const order = await listed(first.page)
+  await documents.rest()
+  await first.quit()
+
+  const second = await openApp({ home: first.home })
+  await second.page.waitForSelector('.kr-list-main')
+  await expect.poll(() => listed(second.page)).toEqual(order)
+  await second.quit()
+})

@@ -1,0 +1,19 @@
+import type { ScanProgress, SymbolFileEntry } from '../../review/model/records'
+
+/** What is known of a file that was read. */
+export interface KnownFile {
+  /** Changes whenever somebody writes the file. */
+  stamp: string
+  /** SHA-256 of its bytes. */
+  hash: string
+  /** The names that git would give its content, and its content with git's own line ends. */
+  blob?: string
+  cleanBlob?: string
+  /** Undefined for all that is not shown: no text, or full of secrets. */
+  text?: { lines: number; test: boolean; symbols?: SymbolFileEntry }
+}
+
+export interface ReadOptions {
+  signal?: AbortSignal
+  onProgress?: (progress: ScanProgress) => void
+}
