@@ -67,13 +67,21 @@ async function open(path: string, program?: string) {
     await page.waitForSelector('.kre-oas-root[aria-busy=false] .kre-oas-operation', { timeout: patience })
     shown = performance.now() - began
   })
-  const memory = `memory ${await pageMemory(page)} MB in the page, at most ${peakOf(host.pid!)} MB in the host`
+  const held = await pageMemory(page)
+  const peak = peakOf(host.pid!)
   const copy = await copyText(page)
   const id = await page.evaluate(() => (window as unknown as WithStore).documentStore.getState().activeId!)
   await documents.type(id, ' ')
   await pause(5000)
   const [saving = 0] = await freezesDuring(page, () => documents.call('save', id))
+  await documents.call('remove', id)
+  await page.evaluate(() => {
+    location.hash = '#/'
+  })
+  await pause(3000)
+  const left = await pageMemory(page)
   await quit()
+  const memory = `memory ${held} MB in the page, ${left} MB once it is closed, at most ${peak} MB in the host`
   return { shown, copy, freezes, saving, memory }
 }
 

@@ -1,10 +1,11 @@
 import { resolve } from 'node:path'
+import { openApp } from '../e2e/app'
 import type { ProtocolSendOptions } from '../src/bridge/services/protocol'
 import { RequestEngine } from '../src/host/protocol/request-engine'
 import { type Figure, median } from './frame'
 import { startSmallServer } from './small-server'
 
-/** What the engine adds to a small request. */
+/** What engine, host and page add to a small request. */
 export async function run(): Promise<Figure[]> {
   const server = await startSmallServer()
   const { url: serverUrl, bareRequest } = server
@@ -34,19 +35,48 @@ export async function run(): Promise<Figure[]> {
     const atOnce = await median(() => Promise.all(ten.map(() => send({ scripts }))), 1)
     const plainAtOnce = await median(() => Promise.all(ten.map(() => send())), 20)
     const bareAtOnce = await median(() => Promise.all(ten.map(() => bareRequest())), 20)
+    const fromPage = await timesFromPage(serverUrl)
     return [
       { name: 'a bare request of Node', ms: baseline },
       { name: 'the same through the engine', ms: later, ratio: later / baseline },
+      { name: 'the same from the page', ms: fromPage.one, ratio: fromPage.one / baseline },
       { name: 'the first one, which starts the engine', ms: first, ratio: first / baseline },
       { name: 'with a script, the first time', ms: firstScript, ratio: firstScript / baseline },
       { name: 'with a script', ms: laterScript, ratio: laterScript / baseline },
       { name: 'with a script, each of ten in a row', ms: inRow, ratio: inRow / baseline },
       { name: 'ten bare requests at once', ms: bareAtOnce },
       { name: 'ten at once through the engine', ms: plainAtOnce, ratio: plainAtOnce / bareAtOnce },
+      { name: 'ten at once from the page', ms: fromPage.ten, ratio: fromPage.ten / bareAtOnce },
       { name: 'ten at once with a script', ms: atOnce, ratio: atOnce / bareAtOnce },
     ]
   } finally {
     engine.end()
     await server.close()
   }
+}
+
+/** The way of a request that somebody sends in the window: through the bridge, the host and the engine, and back. */
+async function timesFromPage(serverUrl: string) {
+  const { page, quit } = await openApp()
+  const times = await page.evaluate(async (url) => {
+    const send = () =>
+      window.protocolApi!.send({
+        ...{ spec: {}, sessionId: '', serverUrl: url, transport: {} },
+        target: { path: '/', method: 'GET' },
+      })
+    const medianOf = async (work: () => Promise<unknown>, rounds: number) => {
+      const times: number[] = []
+      for (let round = 0; round < rounds; round++) {
+        const began = performance.now()
+        await work()
+        times.push(performance.now() - began)
+      }
+      return times.sort((a, b) => a - b)[Math.floor(rounds / 2)]!
+    }
+    await send()
+    const one = await medianOf(send, 200)
+    return { one, ten: await medianOf(() => Promise.all(Array.from({ length: 10 }, send)), 20) }
+  }, serverUrl)
+  await quit()
+  return times
 }

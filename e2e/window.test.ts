@@ -353,14 +353,16 @@ test('neither process outlives the other', async () => {
   await expect.poll(() => isAlive(browser)).toBe(false)
 })
 
-test('a browser that ends at once leaves a sentence that helps', async () => {
-  const home = temporaryHome()
-  const program = await startWithoutDisplay(home, {
-    KORRINDAL_HEADLESS: '1',
-    KORRINDAL_BROWSER: '/bin/false',
-  })
-  expect(program.output()).toContain('/bin/false did not start')
-})
+test.each(['exit 3', 'sleep 1; exit 3'])(
+  'a browser that does "%s" leaves a sentence that helps',
+  async (end) => {
+    const home = temporaryHome()
+    const KORRINDAL_BROWSER = join(home, 'broken')
+    writeFileSync(KORRINDAL_BROWSER, `#!/bin/sh\n${end}\n`, { mode: 0o755 })
+    const program = await startWithoutDisplay(home, { KORRINDAL_HEADLESS: '1', KORRINDAL_BROWSER })
+    expect(program.output()).toContain('broken did not start (it ended with code 3)')
+  },
+)
 
 test('a second start wakes the first; after a crash a new one takes over', async () => {
   const home = temporaryHome()
@@ -422,6 +424,9 @@ test('without a display a link opens the application once, and a look at it does
   const page = await visit(program.link, browser.defaultBrowserContext())
   expect(await isIn(page)).toBe(true)
   expect(page.url()).not.toContain('enter')
+  // Any program at another port of this name can leave what looks like a window's key.
+  const { hostname: domain } = new URL(program.link)
+  await browser.setCookie({ name: 'korrindal-enter', value: 'x', domain: `.${domain}` })
   await page.reload()
   expect(await isIn(page)).toBe(true)
   // The same browser may follow its link again, another one may not.

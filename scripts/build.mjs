@@ -133,14 +133,7 @@ export async function build(parts = ['page', 'window', 'host', 'engine', 'devMcp
       bundle({
         ssr: { noExternal: true, external: unbundled },
         // Only downloads of browsers need that package, and we make none: half of the program, read at every start.
-        resolve: {
-          alias: {
-            'proxy-agent': join(root, 'scripts/no-proxy-agent.mjs'),
-            // Only logins with accounts of a cloud need these, and ours has a name and a password.
-            '@azure/identity': join(root, 'scripts/no-cloud-login.mjs'),
-            '@azure/keyvault-keys': join(root, 'scripts/no-cloud-login.mjs'),
-          },
-        },
+        resolve: { alias: { 'proxy-agent': join(root, 'scripts/no-proxy-agent.mjs') } },
         build: {
           outDir: 'build/host',
           target: 'node20',

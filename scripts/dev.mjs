@@ -7,7 +7,7 @@ import { needBrowser } from './browser.mjs'
 import { build } from './build.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare()
+prepare({ forTests: true })
 needBrowser()
 await build(['window', 'host', 'engine', 'devMcp', 'specprobe'])
 const { createServer } = await import('vite')

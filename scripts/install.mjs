@@ -59,9 +59,10 @@ function download(name, { version, integrity }, folder) {
 
 /** What the authors of all packages in the program want to be said, in their own words. */
 function licences(packages) {
-  const parts = Object.entries(packages).flatMap(([place, { version, license, dev }]) => {
+  const parts = Object.entries(packages).flatMap(([place, { version, license, dev, link }]) => {
     const folder = join(root, place)
-    if (place === '' || dev || !existsSync(folder)) return []
+    const isOurs = link || !place.startsWith('node_modules/')
+    if (isOurs || dev || !existsSync(folder)) return []
     const texts = readdirSync(folder, { withFileTypes: true })
       .filter((entry) => entry.isFile() && /^(licen[cs]e|copying|notice)/i.test(entry.name))
       .map(({ name }) => readFileSync(join(folder, name), 'utf8').trim())

@@ -6,11 +6,16 @@ import { join, resolve } from 'node:path'
 
 export const root = resolve(import.meta.dirname, '..')
 
+const withoutTests = ' without tests'
+
 /** The script behind a package's command, so that no shell and no PATH is needed to run it. */
 export const tool = (name, command) => join(root, 'node_modules', name, 'bin', command)
 
-/** Checks Node and installs the packages of the lock file, once per lock file. */
-export function prepare() {
+/**
+ * Checks Node and installs the packages of the lock file, once per lock file. Tests and benches need twice as many as
+ * the program itself: `forTests` brings those too, and they stay.
+ */
+export function prepare({ forTests = false } = {}) {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19)) {
     console.error(`Korrindal needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
@@ -20,12 +25,15 @@ export function prepare() {
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
   const stamp = join(root, 'node_modules', '.korrindal-installed')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  const installed = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
+  if (installed === wanted || (!forTests && installed === wanted + withoutTests)) return
   console.log('Installing packages…')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   // Only a fresh clone starts from nothing; a later change of packages adds what is missing.
-  const how = existsSync(join(root, 'node_modules')) ? 'install' : 'ci'
-  const { status } = spawnSync(npm, [how, '--no-fund', '--no-audit', '--loglevel=error'], {
+  const isFresh = !existsSync(join(root, 'node_modules'))
+  const isSmall = !forTests && (isFresh || installed.endsWith(withoutTests))
+  const how = [isFresh ? 'ci' : 'install', ...(isSmall ? ['--omit=dev'] : [])]
+  const { status } = spawnSync(npm, [...how, '--no-fund', '--no-audit', '--loglevel=error'], {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
@@ -36,5 +44,5 @@ export function prepare() {
     )
     process.exit(1)
   }
-  writeFileSync(stamp, wanted)
+  writeFileSync(stamp, wanted + (isSmall ? withoutTests : ''))
 }

@@ -6,7 +6,7 @@ import { installOnDebian } from './debian.mjs'
 import { findMariaDb } from './maria-db.mjs'
 import { prepare, root } from './setup.mjs'
 
-prepare()
+prepare({ forTests: true })
 const KORRINDAL_BROWSER = needBrowser()
 // Where it can't be had, the tests that need it are skipped and say so.
 if (!findMariaDb())

@@ -15,6 +15,6 @@ test('a text in pieces reads like the text itself', () => {
     expect(reader.slice(0, at)).toBe(text.slice(0, at))
     expect(reader.slice(at)).toBe(text.slice(at))
   }
-  forgetPieces(joined)
+  forgetPieces((text) => text === joined)
   expect(readerOf(joined)).toBe(joined)
 })

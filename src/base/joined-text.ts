@@ -83,7 +83,7 @@ export function* joinText(pieces: string[], maxCopied = quicklyCopied): Steps<st
 export const readerOf = (text: string): ReadableText =>
   shared.joinedTexts?.find((joined) => joined.text === text)?.reader ?? text
 
-/** Once somebody edits the text, it is put together anyway. */
-export function forgetPieces(text: string) {
-  shared.joinedTexts = shared.joinedTexts?.filter((joined) => joined.text !== text)
+/** For texts that nobody reads any more, or that somebody edits: those are put together anyway. */
+export function forgetPieces(isGone: (text: string) => boolean) {
+  shared.joinedTexts = shared.joinedTexts?.filter(({ text }) => !isGone(text))
 }

@@ -38,6 +38,13 @@ export function noteChange(before: string, change: TextChange, text: string) {
   states = [{ text, change }, ...states].slice(0, maxStates)
 }
 
+/** Frees the states of a text when all of them are such. */
+export function forgetStates(isGone: (text: string) => boolean) {
+  if (!isGone(base) || !states.every(({ text }) => isGone(text))) return
+  base = ''
+  states = []
+}
+
 const isSame = (a: TextChange, b: TextChange) =>
   a.start === b.start && a.end === b.end && a.inserted === b.inserted
 

@@ -9,7 +9,9 @@ export const storageKey = 'korrindal.session'
 /** The key of a link stands behind the "#", so that whoever only looks at it does not use it up. */
 const keyOfLink = /^#enter=([\w-]+)$/.exec(location.hash)?.[1]
 if (keyOfLink) history.replaceState(null, '', location.pathname)
-const keyOfWindow = () => new RegExp(`\\b${entranceCookie}=([\\w-]+)`).exec(document.cookie)?.[1]
+/** Only our window calls the host without a port. In other browsers any port of the name may have left such a cookie. */
+const keyOfWindow = () =>
+  location.port ? undefined : new RegExp(`\\b${entranceCookie}=([\\w-]+)`).exec(document.cookie)?.[1]
 const entranceKey = keyOfLink ?? keyOfWindow()
 // Else a key that is refused would be tried for ever.
 // biome-ignore lint/suspicious/noDocumentCookie: the other way to a cookie takes its time

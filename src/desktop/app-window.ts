@@ -38,14 +38,13 @@ export class AppWindow {
       // Else every message of the bridge travels over the pipe once more: megabytes with a large document.
       networkEnabled: false,
     })
-    const browser = await Promise.race([
-      connected,
-      process.ended.then((reason) => {
-        throw new Error(
-          `${process.path} did not start (${reason}). Start it by itself to see why, or name another browser in KORRINDAL_BROWSER.`,
-        )
-      }),
-    ])
+    const ended = process.ended.then((reason) => {
+      throw new Error(
+        `${process.path} did not start (${reason}). Start it by itself to see why, or name another browser in KORRINDAL_BROWSER.`,
+      )
+    })
+    // A lost connection says less than the end that it announces.
+    const browser = await Promise.race([connected.catch(() => ended), ended])
     const target = await browser.waitForTarget((candidate) => candidate.type() === 'page')
     const page = (await target.page())!
     const window = new AppWindow(process, browser, page, await page.createCDPSession())

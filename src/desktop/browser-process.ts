@@ -74,6 +74,9 @@ const flags = [
   '--disable-dev-shm-usage',
 ]
 
+/** After that a browser obeys nobody: a company can forbid it to. */
+const longestSilenceMs = 30_000
+
 /** An installed Chromium-family browser in app mode, which obeys whoever holds its pipe: nobody but us. */
 export class BrowserProcess {
   readonly transport: ConnectionTransport
@@ -116,11 +119,17 @@ export class BrowserProcess {
     this.transport = overPipe(child.stdio[3] as Duplex, child.stdio[4] as Duplex, found)
     const cookies = [{ name: entranceCookie, value: key, url: address, sameSite: 'Strict' }]
     this.transport.send(JSON.stringify({ id: ownId, method: 'Storage.setCookies', params: { cookies } }))
+    const kill = () => this.kill()
+    let isMute = false
+    const impatient = setTimeout(() => {
+      isMute = true
+      kill()
+    }, longestSilenceMs)
+    void this.hasKey.then(() => clearTimeout(impatient))
     this.ended = once(child, 'exit').then(
-      ([code, signal]) => `it ended with ${signal ?? `code ${code}`}`,
+      ([code, signal]) => (isMute ? 'it does not answer' : `it ended with ${signal ?? `code ${code}`}`),
       (error: Error) => error.message,
     )
-    const kill = () => this.kill()
     process.once('exit', kill)
     void this.ended.then(() => process.off('exit', kill))
   }

@@ -364,7 +364,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       update(id, value) {
         const document = find(id)
         if (!document || document.value === value) return
-        forgetPieces(document.value)
+        forgetPieces((text) => text === document.value)
         if (!document.dirty && document.loaded !== false) {
           baselines.set(id, { value: document.value, hash: document.hash })
         }

@@ -21,6 +21,28 @@ interface History {
 }
 
 const histories = new Map<string, History>()
+
+/** Where the user was in a document when its last editor was closed, and its text then. */
+export interface Place {
+  /** As only that kind of editor knows it. */
+  view?: unknown
+  text?: string
+}
+const places = new Map<string, Place>()
+
+/** Each editor of a document writes into the same one. */
+export function placeIn(documentId: string): Place {
+  const place = places.get(documentId) ?? {}
+  places.set(documentId, place)
+  return place
+}
+
+/** The document is gone. An editor that closes later writes into a place that nobody looks for. */
+export function forgetHistory(documentId: string): void {
+  histories.delete(documentId)
+  places.delete(documentId)
+}
+
 /** An editor that comes later takes every step once: together they must not be much to read. */
 const maxActions = (length: number) => Math.min(100, Math.max(5, Math.floor(100_000_000 / length)))
 

@@ -38,6 +38,11 @@ export function recallSpec(text: string): SpecText | undefined {
   return spec && rememberSpec(spec)
 }
 
+/** Frees what was read of such texts. */
+export function forgetSpecs(isGone: (text: string) => boolean): void {
+  recent = recent.filter(({ text }) => !isGone(text))
+}
+
 /** What a document was read from, if that was not long ago. */
 export const textOfSpec = (document: unknown): string | undefined =>
   recent.find((spec) => spec.document === document)?.text

@@ -6,6 +6,7 @@ import { responsePreviewFormat } from '../../request/model/preview/response-form
 import type { RequestErrorKind } from '../../request/model/request-error'
 import { responseTabKeys } from '../../request/model/response-texts'
 import type { ScriptReport } from '../../request/model/script-report'
+import type { SentRequest } from '../../request/model/sent-request'
 import { NoResponse } from '../../request/no-response'
 import { KvTable } from '../../request/response/kv-table'
 import type { ConsoleEntry } from '../../tools/console/console-entry'
@@ -28,6 +29,7 @@ import { SentHeaders } from './sent-headers'
 export interface HttpResponseProps {
   protocol?: ResponseProtocol
   response?: DebugResponse | null
+  sent?: SentRequest | null
   report?: ScriptReport | null
   consoleEntries?: readonly ConsoleEntry[]
   /** Takes the place of the response; events that had arrived before stay. */
@@ -50,14 +52,24 @@ const noEntries: readonly ConsoleEntry[] = []
 
 /** What came back, in tabs: as a tree, as text, with its headers and what scripts made of it. */
 export function HttpResponse(props: HttpResponseProps) {
-  const { protocol = 'HTTP', response, report, consoleEntries = noEntries, error, stream, className } = props
+  const {
+    protocol = 'HTTP',
+    response,
+    sent,
+    report,
+    consoleEntries = noEntries,
+    error,
+    stream,
+    className,
+  } = props
   const { t } = useTranslation()
   const [chosen, setChosen] = useState<ResponseTab>('Raw')
   const tabs = stream ? streamTabs : allTabs
   const active = tabs.includes(chosen) ? chosen : 'Raw'
 
-  // An error takes the place of the response; what had arrived or was printed by then may explain it.
-  const hasView = !error || stream !== undefined || active === 'Assertions' || active === 'Console'
+  // An error takes the place of the response; what was sent, arrived or printed by then may explain it.
+  const explains = stream ? streamTabs : ['Assertions', 'Console', ...(sent ? ['Headers'] : [])]
+  const hasView = !error || explains.includes(active)
 
   const isRpc = protocol === 'MCP' || protocol === 'A2A'
   const rpcFailure = useMemo(
@@ -90,10 +102,10 @@ export function HttpResponse(props: HttpResponseProps) {
     Preview: () => stream?.preview ?? (response ? <BodyPreview response={response} /> : <NoResponse />),
     Raw: () => stream?.raw ?? (response ? <RawBody response={response} /> : <NoResponse />),
     Headers: () =>
-      response ? (
+      response || sent ? (
         <div className="kr-response-headers">
-          <KvTable entries={response.headers} />
-          {response.sent && <SentHeaders request={response.sent} />}
+          {response && <KvTable entries={response.headers} />}
+          {sent && <SentHeaders request={sent} />}
         </div>
       ) : (
         <NoResponse />

@@ -12,8 +12,9 @@ export interface RunResponseProps {
 export function RunResponse({ store, protocol }: RunResponseProps) {
   const run = useDebugSessionStore(
     store,
-    useShallow(({ result, scriptReport, consoleEntries, error, errorCode, requestMethod, url }) => ({
+    useShallow(({ result, sent, scriptReport, consoleEntries, error, errorCode, requestMethod, url }) => ({
       response: result,
+      sent,
       report: scriptReport,
       consoleEntries,
       error,

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SessionEvent } from '../../bridge/services/session'
+import type { WorkspaceDocument } from '../../documents/workspace-document'
 import type { Operation } from '../../openapi/document'
 import type { DebugSessionState } from './model/session-state'
 // Read here, where it may take its time; each page below makes its own of it.
@@ -152,6 +153,15 @@ test('a request follows the environment, and its own choice over that', async ()
   variables.setState({ servers, activeServerId: 'a' })
   expect(state().url).toBe('http://test.example/base/x')
   expect(tracker.check()).toBe(false)
+  // Not to the document's server while somebody types.
+  for (const [typed, url] of [
+    ['http://', 'http://test.example/base/x'],
+    ['localhost:3000/v1', 'http://localhost:3000/v1/x'],
+    ['http://test.example/base', 'http://test.example/base/x'],
+  ] as const) {
+    variables.setState({ servers: [{ ...servers[0]!, url: typed }, servers[1]!] })
+    expect(state().url).toBe(url)
+  }
   session.setState({ serverOverrideId: 'b' })
   expect(state().url).toBe('http://b.example/x')
   variables.setState({ servers: [servers[0]!, { ...servers[1]!, url: 'http://' }] })
@@ -201,7 +211,8 @@ test('the host gets one request with everything it needs, and its answer is show
   expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
 })
 
-const failed = (error: object) => ({ success: false, error: 'x', result: { error } })
+const gone = { method: 'POST', url: 'https://a.example/v1/signed', headers: {} }
+const failed = (error: object) => ({ success: false, error: 'x', result: { error, request: gone } })
 
 test.each<[object, string, string, string]>([
   [
@@ -244,6 +255,7 @@ test.each<[object, string, string, string]>([
   await start()
   expect(pick(state(), 'state', 'errorCode', 'running')).toEqual([end, code, false])
   expect(state().error).toContain(message)
+  expect(state().sent).toEqual(gone)
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
 })
 
@@ -269,6 +281,23 @@ test('a request that takes too long ends at the host too, and what it still answ
   answer({ success: true, result: { response } })
   await soon()
   expect(pick(state(), 'state', 'running', 'result')).toEqual(['Stopped', false, null])
+})
+
+test('a request ends with its document', async () => {
+  const { open } = await page()
+  const { useDocumentStore } = await import('../../documents/use-document-store')
+  const ofDocuments = (...ids: string[]) =>
+    useDocumentStore.setState({ documents: ids.map((id) => ({ id }) as WorkspaceDocument) })
+  ofDocuments('d', 'other')
+  host.answers.request = () => new Promise(() => {})
+  const { start, state } = open({}, '/endless')
+  void start()
+  await soon()
+  ofDocuments('d')
+  expect(state().running).toBe(true)
+  ofDocuments()
+  expect(state().state).toBe('Stopped')
+  expect(host.names()).toBe('request close')
 })
 
 test('a placeholder that its document explains nowhere can be filled in', async () => {

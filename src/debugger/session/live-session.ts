@@ -11,7 +11,7 @@ import { isValidBaseUrl } from '../../request/model/request-url'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import type { ServerRow } from '../../request/model/server-rows'
+import { environmentRows, type ServerRow } from '../../request/model/server-rows'
 import { homeOfDocument, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -28,6 +28,7 @@ import { type SessionTarget, sessionKeyOf } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
 export interface LiveSession extends SessionActions {
+  documentId: string
   /** The operation as its document was last seen. */
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
@@ -55,10 +56,10 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
 
-  const servers = () =>
-    [...useVariablesStore.getState().servers, ...found.getState().servers].filter(
-      ({ url }) => url.trim() && isValidBaseUrl(url),
-    )
+  const servers = () => [
+    ...environmentRows(useVariablesStore.getState().servers),
+    ...found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url)),
+  ]
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
   const home = () =>
@@ -112,6 +113,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   return {
     ...runner,
     ...discovery,
+    documentId: target.documentId,
     store,
     protocol,
     variableHome: home,

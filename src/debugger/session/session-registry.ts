@@ -1,3 +1,4 @@
+import { onDocumentGone } from '../../documents/on-document-gone'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { DraftDirtyTracker } from './draft-tracker'
 import type { LiveSession } from './live-session'
@@ -25,6 +26,10 @@ export function closeDebugSession(key: string): void {
   sessions.delete(key)
   session?.end()
 }
+
+onDocumentGone((gone) => {
+  for (const [key, { documentId }] of [...sessions]) if (documentId === gone) closeDebugSession(key)
+})
 
 /** Its tab now shows another request. Whoever comes back soon finds the last answer still there. */
 export function leaveDebugSession(key: string): void {

@@ -11,6 +11,7 @@ import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../use-document-store'
 import { activeDocument } from '../workspace-document'
+import './forget-texts'
 
 /** The document on the screen as all views read it: one parse serves them all. */
 export interface ActiveSpec {

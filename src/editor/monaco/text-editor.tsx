@@ -1,7 +1,7 @@
-import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { atOnce, inSteps, type Steps } from '../../base/steps'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import { beginningOf } from '../action-history'
+import { beginningOf, placeIn } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
@@ -30,9 +30,6 @@ export interface TextEditorProps {
   documentId?: string
   onMount: (instance: editor.IStandaloneCodeEditor) => () => void
 }
-
-/** Where the user was in the documents of this session, and their texts then. */
-const places = new Map<string, { view: editor.ICodeEditorViewState | null; text: string }>()
 
 /** The component keeps the undo history of a closed text only if that is called a file. */
 function createModel(lines: Lines, language: string, documentId?: string) {
@@ -69,19 +66,18 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     return { created: instance.current, widgets }
   })
 
-  const place = () => (documentId === undefined ? undefined : places.get(documentId))
+  const [place] = useState(() => (documentId === undefined ? {} : placeIn(documentId)))
   /** What was done to the document since then follows step by step, so that undo can take it back. */
   const beginning = useEffectEvent(
-    () => place()?.text ?? (documentId === undefined ? value : beginningOf(documentId, value)),
+    () => place.text ?? (documentId === undefined ? value : beginningOf(documentId, value)),
   )
   const show = useEffectEvent((created: editor.IStandaloneCodeEditor, start: string, lines: Lines) => {
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(lines, language, documentId)
     const follower = new ModelText(model, start, handOut, documentId)
     text.current = follower
-    const known = place()
     showModel(created, model, isLarge.current)
-    if (known?.view) created.restoreViewState(known.view)
+    if (place.view) created.restoreViewState(place.view as editor.ICodeEditorViewState)
     // Last, so that cursor and selection stay at the words where the user has left them.
     follower.follow(value)
 
@@ -110,7 +106,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     }
   })
   const leave = useEffectEvent((created: editor.IStandaloneCodeEditor, { known }: ModelText) => {
-    if (documentId) places.set(documentId, { view: created.saveViewState(), text: known })
+    Object.assign(place, { view: created.saveViewState(), text: known })
   })
 
   useLayoutEffect(() => {

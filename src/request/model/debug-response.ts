@@ -1,5 +1,3 @@
-import type { SentRequest } from './sent-request'
-
 /** The answer to a request that has exactly one. */
 export interface DebugResponse {
   /** Absent where the protocol knows none. */
@@ -14,6 +12,4 @@ export interface DebugResponse {
   /** Of the body in bytes, as it came; absent where it came as text. */
   size?: number
   durationMs?: number
-  /** What it answers; absent where the host has not sent it. */
-  sent?: SentRequest
 }

@@ -3,6 +3,7 @@ import type { DiscoveryResult } from '../../../request/model/discovery-result'
 import type { RequestErrorKind } from '../../../request/model/request-error'
 import type { ScriptReport } from '../../../request/model/script-report'
 import type { RequestState } from '../../../request/model/sending/request-state'
+import type { SentRequest } from '../../../request/model/sent-request'
 import type { ConsoleEntry } from '../../../tools/console/console-entry'
 import type { StreamEvent } from './stream-event'
 
@@ -18,6 +19,8 @@ export interface RunState {
   errorCode: RequestErrorKind | null
   warnings: string[]
   result: DebugResponse | null
+  /** What went out, whether it was answered or not; null where the host has not sent it. */
+  sent: SentRequest | null
   scriptReport: ScriptReport | null
   consoleEntries: ConsoleEntry[]
   messages: StreamEvent[]
@@ -44,6 +47,7 @@ export const idleRun: RunState = {
   errorCode: null,
   warnings: [],
   result: null,
+  sent: null,
   scriptReport: null,
   consoleEntries: [],
   messages: [],

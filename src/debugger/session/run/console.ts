@@ -1,5 +1,6 @@
 import { i18n } from '../../../locales/i18n'
 import { isLocalFileError, type RequestErrorKind } from '../../../request/model/request-error'
+import type { SentRequest } from '../../../request/model/sent-request'
 import { explainConnectionError } from '../../../request/model/troubleshoot'
 import {
   type ConsoleEntry,
@@ -11,9 +12,14 @@ import { useConsoleStore } from '../../../tools/console/console-store'
 import type { DebugSessionStore } from '../debug-session-store'
 
 /** Tells the session, and the console of the whole application, why a run has failed. */
-export function reportRunError(store: DebugSessionStore, message: string, code?: RequestErrorKind): void {
+export function reportRunError(
+  store: DebugSessionStore,
+  message: string,
+  code?: RequestErrorKind,
+  sent: SentRequest | null = null,
+): void {
   const text = explainConnectionError(message, i18n.t)
-  store.setState({ result: null, scriptReport: null })
+  store.setState({ result: null, sent, scriptReport: null })
   store.getState().setError(text, isLocalFileError(message) ? 'invalid_request' : (code ?? 'unknown'))
   print(store, [consoleRequestErrorEntry(text, sourceOf(store))])
 }

@@ -22,9 +22,10 @@ export async function sendThroughHost(
     transport: settingsService.buildTransport(),
   })
   if (!isCurrent()) return
+  run.sent = answer.result.request
   if (run.signal.aborted) throw requestError('timeout', context.t('responseError.titleTimeout'))
   printScriptOutput(store, answer.result.scripts?.console)
-  const { request: sent, response, scripts } = resultOf(answer, context)
+  const { response, scripts } = resultOf(answer, context)
 
   for (const event of answer.events ?? []) link.take(event)
   if (scripts) {
@@ -34,7 +35,8 @@ export async function sendThroughHost(
   store.setState({
     warnings: answer.warnings ?? [],
     scriptReport: scripts ?? null,
-    result: { ...response, sent },
+    result: response,
+    sent: run.sent ?? null,
     state: scripts?.passed === false ? 'Failed' : 'Complete',
   })
 }

@@ -1,7 +1,11 @@
+import type { SentRequest } from '../../../request/model/sent-request'
+
 /** Everything that one start has brought to life: connections, subscriptions, timers. */
 export interface Run {
   /** Aborted when the time is up, and when the run ends. */
   readonly signal: AbortSignal
+  /** Its request as the host has sent it. */
+  sent?: SentRequest | undefined
   /** What was opened is closed here, whatever ends the run. */
   onEnd: (close: () => void) => void
   end: () => void

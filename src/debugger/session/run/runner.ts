@@ -15,7 +15,7 @@ import { type RequestSource, requestContext } from './request-context'
 import { createRun, type Run } from './run'
 import { startRequest } from './start-request'
 
-const noAnswer = { result: null, scriptReport: null, consoleEntries: [] }
+const noAnswer = { result: null, sent: null, scriptReport: null, consoleEntries: [] }
 
 /** Sends the requests of one session, one at a time. Whatever an earlier one still answers is dropped. */
 export function createRunner(source: RequestSource): Runner {
@@ -63,7 +63,7 @@ export function createRunner(source: RequestSource): Runner {
       const code = classifyRequestError(error, own.signal.aborted)
       own.end()
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
-      reportRunError(store, messageOf(error, code), code)
+      reportRunError(store, messageOf(error, code), code, own.sent)
     } finally {
       if (isCurrent()) store.setState({ running: false })
     }
