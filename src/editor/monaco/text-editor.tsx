@@ -8,6 +8,7 @@ import './languages'
 import './monaco.css'
 import { stepOverEndQuote } from './end-quote'
 import { followSize } from './follow-size'
+import { leaveWithTab } from './leave-with-tab'
 import { type Lines, readLines, showAnew, showModel } from './long-texts'
 import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
@@ -91,6 +92,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     })
     keepTokensPrompt(model)
     stepOverEndQuote(created)
+    leaveWithTab(created)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())
