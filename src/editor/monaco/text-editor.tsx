@@ -64,6 +64,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       model: null,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
+    leaveWithTab(instance.current, widgets.hasOpenWidget)
     return { created: instance.current, widgets }
   })
 
@@ -92,7 +93,6 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     })
     keepTokensPrompt(model)
     stepOverEndQuote(created)
-    leaveWithTab(created)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())
