@@ -57,7 +57,7 @@ export function EntityDetail({
             onChange={({ target }) => onTableName?.(target.value)}
           />
         </label>
-        <SqlButtons sql={sql} name={entity.tableName} downloadLabel=".sql" />
+        <SqlButtons sql={sql} name={entity.tableName} downloadLabel={<bdi dir="ltr">.sql</bdi>} />
         <SegmentedControl
           ariaLabel={t('database.model.entityViewAria')}
           value={view}
