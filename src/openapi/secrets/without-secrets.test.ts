@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../base/test/processor-time'
 import { publicMarkup } from './text'
 import { withoutSecrets } from './without-secrets'
 
@@ -66,7 +67,6 @@ test('known secrets go wherever they stand, but no words that mean something els
 })
 
 test('long and hostile texts take no time', () => {
-  const started = performance.now()
   for (const piece of [
     'a.',
     'token ',
@@ -85,8 +85,11 @@ test('long and hostile texts take no time', () => {
     '/hook/a1',
     '//hook/a1b2c3d4e5f6g7h8i9j0k1/',
   ]) {
-    withoutSecrets(piece.repeat(30_000))
-    publicMarkup(`<${piece.repeat(30_000)}`)
+    const text = piece.repeat(30_000)
+    const clean = () => {
+      withoutSecrets(text)
+      publicMarkup(`<${text}`)
+    }
+    expect(processorTime(clean), piece).toBeLessThan(1500)
   }
-  expect(performance.now() - started).toBeLessThan(5000)
 })
