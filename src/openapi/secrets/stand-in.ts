@@ -14,8 +14,6 @@ export const holdsOnlyVariables = (value: string): boolean => onlyVariables.test
 const placeholder = new RegExp(
   [
     '<[^<>]+>',
-    // "{{token}}" in an address.
-    '%7B%7B[\\w.%-]+%7D%7D',
     '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|pass(?:word)?)',
     '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
     'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',

@@ -16,8 +16,8 @@ export interface DocsFragment {
 const longestSource = 262_144
 const longestHtml = 524_288
 
-/** Wider than a narrow window: whoever has no mouse scrolls it with the arrow keys, once it has the focus. */
-const longLine = /.{40}/
+/** Wider than a narrow window, or too high for its frame: whoever has no mouse scrolls it once it has the focus. */
+const overflows = /.{40}|(?:\n.*){20}/
 
 /** The renderer has met a tag that the document's author wrote. */
 let hasOwnTags = false
@@ -35,7 +35,7 @@ const marked = new Marked({
       return /^(?:#|https?:\/\/|mailto:)/i.test(href) ? false : this.parser.parseInline(tokens)
     },
     code: ({ text }) =>
-      `<pre${longLine.test(text) ? ' tabindex="0"' : ''}><code>${escapeHtml(text)}\n</code></pre>\n`,
+      `<pre${overflows.test(text) ? ' tabindex="0"' : ''}><code>${escapeHtml(text)}\n</code></pre>\n`,
   },
 })
 

@@ -112,7 +112,7 @@ export function heldSchema(schema: JsonObject): unknown {
   return isList(schema) ? schema.items : mapValueSchema(schema)
 }
 
-const isNull = (schema: unknown): boolean => recordOf(schema).type === 'null'
+export const isNull = (schema: unknown): boolean => recordOf(schema).type === 'null'
 
 export const allowsNull = ({ type, nullable }: JsonObject): boolean =>
   nullable === true || listOf(type).includes('null')

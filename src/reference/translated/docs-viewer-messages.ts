@@ -25,6 +25,7 @@ const textKeys: Record<string, string> = {
   'Agent Card URL': 'a2a.cardUrl',
   'Agent-to-agent messages, tasks and artifacts. An HTTP success may contain a JSON-RPC error. Stream disconnect does not cancel the remote task.':
     'docsViewer.a2aHint',
+  'Any one of these': 'docsViewer.anyOneOfThese',
   Appearance: 'settings.appearance',
   'Arguments / parameters example': 'docsViewer.parametersExample',
   Authentication: 'docsViewer.authentication',
@@ -134,6 +135,7 @@ const textKeys: Record<string, string> = {
   'Service definition': 'debug.tabServiceDefinition',
   Settings: 'settings.title',
   'Show child parameters': 'docsViewer.showChildren',
+  'Show more': 'baseUi.showMore',
   Subprotocols: 'docsViewer.subprotocols',
   'Switch to dark mode': 'docsViewer.switchDark',
   'Switch to light mode': 'docsViewer.switchLight',

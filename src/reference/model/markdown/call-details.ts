@@ -39,7 +39,8 @@ export function callDetails(
 const list = (title: string, lines: string[]): string[] => (lines.length > 0 ? [title, lines.join('\n')] : [])
 
 function signInBlocks({ raw }: ReferenceOperation, { document, translate, signInLink }: OperationContext) {
-  const lines = signInChoices(raw, document).flatMap((credentials) => {
+  const choices = signInChoices(raw, document)
+  const lines = choices.flatMap((credentials) => {
     if (credentials.length === 0) return [`- ${translate('Optional')}`]
     const needed = credentials.map((credential) => {
       const name = signInLink?.(credential) ?? credentialTitle(credential, translate)
@@ -50,7 +51,8 @@ function signInBlocks({ raw }: ReferenceOperation, { document, translate, signIn
       : credentials.flatMap((credential) => credentialLines(credential, translate))
     return [`- ${needed.join(' + ')}`, ...indented(about)]
   })
-  return list(`## ${translate('Authentication')}`, lines)
+  const title = `## ${translate('Authentication')}`
+  return list(choices.length > 1 ? `${title}\n\n${translate('Any one of these')}:` : title, lines)
 }
 
 /** "API key `petKey` (header: X-Key)": the sample has the name in place of the value. */

@@ -14,14 +14,20 @@ const api = (rest: OpenApiDocument): OpenApiDocument => ({
 })
 
 test('a document reads from its title to its last operation', async () => {
+  const variables = { v: { default: 'v2', enum: ['v1', 'v2'], description: 'What you\nwant' } }
   const { markdown, title } = await buildDocsMarkdown(
     api({
       info: { title: 'Pets & *more* #1', version: '2.1', description: '\nAll of them.\n' },
-      servers: [{ url: 'https://a.test', description: 'The\n[real] one' }, { url: ' ' }, { url: '/v2' }],
+      servers: [
+        { url: 'https://a.test', description: 'The\n[real] one' },
+        { url: ' ' },
+        { url: '/{v}', variables },
+      ],
       tags: [{ name: 'pets', description: 'They **live**.' }],
       paths: {
         '/pets': { get: { tags: ['pets', 'old'], summary: 'List <pets>', responses } },
         '/a`b': { get: { tags: ['pets'], summary: '/a`b', responses } },
+        '/c': { get: { tags: ['old'], responses } },
       },
     }),
     labels,
@@ -37,14 +43,16 @@ All of them.
 ## Base URL
 
 - \` https://a.test \` — The \\[real\\] one
-- \` /v2 \`
+- \` /{v} \`
+  - \`v\` string · one of \`v1\` | \`v2\` · default \`v2\` — What you want
 
 ## Table of contents
 - **pets** (2)
   - \`GET\` \` /pets \` — List \\<pets\\>
   - \`GET\` \`\` /a\`b \`\`
-- **old** (1)
+- **old** (2)
   - \`GET\` \` /pets \` — List \\<pets\\>
+  - \`GET\` \` /c \`
 
 ## pets
 
@@ -102,6 +110,16 @@ test('one broken reference leaves the other operations whole', async () => {
   )
   expect(markdown).toContain('### A\n\nPOST /a\n\n```\nopen\n```\n\nUnable to export this operation. ')
   expect(markdown).toContain('### B\n\nGET /b\n\n#### Request\n\n```bash\ncurl')
+})
+
+test('the last operation has its parameters, too', async () => {
+  const schema = { type: 'string' }
+  const parameters = Array.from({ length: 40 }, (_, at) => ({ name: `p${at}`, in: 'query', schema }))
+  const paths = Object.fromEntries(
+    Array.from({ length: 80 }, (_, at) => [`/${at}`, { get: { parameters, responses } }]),
+  )
+  const { markdown } = await buildDocsMarkdown(api({ paths }), labels)
+  expect(markdown.match(/^- `p39` string/gm)).toHaveLength(80)
 })
 
 test('numbers that JavaScript can not hold keep their digits', async () => {

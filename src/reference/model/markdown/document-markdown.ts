@@ -1,5 +1,5 @@
 import { errorText } from '../../../base/error-text'
-import { isRecord } from '../../../base/record'
+import { isRecord, recordOf } from '../../../base/record'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
 import { detectVersion } from '../../../openapi/version'
@@ -11,7 +11,7 @@ import { credentialLines, credentialTitle, type OperationContext } from './call-
 import { asProse, shiftMarkdownHeadings, withClosedCode, withHeadingsBelow } from './foreign-markdown'
 import { codeSpan, escaped, singleLine } from './markdown-text'
 import { operationText } from './operation-markdown'
-import { createSchemaWriter } from './schema-writer'
+import { createSchemaWriter, indented, type SchemaWriter } from './schema-writer'
 
 /** What an exported document says in its own words. */
 export interface DocsExportLabels {
@@ -95,7 +95,7 @@ export async function buildDocsMarkdown(
   }
   const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
   const sections = [
-    ...openingBlocks(document, title, labels).map((markdown) => ({ markdown })),
+    ...openingBlocks(document, title, labels, context.schemas).map((markdown) => ({ markdown })),
     ...signInSections(credentials, translate),
     { id: 'contents', markdown: [`## ${labels.tableOfContents}`, ...contentsLines].join('\n') },
     ...details,
@@ -109,21 +109,22 @@ function openingBlocks(
   { info, servers }: OpenApiDocument,
   title: string,
   labels: DocsExportLabels,
+  schemas: SchemaWriter,
 ): string[] {
   const version = textIn(info?.version)
   const description = textIn(info?.description)
-  const serverLines = (Array.isArray(servers) ? servers : []).flatMap(serverLine)
+  const addresses = (Array.isArray(servers) ? servers : []).flatMap((server) => serverLines(server, schemas))
   return [
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
     ...(description ? [withHeadingsBelow(1, asProse(description))] : []),
-    ...(serverLines.length > 0 ? [`## ${labels.baseUrl}`, serverLines.join('\n')] : []),
+    ...(addresses.length > 0 ? [`## ${labels.baseUrl}`, addresses.join('\n')] : []),
   ]
 }
 
 /** A document in progress is exported as the viewer shows it, although it may not be valid yet. */
 async function loadAsShown(input: unknown): Promise<ApiReference & { document: OpenApiDocument }> {
-  let reference = await loadApiReference(input)
+  let reference = await loadApiReference(input, { validateOptions: { validateResult: false } })
   if (reference.error && detectVersion(input)?.startsWith('3.')) {
     reference = await loadApiReference(input, { autoUpgrade: false })
   }
@@ -135,16 +136,20 @@ async function loadAsShown(input: unknown): Promise<ApiReference & { document: O
 const textIn = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim() || undefined : undefined
 
-function serverLine(server: unknown): string[] {
+function serverLines(server: unknown, schemas: SchemaWriter): string[] {
   const url = isRecord(server) && textIn(server.url)
   if (!url) return []
   const description = textIn(server.description)
-  return [`- ${codeSpan(url)}${description ? ` — ${escaped(description)}` : ''}`]
+  const variables = Object.entries(recordOf(server.variables)).flatMap(([name, variable]) =>
+    schemas.field({ name, schema: { type: 'string', ...recordOf(variable) }, required: false }),
+  )
+  return [`- ${codeSpan(url)}${description ? ` — ${escaped(description)}` : ''}`, ...indented(variables)]
 }
 
 function contentsEntry({ method, path, summary }: ReferenceOperation): string {
-  const about = summary && summary !== path ? ` — ${escaped(summary)}` : ''
-  return `\`${method.toUpperCase()}\` ${codeSpan(path)}${about}`
+  // An operation without a summary goes by its method and path.
+  const isTold = [path, `${method.toUpperCase()} ${path}`].includes(summary)
+  return `\`${method.toUpperCase()}\` ${codeSpan(path)}${isTold ? '' : ` — ${escaped(summary)}`}`
 }
 
 function signInSections(credentials: Credential[], translate: Translate): DocsSection[] {

@@ -56,8 +56,12 @@ export function httpBlocks(
   ]
 }
 
-const inWords = ([code, { description }]: [string, Response]): string =>
-  textOf(description) ? `${code} — ${textOf(description).replace(/\s+/g, ' ')}` : code
+function inWords([code, { description }]: [string, Response]): string {
+  const about = textOf(description)
+    .replace(/\s+/g, ' ')
+    .replace(/\.? ?$/, '')
+  return about ? `${code} — ${about}` : code
+}
 
 function programText(
   document: OpenApiDocument,
@@ -69,6 +73,8 @@ function programText(
   const servers = [raw, ...pathItems, document].flatMap((place) => ownMember(place, 'servers') ?? [])
   const baseUrl = withoutSecretVariables(request.baseUrl, servers)
   const text = generate({ language, client, request: publicRequest({ ...request, baseUrl }) })
+    // What is to be filled in stays legible in an address.
+    .replace(/%7B%7B([\w.-]+)%7D%7D/g, '{{$1}}')
   // What it needs to run is said once, not in each operation.
   return (language === 'shell' ? text.replace(/^(?:#.*\n|\s*\n)+/, '') : text).trim()
 }

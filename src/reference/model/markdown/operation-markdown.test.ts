@@ -16,7 +16,7 @@ test('an operation reads as its program, its best response, and the others in a 
       description: 'All of them.',
       deprecated: true,
       responses: {
-        404: { description: 'Not\n found' },
+        404: { description: 'Not\n found.' },
         default: {},
         201: { content: { 'application/json': { schema: { $ref: '#/components/schemas/Node' } } } },
         '2XX': {},
@@ -51,7 +51,7 @@ test('whoever has only the text of an operation can call it', () => {
   const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
   const text = markdownOf(
     {
-      security: [{ login: ['write'] }],
+      security: [{ login: ['write'] }, { key: [] }],
       parameters: [
         {
           name: 'sort',
@@ -86,6 +86,7 @@ test('whoever has only the text of an operation can call it', () => {
     {
       components: {
         securitySchemes: {
+          key: { type: 'apiKey', in: 'header', name: 'X-Key' },
           login: {
             type: 'oauth2',
             description: 'Ask *Anna*.',
@@ -100,7 +101,13 @@ test('whoever has only the text of an operation can call it', () => {
             discriminator: { propertyName: 'kind', mapping: { cat: '#/components/schemas/Cat' } },
           },
           Cat: { properties: { lives: { $ref: '#/components/schemas/Lives' } } },
-          Dog: { properties: { friends: { type: 'array', items: ref('Pet') } } },
+          Dog: {
+            properties: {
+              friends: { type: 'array', items: ref('Pet') },
+              rival: { anyOf: [{ allOf: [ref('Cat')] }, { type: 'null' }] },
+              master: { anyOf: [ref('Dog')], nullable: true },
+            },
+          },
           Lives: { type: 'integer', const: 9, description: 'As everybody knows' },
           Problem: { properties: { message: { type: ['string', 'null'] } } },
         },
@@ -109,10 +116,13 @@ test('whoever has only the text of an operation can call it', () => {
   )
   expect(text.slice(text.indexOf('## Authentication'))).toBe(`## Authentication
 
+Any one of these:
+
 - OAuth 2.0 \`login\` \`write\`
   - Description — Ask *Anna*.
   - Token URL (clientCredentials): https://a.test/token
   - \`write\` — Change pets
+- API key \`key\` (header: X-Key)
 
 ## Parameters
 
@@ -148,6 +158,8 @@ test('whoever has only the text of an operation can call it', () => {
 ### Dog
 
 - \`friends\` Pet[]
+- \`rival\` Cat | null
+- \`master\` Dog | null
 
 ### Pet
 
@@ -260,7 +272,7 @@ test.each<[string, Operation, kept: string]>([
   [
     'the key of a query',
     { parameters: [{ name: 'apiKey', in: 'query', example: secret }] },
-    'apiKey=%7B%7BapiKey%7D%7D',
+    'apiKey={{apiKey}}',
   ],
   [
     'a variable of a server',

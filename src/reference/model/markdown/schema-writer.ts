@@ -11,6 +11,7 @@ import {
   heldSchema,
   innerSchema,
   isList,
+  isNull,
   mapValueSchema,
   resolveViewSchema,
   type SchemaField,
@@ -75,6 +76,14 @@ export function createSchemaWriter(
     return separate.get($ref) ? $ref : undefined
   }
 
+  /** Whether a name says it all: that of the schema itself, or of the only one that it is made of beside null. */
+  function isNamed(schema: unknown): boolean {
+    if (separateReference(schema)) return true
+    if (!isRecord(schema) || hasFields(schema)) return false
+    const parts = [schema.allOf, schema.oneOf, schema.anyOf].flatMap(listOf).filter((part) => !isNull(part))
+    return parts.length === 1 && isNamed(parts[0])
+  }
+
   function isSeparate(schema: JsonObject): boolean {
     const members = listOf(schema.oneOf ?? schema.anyOf)
     const isPlain = (member: unknown) =>
@@ -103,7 +112,10 @@ export function createSchemaWriter(
       const [only, ...others] = listOf(schema.allOf)
       if (only !== undefined && others.length === 0) return type(only, depth + 1)
       const members = [schema.oneOf, schema.anyOf].map(listOf).find(({ length }) => length > 0)
-      if (members) return [...new Set(members.map((member) => type(member, depth + 1)))].join(' | ')
+      if (members) {
+        const types = members.map((member) => type(member, depth + 1))
+        return [...new Set(allowsNull(schema) ? [...types, 'null'] : types)].join(' | ')
+      }
     }
     const resolved = resolveViewSchema(schema, document) ?? schema
     const held = isList(resolved) ? resolved.items : mapValueSchema(resolved)
@@ -115,7 +127,7 @@ export function createSchemaWriter(
 
   /** @param around those that hold it; none for what is described here although it has a name */
   function fields(schema: unknown, around: readonly unknown[] = []): string[] {
-    if (around.length > 0 && separateReference(schema)) return []
+    if (around.length > 0 && isNamed(schema)) return []
     const resolved = resolveViewSchema(schema, document)
     if (!resolved || around.includes(resolved) || around.length > deepest || fieldsLeft-- <= 0) return []
     const inside = [...around, resolved]
@@ -152,7 +164,7 @@ export function createSchemaWriter(
     if (--fieldsLeft === 0) return ['- …']
     const resolved = resolveViewSchema(schema, document) ?? {}
     // What has a section of its own is described there.
-    const own = separateReference(schema) ? recordOf(schema) : resolved
+    const own = isNamed(schema) ? recordOf(schema) : resolved
     const head = [
       `${code(name)} ${type(schema)}`,
       place,
@@ -203,9 +215,12 @@ export function createSchemaWriter(
     contents(schema, isInPlace) {
       fieldsLeft = mostFields
       const open = isInPlace ? resolveViewSchema(schema, document) : schema
-      return { type: type(open), fields: separateReference(open) ? [] : fields(open) }
+      return { type: type(open), fields: isNamed(open) ? [] : fields(open) }
     },
-    field: (field, about) => describe(field, [field], about),
+    field(field, about) {
+      fieldsLeft = mostFields
+      return describe(field, [field], about)
+    },
     mention(reference) {
       const separated = separateReference(reference)
       if (separated) nameOf(separated)
