@@ -113,7 +113,9 @@ function ColumnTable({ columns }: { columns: EntityColumn[] }) {
               {!column.primaryKey && column.refEntityId !== undefined && <b>FK</b>}
             </td>
             <td>{t(column.nullable ? 'database.model.yes' : 'database.model.no')}</td>
-            <td>{column.description}</td>
+            <td>
+              <bdi>{column.description}</bdi>
+            </td>
           </tr>
         ))}
       </tbody>
