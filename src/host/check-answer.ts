@@ -1,31 +1,22 @@
-import type { ErrorObject } from 'ajv'
-import { clipped } from '../base/clipped'
-import { errorText } from '../base/error-text'
 import { mediaTypeOf } from '../base/media-type'
 import { isRecord, recordOf } from '../base/record'
+import { tryJson } from '../base/try-json'
 import type { ProtocolResponse } from '../bridge/services/protocol'
-import type { MediaType, OpenApiDocument, Schema } from '../openapi/document'
+import type { MediaType, OpenApiDocument } from '../openapi/document'
 import type { EndpointLocation } from '../openapi/move-operation'
 import { findOperation } from '../openapi/operations-of'
 import { dereference } from '../openapi/references/resolve-reference'
 import { currentPart } from '../openapi/upgrade/current-part'
 import { answerSchema } from '../request/model/schemas/answer-schema'
-import { createSchemaValidatorCache } from '../request/model/schemas/schema-validator'
-import { inTime } from './in-time'
+import { schemaProblems } from './schema-problems'
 
 export interface Assertion {
   name: string
   passed: boolean
   problems?: string[]
-  /** References whose targets nobody here knows: what they describe was not checked. */
+  /** References whose targets nobody here knows, or a kind of body that nobody here reads: they were not checked. */
   unchecked?: string[]
 }
-
-const mostProblems = 5
-const longestProblem = 300
-const longestCheckMs = 10_000
-
-const validators = createSchemaValidatorCache()
 
 const assertion = (name: string, problems: string[]): Assertion => ({
   name,
@@ -53,14 +44,13 @@ export function checkAnswer(
   const sent = new Map(
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), [value].flat()[0]!]),
   )
-  const missing = Object.entries(recordOf(response.headers))
-    .filter(
-      ([name, header]) =>
-        recordOf(dereference(header, part)).required === true && !sent.has(name.toLowerCase()),
-    )
-    .map(([name]) => `${name} is missing`)
+  const wrong = Object.entries(recordOf(response.headers)).flatMap(([name, header]) => {
+    const key = name.toLowerCase()
+    // What stands here of the body's kind has no meaning: its own place tells it.
+    return key === 'content-type' ? [] : headerProblems(name, dereference(header, part), sent.get(key), part)
+  })
   const assertions = [assertion('status is documented', [])]
-  if (isRecord(response.headers)) assertions.push(assertion('headers are as documented', missing))
+  if (isRecord(response.headers)) assertions.push(assertion('headers are as documented', wrong))
 
   const contents = Object.entries(recordOf(response.content))
   if (contents.length === 0 || place.method.toLowerCase() === 'head') return assertions
@@ -75,37 +65,35 @@ export function checkAnswer(
   }
   assertions.push(assertion('body is of a documented kind', []))
   const { schema } = recordOf(dereference(content[1], part)) as MediaType
-  if (schema === undefined || !/[/+]json$/.test(type)) return assertions
-  const { schema: whole, missing: unchecked } = answerSchema(schema, part)
+  const isRead = /[/+]json$/.test(type)
+  if (schema === undefined || (!isRead && allowsAnyText(dereference(schema, part)))) return assertions
+  const { schema: whole, missing } = answerSchema(schema, part)
+  const unchecked = isRead ? missing : [type]
   return [
     ...assertions,
     {
-      ...assertion('body fits its schema', schemaProblems(whole, body)),
+      ...assertion('body fits its schema', isRead ? schemaProblems(whole, () => JSON.parse(body)) : []),
       ...(unchecked.length > 0 && { unchecked }),
     },
   ]
 }
 
-function schemaProblems(schema: Schema, body: string): string[] {
-  try {
-    const value: unknown = JSON.parse(body)
-    const errors = inTime(() => {
-      const check = validators.compile(schema)
-      return check(value) ? [] : check.errors!
-    }, longestCheckMs)
-    // What only says that one of these is the reason.
-    const reasons = errors.filter(({ keyword }) => !['if', 'false schema'].includes(keyword))
-    const told = reasons.slice(0, mostProblems).map(problemText)
-    return reasons.length > mostProblems ? [...told, `${reasons.length - mostProblems} more`] : told
-  } catch (error) {
-    return [clipped(errorText(error), longestProblem)]
-  }
+/** A header is a text, whatever its schema calls it: one way to read it has to fit. */
+function headerProblems(
+  name: string,
+  header: unknown,
+  text: string | undefined,
+  document: OpenApiDocument,
+): string[] {
+  const { required, schema } = recordOf(header)
+  if (text === undefined) return required === true ? [`${name} is missing`] : []
+  if (schema === undefined || recordOf(dereference(schema, document)).type === 'object') return []
+  const items = text.split(',').map((item) => item.trim())
+  const readings = [text, tryJson(text), items, items.map(tryJson)].filter((value) => value !== undefined)
+  const whole = answerSchema(schema, document).schema
+  const found = readings.map((value) => schemaProblems(whole, () => value))
+  return found.some(({ length }) => length === 0) ? [] : found[0]!.map((problem) => `${name}: ${problem}`)
 }
 
-function problemText({ instancePath, message, params }: ErrorObject): string {
-  const detail = params.additionalProperty ?? params.allowedValues?.join(', ')
-  return clipped(
-    `${instancePath || '/'} ${message}${detail === undefined ? '' : `: ${detail}`}`,
-    longestProblem,
-  )
-}
+const allowsAnyText = (schema: unknown): boolean =>
+  recordOf(schema).type === 'string' || Object.keys(recordOf(schema)).length === 0

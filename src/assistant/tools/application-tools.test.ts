@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { settingsService } from '../../platform/settings/settings-service'
+import { useQualityStore } from '../../review/quality-store'
 import { callTool, openDocument } from './test/call-tool'
 
 vi.mock('../../base/web-addresses', () => ({
@@ -144,6 +145,32 @@ test('a command runs in the terminal as it was shown', async () => {
   expect((await open()).output).toMatchObject({ cwd: '/my $(apis)' })
   expect(panel().pendingCommand).toMatchObject({ text: "cd '/my $(apis)'" })
   vi.unstubAllGlobals()
+})
+
+test('the review of a project starts when the user agrees, and the model reads what it found', async () => {
+  const entry = 'src/main.ts'
+  expect(await callTool('quality.review', { entry })).toMatchObject({
+    asked: expect.stringContaining(entry),
+    error: 'Choose a local project first.',
+  })
+  const finding = {
+    path: entry,
+    priority: 'P1',
+    line: 1,
+    title: '',
+    evidence: '',
+    recommendation: '',
+  } as const
+  useQualityStore.setState({
+    findings: Array(45).fill(finding),
+    changes: [{ path: entry, status: 'added', before: '', after: 'a\nb', hunks: [] }],
+  })
+  const { output } = await callTool('quality.results')
+  expect(output).toMatchObject({ totalFindings: 45, omittedFindings: 15 })
+  expect(output.findings).toHaveLength(30)
+  expect((await callTool('quality.changes')).output).toMatchObject({
+    files: [{ path: entry, status: 'added', beforeLines: 0, afterLines: 2 }],
+  })
 })
 
 test('links and files open only where nothing can be started', async () => {

@@ -6,6 +6,7 @@ import { documentTools } from './document-tools'
 import { environmentTools } from './environment-tools'
 import { fileTools } from './file-tools'
 import { externalLinkTools, officialLinkTools } from './link-tools'
+import { qualityTools } from './quality-tools'
 import { settingsTools } from './settings-tools'
 import { terminalTools } from './terminal-tools'
 import { themeTools } from './theme-tools'
@@ -25,6 +26,7 @@ export const assistantToolCatalog: readonly AssistantTool[] = [
   ...settingsTools,
   ...externalLinkTools,
   ...fileTools,
+  ...qualityTools,
 ]
 
 const registry = new Map(assistantToolCatalog.map((tool) => [tool.id, tool]))

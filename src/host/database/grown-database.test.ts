@@ -42,6 +42,9 @@ async function compared(): Promise<Reconciliation> {
 const statementsOf = ({ migrationPlan }: Reconciliation) =>
   migrationPlan.flatMap(({ sql }) => sql).filter((statement) => !statement.startsWith('--'))
 
+const tableNames = async () =>
+  (await ask("SHOW FULL TABLES WHERE table_type <> 'VIEW'")).map(([name]) => String(name))
+
 const ask = async (sql: string) => (await shop.query<RowDataPacket[][]>({ sql, rowsAsArray: true }))[0]
 
 const columnsOf = async (table: string) =>
@@ -50,7 +53,7 @@ const columnsOf = async (table: string) =>
 test.skipIf(!hasMariaDb)(
   'a database that grew for years follows its document and loses nothing',
   async () => {
-    const tables = (await ask("SHOW FULL TABLES WHERE table_type <> 'VIEW'")).map(([name]) => String(name))
+    const tables = await tableNames()
     expect(tables).toHaveLength(60)
     const everything = await Promise.all(
       tables.map(async (table) => `SELECT ${await columnsOf(table)} FROM \`${table}\``),
@@ -60,6 +63,25 @@ test.skipIf(!hasMariaDb)(
     const plan = statementsOf(await compared())
     expect(plan.length).toBeGreaterThan(30)
     for (const statement of plan) await shop.query(statement)
+
+    // What it had under another name is not made again.
+    const made = (await tableNames()).filter((name) => !tables.includes(name))
+    expect(made).toEqual([
+      'device_readings',
+      'event_photos',
+      'gift_card_uses',
+      'invoice_reminders',
+      'loyalty_accounts',
+      'metric_alarms',
+      'pause_requests',
+      'shifts',
+      'stock_alerts',
+      'supplier_ratings',
+      'ticket_ratings',
+      'update_customer_id_requests',
+      'update_order_id_requests',
+      'users',
+    ])
 
     const next = await compared()
     expect(statementsOf(next)).toEqual([])

@@ -17,9 +17,11 @@ export const operationsOf = (document: OpenApiDocument): LocatedOperation[] =>
     .filter(({ path }) => path.startsWith('/'))
     .map((placed) => ({ ...placed, ref: formatOperationRef(placed.method, placed.path) }))
 
-/** With the parameters of its path. Fails with a hint for whoever spelled the reference. */
+/** By "GET /pets" or "listPets", with the parameters of its path. Fails with a hint for whoever spelled the reference. */
 export function findOperation(document: OpenApiDocument, ref: unknown): LocatedOperation {
-  const place = parseOperationRef(String(ref))
+  const place =
+    parseOperationRef(String(ref)) ??
+    operationsOf(document).find(({ operation }) => operation.operationId === ref)
   const placed = place && findPlaced(document, place)
   if (!placed) throw new Error(`There is no operation "${ref}". list_operations knows them all.`)
   const parameters = operationParameters(document, placed)

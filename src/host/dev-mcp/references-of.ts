@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { localKeys } from '../../openapi/references/local-reference'
 import { resolveReference } from '../../openapi/references/resolve-reference'
 import { sizeOf } from './answer-size'
-import { leastOf, type Part, partsWithin } from './within-room'
+import { isReferenceTo, leastOf, type Part, partsWithin } from './within-room'
 
 const mostNamed = 50
 
@@ -31,8 +31,12 @@ export function referencesOf(value: unknown, document: JsonObject, room: number)
       for (const further of referencesIn(target)) next.add(further)
     }
     const written = partsWithin(parts, Math.max(least, (left * 2) / 3))
-    Object.assign(references, written)
     left -= sizeOf(written)
+    for (const { name, keys } of parts) {
+      // A name that stands for itself would say nothing.
+      if (isReferenceTo(keys, written[name])) leftOut.push(name)
+      else references[name] = written[name]
+    }
     near = new Set([...next].filter((reference) => !known.has(reference)))
   }
   return {

@@ -30,7 +30,10 @@ export interface Tool {
   run(args: JsonObject, context: ToolContext, signal: AbortSignal): unknown
 }
 
-export const refParameter = { type: 'string', description: 'The operation, as "METHOD /path".' }
+export const refParameter = {
+  type: 'string',
+  description: 'The operation, as "METHOD /path" with the path as documented, or its operationId.',
+}
 export const baseUrlParameter = {
   type: 'string',
   description: "The backend's base URL, in place of the configured one.",

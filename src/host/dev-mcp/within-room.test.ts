@@ -33,6 +33,14 @@ test('one long schema pushes out no short one, and what is cut stands where its 
   expect(resolveLocalPointer('#/components/schemas/Long/properties/a~1b/enum/0', document)).toHaveLength(9000)
 })
 
+test('what has no room at all is named, and does not stand for itself', () => {
+  const near = ['Small', 'Many'].map(refTo)
+  expect(referencesOf(near, document, 160)).toEqual({
+    references: { '#/components/schemas/Small': schemas.Small },
+    leftOut: ['#/components/schemas/Many'],
+  })
+})
+
 test('a part too long for one answer comes in pages, and nothing of it is lost', () => {
   const read = (value: unknown, keys: string[]) => {
     const pages: unknown[] = []

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { fragmentTo } from '../../openapi/json-pointer'
 import { pageOf, sizeOf } from './answer-size'
 
@@ -13,6 +13,10 @@ export interface Part {
 const usefulRoom = 1000
 
 const referenceTo = (keys: readonly string[]) => ({ $ref: `#${fragmentTo(keys)}` })
+
+/** Whether nothing of the part at these keys was written. */
+export const isReferenceTo = (keys: readonly string[], written: unknown): boolean =>
+  recordOf(written).$ref === referenceTo(keys).$ref
 
 /** What a part takes at least: a reference, unless it is shorter itself. */
 export const leastOf = ({ name, value, keys }: Part): number =>

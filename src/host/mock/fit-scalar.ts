@@ -46,7 +46,15 @@ export function fitText(value: string, schema: JsonObject): string {
     const text = candidate()
     if (isAllowed(text)) return text
   }
-  return value
+  return stretched(fromPattern({ pattern }), Math.min(shortest, 100_000)).find(isAllowed) ?? value
+}
+
+/** Texts of this length, each with another character many times: patterns are read without a look at the length. */
+function stretched(text: string, length: number): string[] {
+  const missing = Math.max(length - text.length, 0)
+  return Array.from({ length: Math.min(text.length, 50) }, (_, at) =>
+    [text.slice(0, at), text.charAt(at).repeat(missing), text.slice(at)].join(''),
+  )
 }
 
 function fromPattern({ pattern, minLength, maxLength }: JsonObject): string {

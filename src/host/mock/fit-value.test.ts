@@ -31,6 +31,12 @@ test.each([
   ['limits of 3.0', 1, { type: 'integer', minimum: 10, exclusiveMinimum: true, multipleOf: 5 }, 15],
   ['null where it is allowed', null, { type: 'string', nullable: true }, null],
   ['a pattern', 'lo', { type: 'string', pattern: '^v\\d$' }, expect.stringMatching(/^v\d$/)],
+  [
+    'a pattern and a length',
+    'lo',
+    { type: 'string', pattern: '^[0-9]+$', minLength: 16, maxLength: 16 },
+    expect.stringMatching(/^\d{16}$/),
+  ],
   ['a pattern that would take for ever', 'a'.repeat(50), { pattern: '^(a+)+$b' }, 'a'.repeat(50)],
   ['too few and equal items', [1, 1], { items: { type: 'integer' }, minItems: 1, uniqueItems: true }, [1]],
   [
@@ -130,3 +136,24 @@ test('answers of published documents are short, and valid against their schemas'
   expect(wrong).toEqual(['@readme/oas-examples/3.0/json/circular-request-bodies.json POST /direct'])
   expect(count).toBeGreaterThan(500)
 }, 300_000)
+
+test('where kinds lead to each other on many ways, an answer has what it must', () => {
+  const one = (kind: string) => ({ $ref: `#/components/schemas/${kind}` })
+  const list = (kind: string) => ({ type: 'array', items: one(kind) })
+  const map = (kind: string) => ({ type: 'object', additionalProperties: one(kind) })
+  const either = (kind: string) => ({ anyOf: [one(kind), { type: 'string' }] })
+  const kindOf = (properties: object, required: string[] = []) =>
+    object({ id: { type: 'integer' }, ...properties }, { required: ['id', ...required] })
+  const schemas = {
+    A: kindOf({ a: either('E'), b: list('A') }),
+    B: kindOf({ a: either('A'), b: list('B'), c: either('D'), d: list('C') }, ['b']),
+    C: kindOf({ a: list('A'), b: either('E'), c: one('B') }, ['a', 'b']),
+    D: kindOf({ a: map('E'), b: either('A') }, ['b']),
+    E: kindOf({ a: map('E'), b: either('C'), c: list('D'), d: either('C') }, ['b', 'd']),
+  }
+  const responses = { 200: { description: '', content: { 'application/json': { schema: one('A') } } } }
+  const document: OpenApiDocument = { paths: { '/': { get: { responses } } }, components: { schemas } }
+  const { schema } = answerSchema(one('A'), document)
+  const { body } = mockRoutes(document)[0]!.answer()
+  expect(createSchemaValidator().validate(schema, JSON.parse(body))).toBe(true)
+})

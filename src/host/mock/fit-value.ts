@@ -30,6 +30,8 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
   let stepsLeft = 0
   let depth = 0
   let isAsking = false
+  /** Whether samples have only what must be there. */
+  let isSparse = false
 
   function fit(value: unknown, unresolved: unknown): unknown {
     const schema = resolver.deref(unresolved)
@@ -69,9 +71,10 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
     if (!samples.has(schema)) {
       samples.set(schema, undefined)
       const example = synthesizeExample(schema, resolver)
-      const made = fit(isRecord(example) && example.__file ? '' : example, schema)
+      const start = isRecord(example) && example.__file ? '' : example
+      const made = fit(isSparse ? emptied(start) : start, schema)
       const isLong = typeof made === 'object' && JSON.stringify(made).length > longestSample
-      samples.set(schema, isLong ? fit(Array.isArray(made) ? [] : {}, schema) : made)
+      samples.set(schema, isLong ? fit(emptied(made), schema) : made)
     }
     return samples.get(schema)
   }
@@ -218,9 +221,20 @@ export function valueFitter(resolver: RefResolver): (value: unknown, schema: unk
 
   return (value, schema) => {
     stepsLeft = mostSteps
-    return fit(value, schema)
+    const fitted = fit(value, schema)
+    if (stepsLeft >= 0 || fitted === value || typeof value !== 'object') return fitted
+    // The steps have ended in the middle, also of samples. What must be there takes fewer.
+    samples.clear()
+    stepsLeft = mostSteps
+    isSparse = true
+    const least = fit(emptied(value), schema)
+    isSparse = false
+    samples.clear()
+    return least
   }
 }
+
+const emptied = (value: unknown): unknown => (Array.isArray(value) ? [] : isRecord(value) ? {} : value)
 
 /** The value without members that only other alternatives ask for. */
 function withoutOthers(value: JsonObject, wanted: readonly unknown[][], at: number): JsonObject {

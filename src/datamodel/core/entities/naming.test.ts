@@ -19,6 +19,7 @@ const table: [(text: string) => string, Record<string, string>][] = [
       JSONValue2Go: 'json_value2_go',
       __x__: 'x',
       ID: 'id',
+      tagIDs: 'tag_ids',
     },
   ],
   [
@@ -32,6 +33,7 @@ const table: [(text: string) => string, Record<string, string>][] = [
       Data: 'data',
       Quiz: 'quizes',
       Users: 'users',
+      FAQ: 'faqs',
       Status: 'statuses',
       ImageAlias: 'image_aliases',
       注文: '注文',
@@ -43,6 +45,11 @@ const table: [(text: string) => string, Record<string, string>][] = [
     {
       people: 'person',
       statuses: 'status',
+      lenses: 'lens',
+      addresses: 'address',
+      nurses: 'nurse',
+      warehouses: 'warehouse',
+      expenses: 'expense',
       categories: 'category',
       churches: 'church',
       class: 'class',

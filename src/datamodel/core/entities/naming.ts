@@ -18,7 +18,8 @@ const irregularSingulars = new Map([...irregularPlurals].map(([singular, plural]
 export const snakeCase = (text: string): string =>
   text
     .replace(/(?<=[a-z0-9])(?=[A-Z])/g, '_')
-    .replace(/(?<=[A-Z])(?=[A-Z][a-z])/g, '_')
+    // Not before the end of "FAQs".
+    .replace(/(?<=[A-Z])(?=[A-Z](?!s(?![a-z]))[a-z])/g, '_')
     .replace(/[-\s_]+/g, '_')
     .toLowerCase()
     .replace(/^_|_$/g, '')
@@ -31,6 +32,10 @@ export const pascalCase = (text: string): string =>
 /** "Users", but not "Address", "Status" or "Analysis". */
 const isPlural = (word: string): boolean =>
   /[^siu]s$/i.test(word) && !/[A-Z]S$|(?:[Aa]lias|[Aa]tlas|[Bb]ias|[Cc]anvas|[Ll]ens)$/.test(word)
+
+/** "Nurses", "houses" and "expenses", but not "addresses", "statuses" or "lenses". */
+const endsInSilentE = (plural: string): boolean =>
+  /ses$/i.test(plural) && !/(?:s|[^ao]u|alia|atla|bia|canva|len)ses$/i.test(plural)
 
 export function pluralize(word: string): string {
   const trimmed = word.trim()
@@ -46,7 +51,7 @@ export function singularize(word: string): string {
   const trimmed = word.trim()
   const irregular = irregularSingulars.get(trimmed.toLowerCase())
   if (irregular) return irregular
-  if (/(?:[sxz]|[cs]h)es$/i.test(trimmed)) return trimmed.slice(0, -2)
+  if (/(?:[sxz]|[cs]h)es$/i.test(trimmed) && !endsInSilentE(trimmed)) return trimmed.slice(0, -2)
   if (/[b-df-hj-np-tv-z]ies$/i.test(trimmed)) return `${trimmed.slice(0, -3)}y`
   return trimmed.replace(/(?<!s)s$/i, '')
 }

@@ -2,6 +2,7 @@ import { groupBy } from '../../../openapi/import/group-by'
 import { type DataModelEntity, type EntityColumn, keyColumnName } from '../entities/entity'
 import { defaultTableName, physicalName, tableKey } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
+import { findReferences } from './find-references'
 import { withLiveKey } from './live-key'
 import { findLiveColumn, type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
 import { matchTables } from './match-tables'
@@ -47,7 +48,7 @@ export function asLive(
 
 /**
  * Tells of a list in a table that exists whether keys say already what is in it: in the listed table, or in one between
- * both. "customer.orders" is such a list, "customer.savedOrders" another matter.
+ * both. "customer.orders" and "order.items" of OrderItem are such lists, "customer.savedOrders" is another matter.
  */
 function listsKeptByKeys(
   entities: readonly DataModelEntity[],
@@ -64,10 +65,12 @@ function listsKeptByKeys(
   ]
   const parents = groupBy(references, ([child]) => child)
   const pointsTo = (child: string, parent: string) => parents.get(child)?.some(([, key]) => key === parent)
-  return ({ id }: DataModelEntity, { columnName, listedEntityId = '' }: EntityColumn): boolean => {
+  return ({ id, name }: DataModelEntity, { columnName, listedEntityId = '' }: EntityColumn): boolean => {
     const table = matches.get(id)
     const listed = byId.get(listedEntityId)
-    if (!table || !listed || columnName !== defaultTableName(listed.name)) return false
+    if (!table || !listed) return false
+    if (![columnName, defaultTableName(`${name}_${columnName}`)].includes(defaultTableName(listed.name)))
+      return false
     if (findLiveColumn(table, columnName)) return false
     const [own, other] = [keyOf(id), keyOf(listed.id)]
     return [...parents.keys()].some(
@@ -95,27 +98,9 @@ function withLiveColumns(
       return name === undefined ? [] : [[columnName, name]]
     }),
   )
-  const isOpen = ({ columnName }: EntityColumn) => !names.has(columnName)
-  for (const { columnName, refEntityId } of referencingColumns(entity).filter(isOpen)) {
-    const keys = matches.get(refEntityId!)?.columns.filter(({ isPrimaryKey }) => isPrimaryKey) ?? []
-    const keyNames = ['id', ...keys.map(({ name }) => physicalName(name))]
-    const name = keyNames
-      .flatMap((key) => [`${columnName}_${key}`, ...(key.startsWith(`${columnName}_`) ? [key] : [])])
-      .flatMap((wanted) => spelled.get(wanted) ?? [])[0]
-    if (name) names.set(columnName, name)
-  }
-  // Whatever it is called: the only key that points there is the one that is meant.
-  const open = referencingColumns(entity).filter(isOpen)
-  const taken = new Set(names.values())
-  for (const { columnName, refEntityId } of open) {
-    const target = matches.get(refEntityId!)
-    const [key, ...others] = foreignKeys.filter(
-      ({ column, refTable }) =>
-        target && !taken.has(column) && tableKey(refTable) === tableKey(qualifiedTableName(target)),
-    )
-    const isOnly = open.filter((other) => other.refEntityId === refEntityId).length === 1
-    if (key && others.length === 0 && isOnly) names.set(columnName, key.column)
-  }
+  const open = referencingColumns(entity).filter(({ columnName }) => !names.has(columnName))
+  const references = findReferences(open, table, foreignKeys, matches, names.values())
+  for (const [name, liveName] of references) names.set(name, liveName)
 
   const liveName = (name: string) => names.get(name) ?? name
   const { compositePrimaryKey, compositeIndexes } = entity

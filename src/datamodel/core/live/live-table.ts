@@ -18,6 +18,8 @@ export interface LiveColumn {
   collation?: string
   /** False where no foreign key may point to: its values may repeat, or the table's engine knows none. */
   isReferable?: boolean
+  /** The server keeps what its table once held, and refuses a change until it is told what becomes of that. */
+  isVersioned?: true
   /** What a changed definition has to repeat, or it is lost: default, comment, how the value is generated. */
   attributes?: string
 }

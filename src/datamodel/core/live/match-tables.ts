@@ -1,11 +1,11 @@
 import { groupBy } from '../../../openapi/import/group-by'
-import type { NamedTable } from '../entities/entity'
-import { defaultTableName, tableKey } from '../entities/naming'
+import type { DataModelEntity, NamedTable } from '../entities/entity'
+import { defaultTableName, singularize, snakeCase, tableKey } from '../entities/naming'
 import { type LiveTableName, qualifiedTableName } from './live-table'
 
 /** The live table that each entity stands for, by the entity's id. */
 export function matchTables<Table extends LiveTableName>(
-  entities: readonly NamedTable[],
+  entities: readonly (NamedTable & Pick<DataModelEntity, 'junction'>)[],
   tables: readonly Table[],
 ): Map<string, Table> {
   const byName = new Map<string, Table>()
@@ -21,16 +21,29 @@ export function matchTables<Table extends LiveTableName>(
     if (table) matches.set(id, table)
   }
 
-  // "UserAccount" or "user_accounts" is what others call our "user_accounts". A name that somebody chose is meant.
+  // "UserAccount" or "USER_ACCOUNT" is what others call our "user_accounts". A name that somebody chose is meant.
   const taken = new Set(matches.values())
   const left = groupBy(
     tables.filter((table) => !taken.has(table)),
-    ({ name }) => defaultTableName(name),
+    ({ name }) => defaultTableName(snakeCase(name)),
   )
-  for (const { id, name, tableName } of entities) {
-    const [table, ...others] = left.get(tableName) ?? []
-    const isDerived = tableName === defaultTableName(name)
-    if (table && others.length === 0 && isDerived && !matches.has(id)) matches.set(id, table)
+  for (const { id, name, tableName, junction } of entities) {
+    const isDerived = junction !== undefined || tableName === defaultTableName(name)
+    if (!isDerived || matches.has(id)) continue
+    const names = junction ? linkNames(junction) : [tableName]
+    const [table, ...others] = names.flatMap((name) => left.get(name) ?? [])
+    if (table && others.length === 0) matches.set(id, table)
   }
   return matches
+}
+
+/** "training_nurse" joins the same two as our "nurses_trainings". */
+const linkNames = ({ leftTable, rightTable }: NonNullable<DataModelEntity['junction']>): string[] => {
+  const pairs = [
+    [leftTable, rightTable],
+    [rightTable, leftTable],
+  ] as const
+  return pairs.flatMap(([one, other]) =>
+    [...new Set([one, singularize(one)])].map((first) => defaultTableName(`${first}_${other}`)),
+  )
 }

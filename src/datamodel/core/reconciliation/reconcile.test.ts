@@ -153,6 +153,36 @@ test('a table keeps the key that it has, whatever the schema calls it', () => {
   ])
 })
 
+test('an old database has its own names for the same tables and columns', () => {
+  const number = { type: 'integer' }
+  const listOf = (name: string) => ({ type: 'array', items: ref(name) })
+  const schemas = {
+    Patient: { properties: { patNr: { ...number, 'x-primary-key': true } } },
+    Visit: { properties: { id, patient: ref('Patient') } },
+    Stay: { properties: { id, patient: ref('Patient') } },
+    Nurse: { properties: { id, trainings: listOf('Training') } },
+    Training: { properties: { id } },
+    Bill: { properties: { id, items: listOf('BillItem') } },
+    BillItem: { properties: { id } },
+  }
+  const liveTables = [
+    table('PATIENT', { PAT_NR: 'int' }, undefined, ['PAT_NR']),
+    table('visits', { id: 'bigint', patient_nr: 'int' }),
+    table('stays', { id: 'bigint', pat_nr: 'int' }),
+    table('nurses', { id: 'bigint' }),
+    table('trainings', { id: 'bigint' }),
+    table('training_nurse', { nurse_id: 'bigint', training_id: 'bigint' }, undefined, [
+      'nurse_id',
+      'training_id',
+    ]),
+    table('bills', { id: 'bigint' }),
+    table('bill_items', { id: 'bigint', bill_id: 'bigint' }),
+  ]
+  const liveForeignKeys = [{ table: 'bill_items', column: 'bill_id', refTable: 'bills', refColumn: 'id' }]
+  const report = reconcileDataModel({ doc: { components: { schemas } }, liveTables, liveForeignKeys })
+  expect(report.summary).toMatchObject({ matched: 8, extra: 0 })
+})
+
 test('the report reads like one', () => {
   const report = markdownReport(reconcileDataModel({ doc: { ...doc, info: {} }, now }))
   const headings = report.split('\n').filter((line) => /^##? /.test(line))

@@ -10,6 +10,7 @@ test.each<[DialectId, TypedColumn, string]>([
   ['mysql', string({ enumValues: ['draft', "it's", 'a\\b'] }), "ENUM('draft', 'it''s', 'a\\\\b')"],
   ['mysql', string({ enumValues: ['2024'], format: 'date' }), "ENUM('2024')"],
   ['mysql', string({ enumValues: ['one'], hasMoreValues: true }), 'VARCHAR(255)'],
+  ['mysql', string({ format: 'uri', maxLength: 2000 }), 'VARCHAR(2000)'],
   ['mysql', string({ enumValues: ['asc', 'ASC'] }), 'VARCHAR(3)'],
   ['sqlserver', string({ enumValues: ['one', 'confirmed'] }), 'NVARCHAR(9)'],
   ['sqlserver', string({ maxLength: 4001 }), 'NVARCHAR(MAX)'],

@@ -15,16 +15,22 @@ export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: L
     (sum, { dataType = '', collation }) => sum + rowBytes(dataType, collation),
     0,
   )
+  const isVersioned = liveTable.columns.some((column) => column.isVersioned)
   return storedColumns(dialectId, entity).flatMap((stored) => {
     const live = findLiveColumn(liveTable, stored.column.columnName)
     if (!live) {
       bytes += rowBytes(stored.type, stored.collation)
-      return [addColumn(plan, entity, stored, dialectId === 'mysql' && bytes > longestRow)]
+      const isFull = dialectId === 'mysql' && bytes > longestRow
+      return [addColumn(plan, entity, stored, isVersioned ? versioned : isFull ? full : undefined)]
     }
     if (!live.dataType || fitsLiveType(stored, live.dataType)) return []
     return [changeType(plan, entity, stored, live)]
   })
 }
+
+const full = 'the rows of this table may have no room left; TEXT takes less of it.'
+const versioned =
+  'this table keeps its history; SET @@system_versioning_alter_history = KEEP first, and the history gets the column, too.'
 
 /** A new column that asks nothing of the rows that are there. */
 export const isAddedFreely = ({ column, isNullable }: StoredColumn): boolean => isNullable && !column.unique
@@ -33,12 +39,11 @@ export function addColumn(
   plan: TablePlan,
   entity: DataModelEntity,
   stored: StoredColumn,
-  isFull = false,
+  obstacle?: string,
 ): string {
   const definition = columnDefinition(plan.dialectId, stored)
   const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${addition[plan.dialectId](definition)}`
-  if (isFull)
-    return forReview('the rows of this table may have no room left; TEXT takes less of it.', statement)
+  if (obstacle) return forReview(obstacle, statement)
   if (isAddedFreely(stored)) return statement
   return forReview('existing rows require a backfill and constraint review.', statement)
 }

@@ -7,6 +7,7 @@ export function withDefinitions(columns: LiveColumn[], createTable: string): Liv
   const end = lines.findLastIndex((line) => line.startsWith(')'))
   const options = lines.slice(end).join('\n')
   const knowsForeignKeys = /^\) ENGINE=InnoDB\b/.test(options) && !/\bPARTITION BY\b/.test(options)
+  const isVersioned = /\bWITH SYSTEM VERSIONING\b/.test(options)
   return columns.map((column) => {
     const name = sqlDialects.mysql.quoteIdent(column.name)
     const definition = lines.find((line) => line.startsWith(`  ${name} `))?.slice(name.length + 3)
@@ -14,7 +15,11 @@ export function withDefinitions(columns: LiveColumn[], createTable: string): Liv
       (line) => /^ {2}(?:PRIMARY|UNIQUE) KEY /.test(line) && keyOf(line) === `(${name})`,
     )
     const attributes = definition && attributesOf(definition)
-    return { ...column, isReferable: knowsForeignKeys && isUnique, ...(attributes && { attributes }) }
+    return {
+      ...{ ...column, isReferable: knowsForeignKeys && isUnique },
+      ...(isVersioned && { isVersioned }),
+      ...(attributes && { attributes }),
+    }
   })
 }
 

@@ -50,15 +50,19 @@ export async function startMariaDb(script: string): Promise<{ port: number; stop
     })
     void ended.then(() => failed(new Error(log)))
   })
-  const root = await createConnection({ host: '127.0.0.1', port, user: 'root', multipleStatements: true })
-  await root.query(script)
-  await root.end()
-  return {
-    port,
-    async stop() {
-      server.kill('SIGKILL')
-      await ended
-      rmSync(folder, { recursive: true, force: true })
-    },
+  const stop = async () => {
+    server.kill('SIGKILL')
+    await ended
+    rmSync(folder, { recursive: true, force: true })
   }
+  const root = await createConnection({ host: '127.0.0.1', port, user: 'root', multipleStatements: true })
+  try {
+    await root.query(script)
+  } catch (error) {
+    // Nobody else could.
+    await stop()
+    throw error
+  }
+  await root.end()
+  return { port, stop }
 }

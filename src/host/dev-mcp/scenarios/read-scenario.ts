@@ -1,18 +1,21 @@
+import { errorText } from '../../../base/error-text'
 import { isSecretName } from '../../../base/secret-name'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { buildApiInventory } from '../../../openapi/inventory/build-inventory'
 import { asReference } from '../../../openapi/secrets/stand-in'
 import { publicExample } from '../../../openapi/secrets/value'
-import { analyzeScenarioDataFlow } from '../../../scenario/model/flow/data-flow'
+import { pathPlaceholders } from '../../../request/model/sending/url-parameters'
+import { analyzeScenarioDataFlow, type ResolvedScenarioStep } from '../../../scenario/model/flow/data-flow'
 import { normalizeScenarioPlan } from '../../../scenario/model/plan/parse-plan'
 import type {
   ScenarioDefinition,
   ScenarioStep,
   ScenarioValues,
 } from '../../../scenario/model/plan/scenario-plan'
+import { valueAtJsonPath } from '../../../scenario/model/run/json-path'
 import { englishText } from '../../texts'
 import { problemsIn } from '../problems-in'
-import { scenarioSchema } from './scenario-schema'
+import { neededBy, scenarioSchema } from './scenario-schema'
 
 export interface CheckedScenario {
   scenario: ScenarioDefinition
@@ -30,7 +33,8 @@ export function checkScenario(
   document: OpenApiDocument,
   variables: Record<string, string> = {},
 ): CheckedScenario {
-  const wrong = problemsIn(given, scenarioSchema)
+  const malformed = problemsIn(given, scenarioSchema)
+  const wrong = malformed.length > 0 ? malformed : incompleteEntries(given as GivenScenario)
   if (wrong.length > 0) throw new Error(`The scenario can't be read: ${wrong.join('; ')}.`)
   const { plan, warnings } = normalizeScenarioPlan(given, englishText)
   const flow = analyzeScenarioDataFlow(plan, buildApiInventory(document)!, variables)
@@ -39,10 +43,47 @@ export function checkScenario(
   )
   return {
     scenario: flow.definition,
-    problems: [...warnings, ...unknown],
+    problems: [...warnings, ...unknown, ...flow.steps.flatMap(problemsOfStep)],
     needs: flow.dataInputs.map(({ name }) => name),
     unused: flow.unused,
   }
+}
+
+/** The parts of a scenario that its schema leaves open: what an entry needs depends on its kind. */
+interface GivenScenario {
+  steps: { request?: { assertions?: GivenEntry[]; extract?: GivenEntry[] } }[]
+}
+type GivenEntry = Record<string, unknown>
+
+function incompleteEntries({ steps }: GivenScenario): string[] {
+  const lacking = (place: string, entries: GivenEntry[] = [], kind: 'assert' | 'from') =>
+    entries.flatMap((entry, index) => {
+      const member = neededBy[kind][String(entry[kind])]
+      const isThere = member === undefined || (entry[member] ?? '') !== ''
+      return isThere ? [] : [`${place}/${index} needs "${member}", being of the kind "${entry[kind]}"`]
+    })
+  return steps.flatMap(({ request }, index) => [
+    ...lacking(`steps/${index}/request/assertions`, request?.assertions, 'assert'),
+    ...lacking(`steps/${index}/request/extract`, request?.extract, 'from'),
+  ])
+}
+
+/** What the run would fail of, told before anything is sent. */
+function problemsOfStep({ index, endpoint, raw }: ResolvedScenarioStep): string[] {
+  if (raw.skip) return []
+  const { values, extract = [], assertions = [] } = raw.request ?? {}
+  const missing = pathPlaceholders(endpoint.path)
+    .filter((name) => !Object.hasOwn(values?.path ?? {}, name))
+    .map((name) => `values.path has no "${name}".`)
+  const unreadable = [...extract, ...assertions].flatMap((entry) => {
+    try {
+      if ('path' in entry) valueAtJsonPath(undefined, entry.path)
+      return []
+    } catch (error) {
+      return [errorText(error)]
+    }
+  })
+  return [...missing, ...unreadable].map((problem) => `Step ${index + 1}: ${problem}`)
 }
 
 /** What is kept on the disk has no secrets: they become variables, which each run is given. */

@@ -36,7 +36,7 @@ const extraction = record(
   {
     name: text('Later steps write {{name}}.'),
     from: { enum: ['body', 'header', 'status'] },
-    path: text('For "body": a JSONPath such as "$.items[0].id".'),
+    path: text('For "body": as in an assertion, such as "$.items[0].id".'),
     key: text('For "header": its name.'),
   },
   ['name', 'from'],
@@ -46,7 +46,7 @@ const assertion = record(
   {
     assert: { enum: ['status', 'header', 'bodyContains', 'bodyEquals', 'jsonPath', 'responseTime'] },
     name: text('What the report calls it.'),
-    value: { type: 'integer', description: 'For "status".' },
+    value: { type: 'integer', minimum: 100, maximum: 599, description: 'For "status".' },
     key: text('For "header": its name.'),
     contains: text('For "bodyContains", and if you like for "header".'),
     body: text('For "bodyEquals".'),
@@ -59,6 +59,19 @@ const assertion = record(
   },
   ['assert'],
 )
+
+/** The member that an entry can't do without, by its kind. */
+export const neededBy: Record<'assert' | 'from', Record<string, string>> = {
+  assert: {
+    status: 'value',
+    header: 'key',
+    bodyContains: 'contains',
+    bodyEquals: 'body',
+    jsonPath: 'path',
+    responseTime: 'max',
+  },
+  from: { body: 'path', header: 'key' },
+}
 
 const request = record(
   {

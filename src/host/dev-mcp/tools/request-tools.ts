@@ -22,6 +22,8 @@ import {
 const longestBody = 20_000
 const roomForProblems = 20_000
 const mostOperations = 50
+/** Of several documented kinds this is the one whose content can be checked. */
+const wantsJson = { Accept: 'application/json, */*;q=0.5' }
 const atOnce = 4
 
 const refs = {
@@ -107,7 +109,7 @@ export const requestTools: Tool[] = [
   {
     name: 'run_contract_tests',
     description:
-      'Send requests made from the examples of the document, and check status, headers and body of each answer. What answers with a documented error was refused: nobody knows yet whether it works. At most 50 operations at a time.',
+      'Send requests made from the examples of the document, and check status, headers and body of each answer. What answers with a documented error was refused: nobody knows yet whether it works. Of one that is unchecked, part could not be held against the document. At most 50 operations at a time.',
     parameters: {
       refs,
       tag: { type: 'string', description: 'Only operations with this tag.' },
@@ -119,8 +121,11 @@ export const requestTools: Tool[] = [
     effect: 'destroys',
     async run(args, context, signal) {
       const { results, ...page } = await probe(args, context, signal)
-      const count = (wanted: Verdict) => results.filter(({ verdict }) => verdict === wanted).length
-      return { passed: count('passed'), failed: count('failed'), refused: count('refused'), ...page, results }
+      const count = countIn(results)
+      return {
+        ...{ passed: count('passed'), failed: count('failed'), refused: count('refused') },
+        ...{ unchecked: count('unchecked'), ...page, results },
+      }
     },
   },
   {
@@ -134,14 +139,17 @@ export const requestTools: Tool[] = [
       const drifts = results
         .filter(({ verdict }) => verdict === 'failed')
         .map(({ ref, status, problems }) => ({ ref, kind: driftOf(status), problems }))
-      const refused = results.filter(({ verdict }) => verdict === 'refused').length
-      return { checked: results.length, refused, ...page, drifts }
+      const count = countIn(results)
+      return {
+        ...{ checked: results.length, refused: count('refused'), unchecked: count('unchecked') },
+        ...{ ...page, drifts },
+      }
     },
   },
 ]
 
 /** What answers with a documented error was refused: its success is still unknown. */
-type Verdict = 'passed' | 'failed' | 'refused'
+type Verdict = 'passed' | 'failed' | 'refused' | 'unchecked'
 
 interface Result {
   ref: string
@@ -150,7 +158,13 @@ interface Result {
   status?: number
   durationMs?: number
   problems?: string[]
+  unchecked?: string[]
 }
+
+const countIn =
+  (results: Pick<Result, 'verdict'>[]) =>
+  (wanted: Verdict): number =>
+    results.filter(({ verdict }) => verdict === wanted).length
 
 function driftOf(status: number | undefined): string {
   if (status === undefined) return 'unreachable'
@@ -183,15 +197,16 @@ async function probe(
     total: chosen.length,
     ...(next < chosen.length && { next }),
     ...(timeOut.aborted && { stopped: 'The time for one run was over.' }),
-    results: results.map(({ problems, ...result }) => ({
+    results: results.map(({ problems, unchecked, ...result }) => ({
       ...result,
       ...(problems && { problems: firstWithin(problems, room) }),
+      ...(unchecked && { unchecked: firstWithin(unchecked, room) }),
     })),
   }
 }
 
-const firstWithin = (problems: string[], room: number): string[] =>
-  pageOf(problems, 0, { room }).items.map((problem) => clipped(problem, room))
+const firstWithin = (texts: string[], room: number): string[] =>
+  pageOf(texts, 0, { room }).items.map((text) => clipped(text, room))
 
 /** Nothing of the backend's changes unless whoever asks has named the operation. */
 const onlyReads = ({ method, operation }: LocatedOperation): boolean =>
@@ -215,12 +230,18 @@ async function tryOperation(
     const located = findOperation(document, ref)
     const server = chosenBackend(document, context, baseUrl, located)
     const sent = exampleValues(document, located)
-    sent.header = { ...sent.header, ...recordOf(given) }
+    const header = { ...sent.header, ...recordOf(given) }
+    const isChosen = Object.keys(header).some((name) => /^accept$/i.test(name))
+    sent.header = isChosen ? header : { ...header, ...wantsJson }
     const response = await callBackend(context, document, located, sent, server, signal)
     const { status, durationMs } = response
-    const problems = checkAnswer(document, located, response).flatMap((each) => each.problems ?? [])
+    const assertions = checkAnswer(document, located, response)
+    const problems = assertions.flatMap((each) => each.problems ?? [])
     if (problems.length > 0) return { ref, verdict: 'failed', status, durationMs, problems }
-    return { ref, verdict: status < 400 ? 'passed' : 'refused', status, durationMs }
+    if (status >= 400) return { ref, verdict: 'refused', status, durationMs }
+    const unchecked = assertions.flatMap((each) => each.unchecked ?? [])
+    if (unchecked.length > 0) return { ref, verdict: 'unchecked', status, durationMs, unchecked }
+    return { ref, verdict: 'passed', status, durationMs }
   } catch (error) {
     const problem = signal.aborted ? 'There was no answer before the run was over.' : errorText(error)
     return { ref, verdict: 'failed', problems: [problem] }

@@ -63,16 +63,27 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
   const call = await agentTools(engine, path, await serveShop(), host)
   const ask = async (name: string, args?: object) => JSON.parse(await call(name, { ...args }))
 
+  const star = { name: 'id', from: 'body', path: '$.items[*].id' }
   const wrong = {
-    steps: [{ ref: 'GET /order/{id}', request: { assertions: [{ assert: 'status', value: 600 }] } }],
+    steps: [{ ref: 'GET /order/{id}' }, { ref: 'GET /orders/7', request: { extract: [star] } }],
   }
   expect(await ask('validate_scenario', { scenario: wrong })).toMatchObject({
     valid: false,
     problems: [
-      expect.stringContaining('did not match'),
-      expect.stringContaining('no operation "GET /order/{id}"'),
+      expect.stringContaining('Step 1: there is no operation "GET /order/{id}"'),
+      'Step 2: values.path has no "id".',
+      expect.stringContaining("Step 2: $.items[*].id can't be read"),
     ],
   })
+  const half = {
+    assertions: [
+      { assert: 'status', value: 200 },
+      { assert: 'jsonPath', equals: 1 },
+    ],
+  }
+  await expect(
+    call('run_scenario', { scenario: { steps: [{ ref: 'POST /login', request: half }] } }),
+  ).rejects.toThrow('steps/0/request/assertions/1 needs "path"')
   await expect(call('run_scenario', { scenario: wrong })).rejects.toThrow('has to be mended first')
   for (const tool of ['validate_scenario', 'run_scenario']) {
     await expect(call(tool, { scenario: { steps: [{ url: '/a' }] } })).rejects.toThrow(

@@ -107,7 +107,7 @@ export const specTools: Tool[] = [
   {
     name: 'get_operation',
     description:
-      "Inspect an operation's parameters, request body, responses and authentication. What it refers to stands beside it.",
+      'Inspect an operation\'s parameters, request body, responses and authentication. What it refers to stands beside it; a "$ref" to something that does not is for get_schema.',
     parameters: { ref: refParameter },
     required: ['ref'],
     effect: 'reads',
@@ -116,7 +116,7 @@ export const specTools: Tool[] = [
       const found = findOperation(document, ref)
       const { parameters, ...operation } = found.operation
       const shown = {
-        ref,
+        ref: found.ref,
         servers: partWithin(operationServers(document, found), ['servers'], partRoom),
         operation: {
           security: document.security,
@@ -130,7 +130,7 @@ export const specTools: Tool[] = [
   {
     name: 'get_schema',
     description:
-      'Read a reusable schema of the document, or whatever else a reference in an answer names. What it refers to stands beside it.',
+      'Read a reusable schema of the document, or whatever else a reference in an answer names, what was left out for its length among them.',
     parameters: {
       name: {
         type: 'string',

@@ -49,10 +49,13 @@ test.each<[breach: string, status: number, headers: Record<string, string>, body
   ['no body', 200, json, '', 'An empty body is none of: application/json'],
   ['no JSON', 200, json, '{', 'JSON'],
   ['a header that is missing', 404, {}, '', 'X-Reason is missing'],
+  ['a header of the wrong type', 404, { 'X-Reason': '7, many' }, '', 'X-Reason: '],
 ])('a breach of the contract is found: %s', async (_, status, headers, body, problem) => {
   const baseUrl = await serve((_, response) => void response.writeHead(status, headers).end(body))
   const content = { 'application/json': { schema: { $ref: '#/components/schemas/Tree' } } }
-  const reason = { headers: { 'X-Reason': { required: true, schema: {} } } }
+  const reason = {
+    headers: { 'X-Reason': { required: true, schema: { type: 'array', items: { type: 'integer' } } } },
+  }
   const responses = { 200: { description: 'ok', content }, 404: { description: 'gone', ...reason } }
   const document = { paths: { '/trees': { get: { responses } } }, components: { schemas: { Tree: tree } } }
   const call = await agentTools(engine, written({ openapi: '3.1.0', ...document }), baseUrl)
@@ -60,6 +63,24 @@ test.each<[breach: string, status: number, headers: Record<string, string>, body
   expect(report).toMatchObject({ passed: 0, failed: 1, refused: 0 })
   expect(report.results[0].problems.join('\n')).toContain(problem)
   expect(JSON.parse(await call('detect_drift')).drifts).toHaveLength(1)
+})
+
+test.each([
+  ['application/json', { $ref: '#/components/schemas/Nowhere' }, '#/components/schemas/Nowhere'],
+  ['application/xml', { type: 'object', required: ['id'] }, 'application/xml'],
+])('what nobody can check has not passed: %s', async (type, schema, unchecked) => {
+  const baseUrl = await serve(({ headers }, response) => {
+    expect(headers.accept).toMatch(/^application\/json/)
+    response.setHeader('Content-Type', type).end('{}')
+  })
+  const responses = { 200: { description: 'ok', content: { [type]: { schema } } } }
+  const document = { openapi: '3.1.0', paths: { '/a': { get: { operationId: 'readA', responses } } } }
+  const call = await agentTools(engine, written(document), baseUrl)
+  expect(JSON.parse(await call('run_contract_tests', { refs: ['readA'] }))).toMatchObject({
+    passed: 0,
+    unchecked: 1,
+    results: [{ ref: 'GET /a', verdict: 'unchecked', unchecked: [unchecked] }],
+  })
 })
 
 test('a run ends in time with what it found, and goes on from there', async () => {

@@ -81,9 +81,8 @@ export class Routers {
   behind(value: Value | undefined, style: PathStyle): Router {
     const one = oneOf(value)
     if (one.is === 'outside' && one.data instanceof Router) return one.data
-    const key = one.is === 'outside' && one.self && !one.data ? one : one
-    const router = this.#byValue.get(key) ?? this.make(style)
-    this.#byValue.set(key, router)
+    const router = this.#byValue.get(one) ?? this.make(style)
+    this.#byValue.set(one, router)
     return router
   }
 
