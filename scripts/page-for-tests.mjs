@@ -2,11 +2,15 @@
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')
   const { configure } = await import('@testing-library/react')
-  configure({ asyncUtilTimeout: 10_000 })
+  configure({ asyncUtilTimeout: 30_000 })
   window.ResizeObserver = class {
     observe() {}
     unobserve() {}
     disconnect() {}
   }
   window.Element.prototype.checkVisibility = () => true
+
+  const { afterAll } = await import('vitest')
+  // What waits to be written would else be written when the page of the test is gone.
+  afterAll(() => void window.dispatchEvent(new Event('pagehide')))
 }

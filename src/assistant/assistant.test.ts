@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ScenarioFixCard } from '../chat/model/cards'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
-import { writeEverything } from '../platform/last-writes'
 import { type LiveConversation, openConversation } from './live-conversation'
 import { applyScenarioFix } from './scenarios/apply-scenario-fix'
 import { debugScenario } from './scenarios/debug-scenario'
@@ -56,8 +55,6 @@ beforeEach(async () => {
   chat = openConversation('shop', useConversationStore.getState().create('shop'))
   await vi.waitFor(() => expect(chat.store.getState().history).toBe('read'))
 })
-// What waits would be written when its page is gone.
-afterAll(() => writeEverything())
 afterEach(() => {
   useConversationStore.getState().remove('shop', chat.id)
 })
@@ -119,6 +116,18 @@ test('it goes on by itself until the plan is done, unless it is paused', async (
   apply('Add /b')
   await status('planComplete')
   expect(cards().at(-1)).toMatchObject({ type: 'action', title: 'API design complete' })
+})
+
+test('what an applied proposal takes away is no longer to be done', async () => {
+  await ask('A shop', { cards: [endpoint('/dogs')], plan: [{ method: 'get', path: '/dogs' }] })
+  apply('Add /dogs')
+  await status('planComplete')
+  const { summary, ops, ...patch } = endpoint('/pets')
+  const move = { ...patch, summary: 'Cats, too', ops: [...ops, { op: 'remove', path: ['paths', '/dogs'] }] }
+  await ask('Cats, too', { cards: [move], plan: [{ method: 'get', path: '/pets' }] })
+  apply('Cats, too')
+  await status('planComplete')
+  expect(state().plan).toEqual([{ method: 'get', path: '/pets' }])
 })
 
 test('a proposal is for the document that it was made for', async () => {
