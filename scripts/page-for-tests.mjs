@@ -9,4 +9,8 @@ if (typeof window !== 'undefined') {
     disconnect() {}
   }
   window.Element.prototype.checkVisibility = () => true
+
+  const { afterAll } = await import('vitest')
+  // What waits to be written would else be written when the page of the test is gone.
+  afterAll(() => void window.dispatchEvent(new Event('pagehide')))
 }

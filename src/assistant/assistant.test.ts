@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ScenarioFixCard } from '../chat/model/cards'
 import { useDocumentStore } from '../documents/use-document-store'
 import { i18n } from '../locales/i18n'
-import { writeEverything } from '../platform/last-writes'
 import { type LiveConversation, openConversation } from './live-conversation'
 import { applyScenarioFix } from './scenarios/apply-scenario-fix'
 import { debugScenario } from './scenarios/debug-scenario'
@@ -56,8 +55,6 @@ beforeEach(async () => {
   chat = openConversation('shop', useConversationStore.getState().create('shop'))
   await vi.waitFor(() => expect(chat.store.getState().history).toBe('read'))
 })
-// What waits would be written when its page is gone.
-afterAll(() => writeEverything())
 afterEach(() => {
   useConversationStore.getState().remove('shop', chat.id)
 })

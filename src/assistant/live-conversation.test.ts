@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fingerprint } from '../base/fingerprint'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { deleteChatSession, ensureChatSession, storeChatSession } from '../chat/history/chat-sessions'
 import { useConversationStore } from '../chat/history/conversation-store'
 import type { ChatSession } from '../chat/model/chat-session'
 import { useDocumentStore } from '../documents/use-document-store'
-import { writeEverything } from '../platform/last-writes'
 import { openConversation } from './live-conversation'
 
 const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
@@ -19,8 +18,6 @@ beforeEach(() => {
   id = useConversationStore.getState().create('shop')
 })
 afterEach(() => vi.restoreAllMocks())
-// What waits would be written when its page is gone.
-afterAll(() => writeEverything())
 
 const open = async (conversationId = id) => {
   const conversation = openConversation('shop', conversationId)

@@ -2,7 +2,10 @@ import { textOf } from './record'
 
 // The one place that decides what a secret is.
 
-const secretName = /password|passphrase|secret|token|api[_-]?key|authorization|cookie/i
+/** Members of an API are named in the language of those who wrote it. */
+const passwords = 'passwor[dt]|passphrase|kennwort|wachtwoord|contrase[nñ]a|senha|mot[_-]?de[_-]?passe'
+
+const secretName = new RegExp(`${passwords}|secret|token|api[_-]?key|authorization|cookie`, 'i')
 
 /** "Boarding pass" and "bypass" open other doors. */
 const password =
@@ -22,13 +25,15 @@ export const isSecretName = (name: string): boolean =>
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|(?:^|[-_. ])(?:jwt|credentials?|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
+  /(?:access|account|auth|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)
 
-const alwaysSecret =
-  /password|passphrase|secret|api[_-]?key|(?:encryption|master|private|signing)[-_ ]?key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\W*$/i
+const alwaysSecret = new RegExp(
+  `${passwords}|secret|api[_-]?key|(?:encryption|master|private|signing)[-_ ]?key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\\W*$`,
+  'i',
+)
 
 /** "secret_type" and "cookieName" tell about a secret, not the secret itself. */
 const aboutSecret =

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { isRecord } from '../base/record'
 import { Specleaf } from '.'
@@ -76,6 +76,20 @@ test.each([
     }
   },
 )
+
+test('of thousands of parameters, a page draws as many as somebody reads', async () => {
+  const document = shop()
+  const { post } = document.paths['/pets']
+  post.parameters = Array.from({ length: 700 }, (_, at) => ({ ...post.parameters[0]!, name: `p${at}` }))
+  const { container } = render(<Specleaf input={document} autoUpgrade={false} showTree={false} />)
+  const rows = () => container.querySelectorAll('.kre-oas-fields > .kre-oas-field').length
+  const more = await screen.findByText('Show more')
+  // One is a header of the answer.
+  expect(rows()).toBe(501)
+  fireEvent.click(more)
+  expect(rows()).toBe(701)
+  expect(screen.queryByText('Show more')).toBeNull()
+})
 
 test('links in descriptions lead to operations and headings, or are text', async () => {
   const document = shop()

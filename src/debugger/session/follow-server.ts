@@ -22,6 +22,9 @@ export function followServer(
     if (running || connected || followsNone) return
     const servers = allServers()
     const { activeServerId } = useVariablesStore.getState()
+    // Somebody is still typing its address. Until then the request must not go to the document's server.
+    const wanted = serverOverrideId ?? activeServerId
+    if (wanted && !serverById(wanted)) return
     const server = chooseServer({ protocol, servers, activeServerId, serverOverrideId })
     if (serverId === (server?.id ?? '') && appliedUrl === (server?.url ?? '')) return
     const lastUrl = appliedUrl

@@ -153,6 +153,15 @@ test('a request follows the environment, and its own choice over that', async ()
   variables.setState({ servers, activeServerId: 'a' })
   expect(state().url).toBe('http://test.example/base/x')
   expect(tracker.check()).toBe(false)
+  // Not to the document's server while somebody types.
+  for (const [typed, url] of [
+    ['http://', 'http://test.example/base/x'],
+    ['localhost:3000/v1', 'http://localhost:3000/v1/x'],
+    ['http://test.example/base', 'http://test.example/base/x'],
+  ] as const) {
+    variables.setState({ servers: [{ ...servers[0]!, url: typed }, servers[1]!] })
+    expect(state().url).toBe(url)
+  }
   session.setState({ serverOverrideId: 'b' })
   expect(state().url).toBe('http://b.example/x')
   variables.setState({ servers: [servers[0]!, { ...servers[1]!, url: 'http://' }] })

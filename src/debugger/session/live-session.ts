@@ -11,7 +11,7 @@ import { isValidBaseUrl } from '../../request/model/request-url'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import type { ServerRow } from '../../request/model/server-rows'
+import { environmentRows, type ServerRow } from '../../request/model/server-rows'
 import { homeOfDocument, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -56,10 +56,10 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
 
-  const servers = () =>
-    [...useVariablesStore.getState().servers, ...found.getState().servers].filter(
-      ({ url }) => url.trim() && isValidBaseUrl(url),
-    )
+  const servers = () => [
+    ...environmentRows(useVariablesStore.getState().servers),
+    ...found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url)),
+  ]
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
 
   const home = () =>

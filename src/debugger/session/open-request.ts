@@ -17,7 +17,7 @@ import { debugRequestKey, type SavedDebugRequest } from '../../request/model/sav
 import { initialRequest } from '../../request/model/sending/initial-request'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { RequestState } from '../../request/model/sending/request-state'
-import type { ServerRow } from '../../request/model/server-rows'
+import { environmentRows, type ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { openingAuth } from './keep-auth'
 import { type SessionTarget, sessionKeyOf } from './session-target'
@@ -72,7 +72,7 @@ export function openRequest(
       isSaved: 'scratchId' in target || draft?.request?.url !== undefined,
       config: { ...protocolConfigOf(op, protocol), ...draft?.protocol[`x-${protocol}`] },
       auth,
-      servers: [...profiles, ...servers],
+      servers: [...environmentRows(profiles), ...servers],
       activeServerId,
     })
   }

@@ -1,7 +1,7 @@
 import { Check, Trash2 } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isValidBaseUrl } from '../../request/model/request-url'
+import { environmentUrl } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
@@ -23,7 +23,8 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
   const urlId = useId()
   const { id, name, url } = environment
   const isActive = useVariablesStore((state) => state.activeServerId === id)
-  const isValid = isValidBaseUrl(url)
+  const isUsable = environmentUrl(url) !== undefined
+  const isValid = isUsable || !url.trim()
   return (
     <div className="kr-environment-detail">
       <header>
@@ -43,8 +44,8 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
         ) : (
           <Button
             variant="primary"
-            disabled={!url.trim() || !isValid}
-            title={url.trim() && isValid ? undefined : t('environment.baseUrlError')}
+            disabled={!isUsable}
+            title={isUsable ? undefined : t('environment.baseUrlError')}
             onClick={() => toggleEnvironment(id)}
           >
             {t('environment.useEnvironment')}

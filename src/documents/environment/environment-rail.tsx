@@ -9,8 +9,7 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isValidBaseUrl } from '../../request/model/request-url'
-import type { ServerRow } from '../../request/model/server-rows'
+import { environmentUrl, type ServerRow } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { useVariablesStore } from '../variables/variables-store'
@@ -89,7 +88,7 @@ function EnvironmentMarks({ environment: { id, url } }: { environment: Environme
   )
   return (
     <>
-      {!isValidBaseUrl(url) && (
+      {url.trim() && !environmentUrl(url) && (
         <TriangleAlert data-tone="danger" role="img" aria-label={t('environment.invalidUrl')} />
       )}
       {count > 0 && (

@@ -1,10 +1,10 @@
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
 import { PROTOCOLS } from '../operation-protocol'
-import { letsIn } from './credentials'
+import { isCredential, letsIn } from './credentials'
 import { asReference, asRemoved } from './stand-in'
 import { publicProse, publicText, publicUrl } from './text'
-import { publicValue } from './value'
+import { publicExample, publicValue } from './value'
 
 // Documentation leaves the machine: for assistants, readers and files. Prose loses only what can't be a word.
 
@@ -19,7 +19,7 @@ export function withoutSecretVariables(url: string, servers: unknown[]): string 
   }, url)
 }
 
-const values = new Set(['example', 'default', 'const', 'value'])
+const values = new Set(['example', 'default', 'const', 'value', 'x-example', 'x-default'])
 
 /** The author names what stands in these. So "default" is a response there, and no value. */
 const maps = new Set(
@@ -60,11 +60,18 @@ function copiedOnce(source: unknown, name: string, copies: Copies, copy: () => u
   return copies.get(source)
 }
 
+/** "appid" and "key" name a secret only where a request carries them. */
+const carriedName = (name: string): string =>
+  !mayNameSecret(name) && isCredential(name, '') ? 'session key' : name
+
 /** Undefined for what is no parameter. A cookie is the key to a session, whatever it is called. */
 export function parameterName({ in: place, name }: { in?: unknown; name?: unknown }): string | undefined {
   const text = place ? textOf(name) : undefined
-  return place === 'cookie' && text && !mayNameSecret(text) ? 'session key' : text
+  return place === 'cookie' && text && !mayNameSecret(text) ? 'session key' : text && carriedName(text)
 }
+
+/** Further members hold data of other programs; only these describe an API. */
+const isForeign = (key: string): boolean => key.startsWith('x-') && key !== 'x-webhooks'
 
 function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObject {
   const own = parameterName(part) ?? around
@@ -78,9 +85,13 @@ function publicRecord(part: JsonObject, around: string, copies: Copies): JsonObj
     }
     if (isRecord(member)) {
       if (protocolKeys.has(key)) return publicSettings(member)
-      if (maps.has(key)) return mapMembers(member, (each, name) => publicPart(each, name, copies))
+      if (maps.has(key)) {
+        const nameOf = key === 'variables' ? carriedName : String
+        return mapMembers(member, (each, name) => publicPart(each, nameOf(name), copies))
+      }
       if (key === 'examples') return mapMembers(member, (each) => publicPart(each, own, copies))
     }
+    if (isForeign(key)) return publicExample(member, asRemoved, key)
     if (typeof member !== 'string') return publicPart(member, own, copies)
     return key === 'url' ? publicText(publicUrl(member)) : publicPart(member, key)
   })

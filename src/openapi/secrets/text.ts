@@ -12,9 +12,9 @@ const secretFormats = new RegExp(
     /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
     /\$(?:2[abxy]?|[156y]|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}|\bpbkdf2_\w+\$\d+\$[\w./+=$-]{20,}/,
     /\b(?:sk|rk|pk)_(?:live|test)_\w{8,}/,
-    /\b(?:gh[pousr]|github_pat)_\w{20,}/,
+    /\b(?:gh[pousr]|github_pat|dckr_pat)_\w{20,}/,
     /\b(?:dop_v1|hf|lin_api|npm|shp[a-z]{2}|whsec)_[A-Za-z\d+/]{30,}/,
-    /\b(?:sk|glpat|GOCSPX|PMAK)-[\w-]{20,}/,
+    /\b(?:(?:sk|gl(?:pat|dt|rt)|GOCSPX|PMAK|xapp)-|hvs\.)[\w-]{20,}/,
     /\bxox[abeprs]-[\w-]{10,}/,
     /\bA(?:KIA|SIA)[A-Z\d]{16}\b/,
     /\bAIza[\w-]{30,}|\bya29\.[\w-]{20,}/,
@@ -25,6 +25,8 @@ const secretFormats = new RegExp(
     // Links in mails prove the same way who follows them.
     /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
     /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
+    // "My API key is …": signs in an order that no name has.
+    /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[A-Z])(?=\w*[a-z])(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
     /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
     /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
   ]
@@ -44,7 +46,7 @@ const isMixed = /^(?=.*\d)(?=.*[a-z])/i
 
 /** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
 export const publicProse = (text: string): string =>
-  publicText(text).replace(
+  publicUrl(publicText(text), (name, value) => looksRandom(value) && letsIn(name, value)).replace(
     /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.%-]{6,})(\(?)/gi,
     (all, name: string, sign: string, value: string, call: string) =>
       !call && (looksRandom(value) || (sign === '=' && isMixed.test(value))) && isSecretValue(name, value)
@@ -68,7 +70,8 @@ export const publicMarkup = (text: string): string =>
     ),
   )
 
-const publicElements = (text: string): string =>
+/** The elements of XML whose names tell that they hold a secret. */
+export const publicElements = (text: string): string =>
   text.replace(
     /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>)([^<>]+)(?=<\/\2>)/g,
     (all, tag: string, name: string, value: string) =>
@@ -76,9 +79,9 @@ const publicElements = (text: string): string =>
   )
 
 /** Any text: the parameters of the addresses in it. */
-export const publicUrl = (text: string): string =>
+export const publicUrl = (text: string, isSecret = letsIn): string =>
   text.replace(
     /([?&])([^=?&#\s]{1,200})=([^&#\s"'`<>\\]+)/g,
     (all, sign: string, name: string, value: string) =>
-      letsIn(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
+      isSecret(name, value) && !holdsOnlyVariables(value) ? `${sign}${name}=${asRemoved(name, value)}` : all,
   )

@@ -40,6 +40,20 @@ test.each([
   ['DB_HOST=db\nDB_PASS=swordfish\nLOG=all', 'DB_HOST=db\nDB_PASS=[redacted]\nLOG=all'],
   ['login:\n  password: hunter2\n  page: 2', 'login:\n  password: [redacted]\n  page: 2'],
   ['run --token hunter2 --page 2', 'run --token [redacted] --page 2'],
+  ['Why does curl -u me:word a.test fail?', 'Why does curl -u me:[redacted] a.test fail?'],
+  [`curl -sSu 'me:two words' a.test`, `curl -sSu 'me:[redacted]' a.test`],
+  ['http -a me:word a.test', 'http -a me:[redacted] a.test'],
+  ['Authorization: ApiKey h7Gf53kLmn0Q', 'Authorization: ApiKey [redacted]'],
+  ['my API key is h7Gf53kLmn0Q', 'my API key is [redacted]'],
+  ['<Login><Password>word</Password></Login>', '<Login><Password>[redacted]</Password></Login>'],
+  [`headers.set('X-Api-Key', 'word')`, `headers.set('X-Api-Key', '[redacted]')`],
+  ['get(url, auth=("me", "word"))', 'get(url, auth=("me", "[redacted]"))'],
+  ['db.setPassword("word")', 'db.setPassword("[redacted]")'],
+  [
+    `env["API_KEY"] = "word"; ['api_key' => 'word']`,
+    `env["API_KEY"] = "[redacted]"; ['api_key' => '[redacted]']`,
+  ],
+  ['{"passwort":"word","motDePasse":"word"}', '{"passwort":"[redacted]","motDePasse":"[redacted]"}'],
 ])('%s leaves without its secrets', (text, open) => {
   expect(withoutSecrets(text)).toBe(open)
   expect(withoutSecrets(open)).toBe(open)
@@ -53,6 +67,9 @@ test.each([
   'password:\n  type: string\n  minLength: 8\ntoken:\n  $ref: "#/components/schemas/Token"',
   '{"authorization_decision": "APPROVED", "max_tokens": 4096, "pageToken": "h7Gf53kLmn0Q", "pass": 12}',
   '{"required": ["password", "token"], "securitySchemes": {"key": {"type": "apiKey", "name": "X-Api-Key", "in": "header"}}}',
+  'docker run -u 1000:1000 --user node:node a; curl -u user:password a.test',
+  'omit(user, "password", "email"); const open = (token) => "a"; token => "Bearer"; getToken("scope")',
+  '<Password>{{password}}</Password> or the API key OAuth2ClientCredentials',
   '{"lines": ["1: const secretFile =", "2:   /env$/"], "more": ["password =" ], "path": "a.ts"}',
 ])('%s has none', (text) => {
   expect(withoutSecrets(text)).toBe(text)
@@ -66,7 +83,8 @@ test('known secrets go wherever they stand, but no words that mean something els
 })
 
 test('long and hostile texts take no time', () => {
-  const started = performance.now()
+  // Not by the clock: other tests run beside it.
+  const started = process.cpuUsage()
   for (const piece of [
     'a.',
     'token ',
@@ -84,9 +102,12 @@ test('long and hostile texts take no time', () => {
     'a1',
     '/hook/a1',
     '//hook/a1b2c3d4e5f6g7h8i9j0k1/',
+    ' -u a:',
+    'set("token", ',
+    'token A1b',
   ]) {
     withoutSecrets(piece.repeat(30_000))
     publicMarkup(`<${piece.repeat(30_000)}`)
   }
-  expect(performance.now() - started).toBeLessThan(5000)
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000)
 })

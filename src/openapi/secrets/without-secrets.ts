@@ -1,6 +1,6 @@
 import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
 import { asRemoved, holdsOnlyVariables, removed } from './stand-in'
-import { publicText, publicUrl } from './text'
+import { publicElements, publicText, publicUrl } from './text'
 
 /**
  * Any text on its way to somebody else's machine, such as a question to a model: prose, programs, documents and answers
@@ -12,8 +12,12 @@ export const withoutSecrets = (text: string, known: Iterable<string> = []): stri
   publicText(
     publicUrl(
       withoutNamed(
-        withoutKnown(text, known)
+        publicElements(withoutKnown(text, known))
           .replace(userInfo, `$1${removed}@`)
+          .replace(userOption, (all, before: string, name: string, value: string) =>
+            isOpen(value) || value === name || /^\d+$/.test(value) ? all : `${before}${name}:${removed}`,
+          )
+          .replace(userPair, `$1${removed}`)
           .replace(headerLine, (all, name: string, value: string) =>
             isOpen(value.trim()) ? all : name + removed,
           ),
@@ -24,15 +28,29 @@ export const withoutSecrets = (text: string, known: Iterable<string> = []): stri
 /** scheme://user:password@host, scheme://token@host */
 const userInfo = /\b([a-z][a-z\d+.-]{1,20}:\/\/)[^\s/?#@"'`<>\\]+@/gi
 
+/** How commands take a name with its password. Others take "-u 1000:1000" or "--user node:node" for users and groups. */
+const userOption =
+  /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?)([^\s:"'`\\]{1,80}):((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g
+
+/** auth=("name", "password"), HTTPBasicAuth("name", "password") */
+const userPair =
+  /((?:\bauth ?= ?|[Bb]asic_?[Aa]uth\w{0,12})\(\s?\\?["'][^"'\\\n]{0,80}\\?["'],\s?\\?["'])[^"'\\\n]+/g
+
 /** Up to the quote that ends it in a command or a program. "Authorization: Bearer tokens are needed" has no value. */
 const headerLine =
-  /(?<![\w-])((?:(?:proxy-)?authorization|(?:set-)?cookie)\s{0,9}:[ \t]*(?:(?:basic|bearer|digest|token) +)?)((?=[^\s"'`\\]{0,300}[\d=])[^"'`\\\n]+)/gi
+  /(?<![\w-])((?:(?:proxy-)?authorization|(?:set-)?cookie)\s{0,9}:[ \t]*(?:(?:api-?key|basic|bearer|digest|key|oauth|ssws|token) +)?)((?=[^\s"'`\\]{0,300}[\d=])[^"'`\\\n]+)/gi
 
 const isOpen = (value: string): boolean => holdsOnlyVariables(value) || asRemoved('', value) === value
 
 /** What stands between a name and its value. Within a JSON text, quotes are escaped. */
 const signs = [
-  /\\{0,3}["'`]?\s{0,9}[=:]\s{0,9}(?:\[\s{0,40})?/,
+  // "name" => "value"
+  /\\{0,3}["']\s{0,9}=>\s{0,9}/,
+  /\\{0,3}["'`]?\]?\s{0,9}(?::=|[=:])\s{0,9}(?:\[\s{0,40})?/,
+  // headers.set("name", "value")
+  /\\{0,3}["']\s{0,9},\s{0,9}(?<=(?:[Ss]et|[Aa]dd|[Aa]ppend|[Pp]ut|[Hh]eader)\w{0,20}\(\s{0,9}\\{0,3}["'][\w.-]{1,80}\\{0,3}["']\s{0,9},\s{0,9})/,
+  // setName("value")
+  /\(\s{0,9}(?<=\b(?:[Ss]et|[Ww]ith)[A-Z]\w{0,40}\(\s{0,9})(?=\\{0,3}["'])/,
   // { "name": "…", "value": "…" }
   /\\{0,3}["']\s{0,9},\s{0,40}\\{0,3}["']?value\\{0,3}["']?\s{0,9}:\s{0,9}/,
   // --name value

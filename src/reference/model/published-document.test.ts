@@ -119,6 +119,33 @@ paths:
 `)
 })
 
+test('nor do members that other programs read, and examples of what a request proves itself with', () => {
+  const random = 'h7Gf53kLmn0Q'
+  const published = (value: string, key: string) => ({
+    'x-client': {
+      user: 'me',
+      password: value,
+      headers: [{ key: 'X-Api-Key', value }],
+      token_type: 'mac',
+    },
+    'x-codeSamples': [{ lang: 'shell', source: `curl -u me:${value} a.test?page=2` }],
+    servers: [
+      { url: 'https://{key}.a.test', variables: { key: { default: key }, region: { default: 'eu-1' } } },
+    ],
+    paths: {
+      '/a': {
+        parameters: [
+          { name: 'appid', in: 'query', example: key },
+          { name: 'token', in: 'query', 'x-example': value },
+          { name: 'sort_key', in: 'query', example: 'created_at_1' },
+        ],
+      },
+    },
+    'x-webhooks': { a: { post: { description: 'The password: changed' } } },
+  })
+  expect(publishedDocument(published('word', random))).toEqual(published('[redacted]', '[redacted]'))
+})
+
 test('what is internal stays at home, unless something public needs it', () => {
   const text = `
     paths:

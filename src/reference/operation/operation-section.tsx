@@ -12,7 +12,7 @@ import { displayEndpoint, isCalledOverHttp, viewerProtocolOf } from '../model/vi
 import { MoreAbout } from '../more-about'
 import { ProtocolDetails } from '../protocol/protocol-details'
 import { ProtocolMark } from '../protocol/protocol-mark'
-import { ParameterRow } from '../schema/schema-view'
+import { FirstRows, ParameterRow } from '../schema/schema-view'
 import { useViewedDocument } from '../viewed-document'
 import { Groups } from './groups'
 import { MethodLabel } from './method-label'
@@ -116,9 +116,11 @@ function OperationContent({
               count={parameters.length}
             />
             <ul className="kre-oas-fields">
-              {parameters.map((parameter) => (
-                <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
-              ))}
+              <FirstRows items={parameters}>
+                {(parameter) => (
+                  <ParameterRow key={`${parameter.in}:${parameter.name}`} parameter={parameter} />
+                )}
+              </FirstRows>
             </ul>
           </section>
         )}

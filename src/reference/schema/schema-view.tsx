@@ -67,10 +67,35 @@ interface FieldsProps {
 function Fields({ fields, areChosen = false }: FieldsProps) {
   return (
     <ul className="kre-oas-fields">
-      {fields.map((field) => (
-        <FieldRow key={field.name} field={field} isOpen={!areChosen} />
-      ))}
+      <FirstRows items={fields}>
+        {(field) => <FieldRow key={field.name} field={field} isOpen={!areChosen} />}
+      </FirstRows>
     </ul>
+  )
+}
+
+const mostRows = 500
+
+interface FirstRowsProps<Item> {
+  items: readonly Item[]
+  children: (item: Item) => ReactNode
+}
+
+/** Items of a list. Of thousands, only as many as somebody reads. */
+export function FirstRows<Item>({ items, children }: FirstRowsProps<Item>) {
+  const text = useText()
+  const [count, setCount] = useState(mostRows)
+  return (
+    <>
+      {items.slice(0, count).map(children)}
+      {items.length > count && (
+        <li>
+          <button type="button" className="kre-oas-child-toggle" onClick={() => setCount(count + mostRows)}>
+            {text('Show more')}
+          </button>
+        </li>
+      )}
+    </>
   )
 }
 

@@ -135,6 +135,7 @@ const textKeys: Record<string, string> = {
   'Service definition': 'debug.tabServiceDefinition',
   Settings: 'settings.title',
   'Show child parameters': 'docsViewer.showChildren',
+  'Show more': 'baseUi.showMore',
   Subprotocols: 'docsViewer.subprotocols',
   'Switch to dark mode': 'docsViewer.switchDark',
   'Switch to light mode': 'docsViewer.switchLight',

@@ -2,6 +2,7 @@ import { isRecord } from '../../base/record'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { resolveServerUrl } from '../../openapi/server-url'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { typedBaseUrl } from './request-url'
 
 /** A base URL that a request may use. */
 export interface ServerRow {
@@ -30,6 +31,22 @@ export function serverRows(
     }
   })
 }
+
+/** An environment's address as requests use it: "localhost:3000" speaks HTTP. Undefined while it is none yet. */
+export function environmentUrl(typed: string): string | undefined {
+  try {
+    return typedBaseUrl(typed)
+  } catch {
+    return undefined
+  }
+}
+
+/** The user's environments that requests may go to. */
+export const environmentRows = (environments: readonly ServerRow[]): ServerRow[] =>
+  environments.flatMap((environment) => {
+    const url = environmentUrl(environment.url)
+    return url ? [{ ...environment, url }] : []
+  })
 
 /** Whether the row is one that an operation's document brings along, and none of the user's own. */
 export const isSpecServer = ({ id }: ServerRow): boolean => id.startsWith('spec-server-')

@@ -9,8 +9,9 @@ export const blockRenderer: RendererObject = {
   blockquote({ tokens }) {
     const body = this.parser.parse(tokens)
     const kind = tip.exec(body)?.[1]
+    // Left to the parser, a quote would be rendered a second time, and one within 30 others for minutes.
     return kind
       ? `<blockquote data-tip="${kind.toLowerCase()}">${body.replace(tip, '<p>')}</blockquote>`
-      : false
+      : `<blockquote>\n${body}</blockquote>\n`
   },
 }

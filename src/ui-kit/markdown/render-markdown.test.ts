@@ -107,6 +107,10 @@ test('code takes its colours as soon as the grammar is there', async () => {
   await expect.poll(() => renderMarkdown(text, { codeHighlight: true })).toContain('light-dark(')
 })
 
+test('quotes within quotes take no longer than others', () => {
+  expect(renderMarkdown(`${'> '.repeat(40)}deep`).match(/<blockquote>/g)).toHaveLength(40)
+})
+
 test.each(['*a_', '~1.', '$a ', '_*', 'a*b '])('a text made of %j does not keep the page busy', (piece) => {
   const started = performance.now()
   const html = renderMarkdown(piece.repeat(60_000 / piece.length), { math: true })
