@@ -5,6 +5,7 @@ import { useVariablesStore } from '../documents/variables/variables-store'
 import { i18n } from '../locales/i18n'
 import { writeEverything } from '../platform/last-writes'
 import { i18nReady } from '../platform/texts-ready'
+import { followDocuments } from '../tools/mock/follow-documents'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
@@ -37,6 +38,7 @@ export async function startUp() {
       return
     }
     void bootstrapWorkspace()
+    followDocuments()
     await Promise.all([i18nReady, variablesRead(), firstPage])
     root.render(
       // What fails outside of every page would else leave the window empty.
