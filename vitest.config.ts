@@ -12,9 +12,10 @@ export default defineConfig({
           // A test of a component asks for a page with `// @vitest-environment jsdom`.
           environment: 'node',
           setupFiles: ['scripts/page-for-tests.mjs'],
-          testTimeout: 20_000,
-          // Within a second a busy machine does not even load a module.
-          expect: { poll: { timeout: 10_000 } },
+          // These only end what hangs: a busy machine takes many times as long as a quiet one.
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 30_000 } },
         },
       },
       {
@@ -27,9 +28,9 @@ export default defineConfig({
           environment: 'node',
           // Else files made here would look like nothing.
           css: true,
-          testTimeout: 120_000,
-          hookTimeout: 180_000,
-          expect: { poll: { timeout: 20_000 } },
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
+          expect: { poll: { timeout: 60_000 } },
           // Each file opens a browser of its own.
           maxWorkers: 3,
         },

@@ -49,7 +49,7 @@ test('what the assistant would do waits for a word, which counts in this documen
   await approve()
   await expect.poll(() => theme(page)).toBe('dark')
   await approve()
-  await expect.poll(() => existsSync(wanted), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(wanted)).toBe(true)
 
   for (const name of ['other.yaml', 'shop.yaml']) {
     const { documents } = await store.state()

@@ -150,7 +150,7 @@ test('why a model proposed nothing is told, and asking again is left to where it
   await connectModel(page, model, ...replies, { delayMs: Number.POSITIVE_INFINITY })
   await click(`Review selected (${paths.length + 1})`)
 
-  await expect.poll(() => model.requests.length, { timeout: 40_000 }).toBe(replies.length + 1)
+  await expect.poll(() => model.requests.length).toBe(replies.length + 1)
   const shown: (string | null)[] = []
   for (const path of paths) {
     await page.locator(`.kr-gap-review-navigator button::-p-text(${path})`).click()

@@ -94,19 +94,32 @@ test('whoever types into 13 MB without a pause loses no more than half a second 
   await page.keyboard.down('Control')
   await page.keyboard.press('Home')
   await page.keyboard.up('Control')
+  // Hundredths of a second in which page and database had their turn: on a busy machine the clock runs on without them.
+  const clock = await page.evaluateHandle(() => {
+    const clock = { turns: 0 }
+    const turn = async () => {
+      await indexedDB.databases()
+      clock.turns++
+      setTimeout(turn, 10)
+    }
+    void turn()
+    return clock
+  })
+  const now = () => clock.evaluate(({ turns }) => turns)
   const typed: { key: string; at: number }[] = []
-  for (let index = 0; index < 30; index++) {
-    const key = String.fromCharCode(97 + (index % 26))
+  while ((await now()) < 170) {
+    const key = String.fromCharCode(97 + (typed.length % 26))
     await page.keyboard.press(key as KeyInput)
-    typed.push({ key, at: Date.now() })
+    typed.push({ key, at: await now() })
     await pause(60)
   }
-  const end = Date.now()
+  const end = await now()
   await crash(app)
 
   const again = await reopen(home)
   const { value } = again.byName['large.json']!
-  const safe = typed.filter(({ at }) => at < end - 500).map(({ key }) => key)
+  const safe = typed.filter(({ at }) => at < end - 50).map(({ key }) => key)
+  expect(safe.length).toBeGreaterThan(5)
   expect(value.slice(0, -large.length)).toMatch(new RegExp(`^${safe.join('')}`))
   expect(value.endsWith(large)).toBe(true)
   await again.app.kill()

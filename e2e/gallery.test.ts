@@ -42,7 +42,7 @@ const layers = () =>
     '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]',
     (found) => found.length,
   )
-const layersAre = (count: number) => expect.poll(layers, { timeout: 10_000 }).toBe(count)
+const layersAre = (count: number) => expect.poll(layers).toBe(count)
 
 test.each(['Light', 'Dark'])('axe has no serious findings in the %s theme', async (theme) => {
   await (await control('radio', theme))!.click()

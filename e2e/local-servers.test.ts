@@ -49,7 +49,7 @@ const textsOf = (selector: string) =>
   app.page.$$eval(selector, (all) => all.map((each) => each.textContent ?? ''))
 
 test('a mock answers as the user wishes, and the page tells what it was asked', async () => {
-  await openPets()
+  const project = await openPets()
   const port = await freePort()
   await type('Port', String(port))
   await type('Latency (ms)', '200')
@@ -81,6 +81,11 @@ test('a mock answers as the user wishes, and the page tells what it was asked', 
     .poll(() => textsOf('.kr-notice'))
     .toEqual([`Port ${port} is already in use. Choose another one.`])
   expect(await problems()).toEqual([])
+
+  const cats = '  /cats: { get: { responses: { 204: { description: None } } } }\n'
+  writeFileSync(join(project, 'pets.yaml'), pets.replace('components:', `${cats}components:`))
+  await expect.poll(async () => (await fetch(`${url}/cats`)).status).toBe(204)
+  await app.page.waitForSelector('.kr-mock-routes ::-p-text(/cats)')
   await click('Stop')
   await app.page.waitForSelector('.kr-mocks:empty')
 })

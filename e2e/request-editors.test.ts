@@ -96,7 +96,7 @@ test('a value follows its parameter, and an edit wins over a value that is made 
   await press('Generate values')
   await click('Value for q')
   await type('mine')
-  await expect.poll(() => storedValue('user_id'), { timeout: 30_000 }).toMatch(/^usr_[a-z0-9]{10}$/)
+  await expect.poll(() => storedValue('user_id')).toMatch(/^usr_[a-z0-9]{10}$/)
   expect(await storedValue('born_after')).toMatch(/^\d{4}-\d\d-\d\d$/)
   expect(await storedValue('q')).toBe('mine')
 

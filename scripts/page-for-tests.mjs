@@ -2,7 +2,7 @@
 if (typeof window !== 'undefined') {
   await import('fake-indexeddb/auto')
   const { configure } = await import('@testing-library/react')
-  configure({ asyncUtilTimeout: 10_000 })
+  configure({ asyncUtilTimeout: 30_000 })
   window.ResizeObserver = class {
     observe() {}
     unobserve() {}

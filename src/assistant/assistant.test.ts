@@ -118,6 +118,18 @@ test('it goes on by itself until the plan is done, unless it is paused', async (
   expect(cards().at(-1)).toMatchObject({ type: 'action', title: 'API design complete' })
 })
 
+test('what an applied proposal takes away is no longer to be done', async () => {
+  await ask('A shop', { cards: [endpoint('/dogs')], plan: [{ method: 'get', path: '/dogs' }] })
+  apply('Add /dogs')
+  await status('planComplete')
+  const { summary, ops, ...patch } = endpoint('/pets')
+  const move = { ...patch, summary: 'Cats, too', ops: [...ops, { op: 'remove', path: ['paths', '/dogs'] }] }
+  await ask('Cats, too', { cards: [move], plan: [{ method: 'get', path: '/pets' }] })
+  apply('Cats, too')
+  await status('planComplete')
+  expect(state().plan).toEqual([{ method: 'get', path: '/pets' }])
+})
+
 test('a proposal is for the document that it was made for', async () => {
   await ask('A shop', { cards: [endpoint('/a')] })
   edit(`${text()}tags: []\n`)

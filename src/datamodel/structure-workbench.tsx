@@ -72,7 +72,12 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
     <>
       <div className="kr-tool-bar">
         <WorkspaceDocumentSelect />
-        <Button size="xs" variant="ghost" leadingIcon={<ArrowLeft />} onClick={onBack}>
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={<ArrowLeft className="kr-directional" />}
+          onClick={onBack}
+        >
           {t('database.quick.back')}
         </Button>
         <SegmentedControl

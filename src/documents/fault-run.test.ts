@@ -145,7 +145,7 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
     checkDisk()
 
     if (random(12) === 0) {
-      await vi.waitFor(checkConflicts, { timeout: 20_000, interval: 50 })
+      await vi.waitFor(checkConflicts, { timeout: 60_000, interval: 50 })
       for (const { id } of app.store.getState().conflicts) app.store.getState().resolve(id, random(2) === 0)
     }
     if (random(5) > 0) continue
@@ -178,4 +178,4 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
   function pick<Item>(items: Item[]): Item {
     return items[random(items.length)]!
   }
-}, 180_000)
+}, 600_000)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../base/test/processor-time'
 import { parseSpecCached } from './parse-spec'
 
 test('YAML gives what JSON can hold', () => {
@@ -20,11 +21,9 @@ test.each([
   ['deep brackets', '['.repeat(10_000) + ']'.repeat(10_000), /levels deep/],
   ['deep YAML', `x: ${'{a: '.repeat(10_000)}`, /nesting exceeded/],
   ['an unknown type', 'a: !!js/function "x"', /unknown tag/],
-  // Another try, as a busy machine may pause a test for longer.
-])('refuses %s at once', { retry: 2 }, (_, text, message) => {
-  const start = performance.now()
-  expect(() => parseSpecCached(text)).toThrow(message)
-  expect(performance.now() - start).toBeLessThan(1000)
+])('refuses %s at once', (_, text, message) => {
+  const refuse = () => expect(() => parseSpecCached(text)).toThrow(message)
+  expect(processorTime(refuse)).toBeLessThan(1000)
 })
 
 test('a member called __proto__ is a member', () => {

@@ -4,6 +4,7 @@ import { bootstrapWorkspace } from '../documents/use-document-store'
 import { useVariablesStore } from '../documents/variables/variables-store'
 import { writeEverything } from '../platform/last-writes'
 import { i18nReady } from '../platform/texts-ready'
+import { followDocuments } from '../tools/mock/follow-documents'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
@@ -35,6 +36,7 @@ export async function startUp() {
       return
     }
     void bootstrapWorkspace()
+    followDocuments()
     await Promise.all([i18nReady, variablesRead(), firstPage])
     root.render(
       // What fails outside of every page would else leave the window empty.

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../base/test/processor-time'
 import { synthesizeExample } from './example'
 import { RefResolver } from './ref-resolver'
 
@@ -61,22 +62,22 @@ test('"allOf" joins its members, and what stands beside them', () => {
   expect(example({ allOf: [a, false] })).toBeNull()
 })
 
-// Another try, as a busy machine may pause a test for longer.
-test('a schema that grows without end gives an answer at once', { retry: 2 }, () => {
+test('a schema that grows without end gives an answer at once', () => {
   const members = Array.from({ length: 20 }, (_, index) => [`p${index}`, { $ref: `#/schemas/s${index}` }])
   const each = (index: number) => ({
     properties: Object.fromEntries(members.filter((_, other) => other !== index)),
   })
   const wide = Object.fromEntries(members.map(([,], index) => [`s${index}`, each(index)]))
-  const started = performance.now()
-  synthesizeExample(wide.s0, new RefResolver({ schemas: wide }))
   const itself = { $ref: '#/schemas/itself' }
   const twice = { itself: { allOf: [itself, { ...itself }] } }
-  expect(synthesizeExample(itself, new RefResolver({ schemas: twice }))).toBeNull()
-  expect(example({ type: 'array', minItems: 1e12, items: {} })).toHaveProperty('length')
-  expect(example({ type: 'string', minLength: 1e12, pattern: '^(\\w+\\s?)*!$' })).toHaveProperty(
-    'length',
-    10_000,
-  )
-  expect(performance.now() - started).toBeLessThan(1000)
+  const answer = () => {
+    synthesizeExample(wide.s0, new RefResolver({ schemas: wide }))
+    expect(synthesizeExample(itself, new RefResolver({ schemas: twice }))).toBeNull()
+    expect(example({ type: 'array', minItems: 1e12, items: {} })).toHaveProperty('length')
+    expect(example({ type: 'string', minLength: 1e12, pattern: '^(\\w+\\s?)*!$' })).toHaveProperty(
+      'length',
+      10_000,
+    )
+  }
+  expect(processorTime(answer)).toBeLessThan(1000)
 })

@@ -14,7 +14,7 @@ export function Disclosure({ open, onToggle, children }: DisclosureProps) {
     <Button
       variant="ghost"
       size="xs"
-      leadingIcon={open ? <ChevronDown /> : <ChevronRight />}
+      leadingIcon={open ? <ChevronDown /> : <ChevronRight className="kr-directional" />}
       aria-expanded={open}
       onClick={() => onToggle(!open)}
     >

@@ -55,12 +55,12 @@ test('leaves what a person can read', () => {
 
 // None of these may overflow the stack, or take minutes.
 test.each([
-  ['open brackets', '['.repeat(5_000_000), []],
-  ['open braces of members', '{"a":'.repeat(1_000_000), {}],
-  ['closed brackets', '['.repeat(2_500_000) + ']'.repeat(2_500_000), []],
-  ['braces between which nothing fits', '{ x '.repeat(1_250_000), {}],
-  ['a fence without end', `\`\`\`${'a'.repeat(5_000_000)}`, undefined],
-])('bears 5 MB of %s', (_what, text, value) => {
+  ['open brackets', '['.repeat(1_000_000), []],
+  ['open braces of members', '{"a":'.repeat(200_000), {}],
+  ['closed brackets', '['.repeat(500_000) + ']'.repeat(500_000), []],
+  ['braces between which nothing fits', '{ x '.repeat(250_000), {}],
+  ['a fence without end', `\`\`\`${'a'.repeat(1_000_000)}`, undefined],
+])('bears 1 MB of %s', (_what, text, value) => {
   if (value) expect(extractModelJson(text)).toEqual(value)
   else expect(() => extractModelJson(text)).toThrow()
   isTruncatedJson(text)

@@ -12,11 +12,12 @@ import {
   rejectPendingProposal,
   revertAppliedProposal,
 } from '../../chat/model/proposal/pending-proposals'
-import { mergeEndpointPlans, touchedEndpoints } from '../../chat/model/reply/endpoint-plan'
+import { planAfter } from '../../chat/model/reply/endpoint-plan'
 import { appliedDigest, rejectedDigest, revertedDigest } from '../../chat/model/turn-digest'
 import { markTaskAccepted, markTaskRejected } from '../../chat/model/working-task'
 import { changeText } from '../../documents/active-document/edit-document'
 import { i18n } from '../../locales/i18n'
+import { readSpecTree } from '../../openapi/parse-spec'
 import { documentState } from '../document-text'
 import type { Stage } from '../stage'
 import type { NextStep } from './next-step'
@@ -87,7 +88,7 @@ export function createProposals(conversation: Conversation, stage: Stage, nextSt
         change: ({ workingTask, patchErrors, plan }) => ({
           workingTask: workingTask && markTaskAccepted(workingTask),
           // What was rejected is no part of it: the assistant would come back to it for ever.
-          plan: mergeEndpointPlans(plan, ops.flatMap(touchedEndpoints)),
+          plan: planAfter(plan, ops, readSpecTree(state.spec), readSpecTree(outcome.state.spec)),
           patchErrors: new Map([...patchErrors, ...reasons].filter(([id]) => id !== cardId)),
           error: '',
         }),

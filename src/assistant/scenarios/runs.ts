@@ -4,6 +4,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { findCard } from '../../chat/model/change-cards'
 import type { ChatCard } from '../../chat/model/chat-session'
+import { withTurn } from '../../chat/model/conversation-memory'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
@@ -13,6 +14,7 @@ import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { resolveScenarioServerUrl } from '../../scenario/model/plan/scenario-server-url'
+import { runDigest } from '../../scenario/model/run/run-digest'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
 import { chooseRunHost } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
@@ -120,6 +122,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     // Whoever has cleared the conversation wants to hear no more of it.
     if (!isShown()) return
     if (!report) return append(say('runFailed', { message: error }))
+    const content = runDigest(report, planCardId)
+    store.setState(({ memory }) => ({ memory: withTurn(memory, { role: 'user', content }) }))
     const said = {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),

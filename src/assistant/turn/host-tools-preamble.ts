@@ -1,12 +1,18 @@
-/** Tells the model about the tools of the application; begins the messages of a turn that has some. */
-export const hostToolsPreamble = (toolList: string): string => `
+const callsInWords = `To call tools, put a top-level "toolCalls" list into your response, for example {"message":"","cards":[],"toolCalls":[{"tool":"spec.getOperation","args":{"ref":"GET /pets/{petId}"}}]}.`
+
+/**
+ * Tells the model about the tools of the application; begins the messages of a turn that has some.
+ *
+ * @param manifest the tools in words; absent where they are supplied as functions
+ */
+export const hostToolsPreamble = (manifest?: string): string => `
 
 HOST TOOLS (the host validates and executes them; you cannot run anything yourself. [read] runs immediately and returns a result; [write] and [danger] show the user a confirmation card before they run)
-${toolList}
+${manifest ?? 'They are the functions that you are given; their names may have "_" in place of ".".'}
 
 RULES FOR TOOLS:
 1. SCOPE: the tools cover OpenAPI work and operating the application. A request about the application rather than the document goes, by its meaning and in any language, to the matching tool family (theme.*, app.*, env.*, database.*, datamodel.*, quality.*, shell.*, app.officialLink): appearance or color theme, UI language, proxy, TLS, SSL and certificates, request time-out, redirect, cookie and HTTP settings, request and environment variables, environment base-URL profiles, database connections or queries, review and tests of a local project's source code, opening files, folders or external links. Never answer it with an edit of the document, and never dismiss it with a clarifying question. [read] tools run at once: report their result. Request a [write] tool at most once. Its result only says that the user is being asked: give your final response then, without claiming that the change is done.
-2. To call tools, put a top-level "toolCalls" list into your response, for example {"message":"","cards":[],"toolCalls":[{"tool":"spec.getOperation","args":{"ref":"GET /pets/{petId}"}}]}. At most 6 calls in one response. Where function definitions are supplied, call those functions instead; their names may have "_" in place of ".".
+2. ${manifest === undefined ? 'Call these functions.' : callsInWords} At most 6 calls in one response.
 3. Call "spec.getOperation" before you edit or test an operation that you do not see in full, "spec.listOperations" or "spec.overview" for questions about the whole API and its coverage, and "spec.getSchema" for one component schema.
 4. When the user asks to list or browse the APIs, call "spec.presentOperations": the host shows a read-only list. Never use a data-table card for it.
 5. For client code or sample calls call "clientcode.generate": the host shows a code card with a choice of languages. Never paste code into the message or into cards.

@@ -64,9 +64,8 @@ async function runRounds(
 ): Promise<ResponseEnvelope> {
   const meta: NonNullable<CompletionOptions['meta']> = {}
   const options = isNative ? { tools: harness.openaiTools, meta } : {}
-  const toolList = isNative ? 'Use the function definitions supplied in tools.' : harness.manifest
   const messages: CompletionMessage[] = [
-    { role: 'system', content: hostToolsPreamble(toolList) },
+    { role: 'system', content: hostToolsPreamble(isNative ? undefined : harness.manifest) },
     ...baseMessages,
   ]
   const ask = () => client.requestWithRepair(messages, parse, repairInstruction, signal, patienceMs, options)

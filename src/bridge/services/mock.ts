@@ -42,6 +42,8 @@ export interface MockOptions {
 
 export interface MockRequests {
   'mock:start': (ask: { spec: unknown } & MockOptions) => Answer<{ mock: RunningMock }>
+  /** The mocks of the document answer from now on what this text of it says; one that can't be read changes nothing. */
+  'mock:update': (ask: { documentId: string; text: string }) => Answer
   'mock:list': () => Answer<{ mocks: RunningMock[] }>
   /** Without an id every mock stops. */
   'mock:stop': (ask: { mockId?: string }) => Answer
@@ -58,6 +60,7 @@ export function mockApi(line: Line) {
   const { invoker, subscriber } = operationsOver<MockRequests, MockEvents>(line)
   return {
     start: invoker('mock:start', (spec: unknown, options?: MockOptions) => ({ spec, ...options })),
+    update: invoker('mock:update', (documentId: string, text: string) => ({ documentId, text })),
     list: invoker('mock:list'),
     stop: invoker('mock:stop', (mockId?: string) => ({ mockId })),
     requests: invoker('mock:requests', (mockId: string, options?: { limit?: number; clear?: boolean }) => ({

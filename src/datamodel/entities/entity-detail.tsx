@@ -57,7 +57,7 @@ export function EntityDetail({
             onChange={({ target }) => onTableName?.(target.value)}
           />
         </label>
-        <SqlButtons sql={sql} name={entity.tableName} downloadLabel=".sql" />
+        <SqlButtons sql={sql} name={entity.tableName} downloadLabel={<bdi dir="ltr">.sql</bdi>} />
         <SegmentedControl
           ariaLabel={t('database.model.entityViewAria')}
           value={view}
@@ -113,7 +113,9 @@ function ColumnTable({ columns }: { columns: EntityColumn[] }) {
               {!column.primaryKey && column.refEntityId !== undefined && <b>FK</b>}
             </td>
             <td>{t(column.nullable ? 'database.model.yes' : 'database.model.no')}</td>
-            <td>{column.description}</td>
+            <td>
+              <bdi>{column.description}</bdi>
+            </td>
           </tr>
         ))}
       </tbody>

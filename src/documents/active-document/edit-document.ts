@@ -12,21 +12,26 @@ import { useDocumentStore } from '../use-document-store'
 /** Replaces a document's text by what `change` makes of the newest one. */
 export function changeText(documentId: string, change: (text: string) => string): void {
   flushEdits()
-  const { documents, update } = useDocumentStore.getState()
-  const document = documents.find(({ id }) => id === documentId)
+  const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
   if (!document) throw new Error('Create or open an API document before applying specification changes.')
   const changed = change(document.value)
   recordAction(documentId, document.value, changed)
-  update(documentId, changed)
+  replaceText(documentId, changed)
+}
+
+function replaceText(documentId: string, text: string): void {
+  useDocumentStore.getState().update(documentId, text)
+  // The engine puts it together, 13 MB perhaps, for the first who looks into it. That must not be the next click.
+  globalThis.requestIdleCallback?.(() => void text.charCodeAt(0))
 }
 
 /** Takes back what `changeText` did last, or does it again. False when something was typed since: that comes first. */
 export function goBack(documentId: string, direction: 'undo' | 'redo'): boolean {
   flushEdits()
-  const { documents, update } = useDocumentStore.getState()
+  const { documents } = useDocumentStore.getState()
   const text = documents.find(({ id }) => id === documentId)?.value ?? ''
   const other = (direction === 'undo' ? undoAction : redoAction)(documentId, text)
-  if (other !== undefined) update(documentId, other)
+  if (other !== undefined) replaceText(documentId, other)
   return other !== undefined
 }
 

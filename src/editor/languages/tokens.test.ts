@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../base/test/processor-time'
 import { jsonTokens } from './json-tokens'
 import type { Token } from './line-tokens'
 import { type YamlState, yamlTokens } from './yaml-tokens'
@@ -67,10 +68,10 @@ test.each([
   '"'.repeat(20_000),
   `a: '${"''".repeat(9000)}`,
   '{['.repeat(9000),
-  // Another try, as a busy machine may pause a test for longer.
-])('a line of 20,000 characters is coloured in no time (%#)', { retry: 2 }, (line) => {
-  const start = performance.now()
-  yaml(line)
-  jsonTokens(line)
-  expect(performance.now() - start).toBeLessThan(500)
+])('a line of 20,000 characters is coloured in no time (%#)', (line) => {
+  const colour = () => {
+    yaml(line)
+    jsonTokens(line)
+  }
+  expect(processorTime(colour)).toBeLessThan(500)
 })

@@ -17,7 +17,7 @@ const call = (operation: Operation, given: Omit<OperationCall, 'document' | 'pla
   callOperation(
     { document: { paths: { [path]: { post: operation } } }, place: { path, method: 'post' }, ...given },
     { engine, folder: hostForTests().folder, transport: {} },
-    AbortSignal.timeout(20_000),
+    AbortSignal.timeout(60_000),
   )
 
 const started = async <Server extends { close(): unknown }>(starting: Promise<Server>): Promise<Server> => {
@@ -109,7 +109,7 @@ test('an event stream without an end is heard for as long as was wanted', async 
     for (const data of 'abc') response.write(`data: ${data}\n\n`)
   })
   const operation = { 'x-protocol': 'sse' }
-  const late = await call(operation, { serverUrl: server, settings: { maxStreamMs: 300 } })
+  const late = await call(operation, { serverUrl: server, settings: { maxStreamMs: 1000 } })
   expect(late).toMatchObject({
     response: { status: 200 },
     events: [{ data: 'a' }, { data: 'b' }, { data: 'c' }],

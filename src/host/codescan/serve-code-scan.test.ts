@@ -12,7 +12,7 @@ import { serveCodeScan } from './serve-code-scan'
 let program = ''
 beforeAll(async () => {
   program = await builtReader()
-}, 60_000)
+})
 
 const app = (routes: string) => `
 import express from 'express'

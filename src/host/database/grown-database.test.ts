@@ -18,7 +18,7 @@ beforeAll(async () => {
   if (!hasMariaDb) return
   server = await startMariaDb(read('grown-shop.sql'))
   shop = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root', database: 'shop' })
-}, 60_000)
+})
 
 afterAll(async () => {
   await shop?.end()

@@ -57,7 +57,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
       password,
       database: 'shop',
     }
-  }, 60_000)
+  })
   afterAll(() => server?.stop())
 
   async function connect(changes: Partial<ProfileWithPassword> = {}) {
@@ -254,7 +254,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await Promise.all(Array.from({ length: 8 }, tryThem))
     expect(understood).toBeGreaterThan(100)
     // On a busy machine that takes its time.
-  }, 60_000)
+  })
 
   test('a password is stored sealed, stays when none is given, and comes back nowhere', async () => {
     const { ask, home, profileId } = await connect()

@@ -10,7 +10,7 @@ const folder = mkdtempSync(join(tmpdir(), 'converter-'))
 beforeAll(async () => {
   await buildConverter(folder)
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
-}, 60_000)
+})
 
 /** Asks a host of its own, on the thread that all hosts here share. */
 function converter(patienceMs?: number) {

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { errorText } from '../../base/error-text'
 import type { Mocks } from './mocks'
 
-type Operation = 'start' | 'list' | 'stop' | 'requests'
+type Operation = 'start' | 'update' | 'list' | 'stop' | 'requests'
 
 /** Mocks that may run in another process. */
 export type MockKeeper = Pick<Mocks, Operation>
@@ -46,6 +46,7 @@ export function mocksAt(line: Line): MockKeeper & { lose(reason: string): void }
     }
   return {
     start: asking('start') as MockKeeper['start'],
+    update: asking('update') as MockKeeper['update'],
     list: asking('list') as MockKeeper['list'],
     stop: asking('stop') as MockKeeper['stop'],
     requests: asking('requests') as MockKeeper['requests'],

@@ -30,6 +30,10 @@ export class MockProcess implements MockKeeper {
     }
   }
 
+  async update(documentId: string, text: string): Promise<void> {
+    await this.#running?.mocks.update(documentId, text)
+  }
+
   list = async (): Promise<RunningMock[]> => (await this.#running?.mocks.list()) ?? []
 
   async stop(id?: string): Promise<void> {

@@ -70,14 +70,16 @@ export function mockRoutes(document: unknown, overrides: MockOptions['overrides'
       },
     })
   }
-  refuseUnknown(Object.keys(overrides), routes)
   return routes
 }
 
 /** Whoever plays a failure must not take the usual answer for it. */
-function refuseUnknown(keys: string[], routes: MockRoute[]): void {
+export function refuseUnknownOverrides(
+  overrides: MockOptions['overrides'] = {},
+  routes: readonly MockRoute[],
+): void {
   const known = new Set(routes.map(({ method, path }) => formatOperationRef(method, path)))
-  const unknown = keys.find((key) => !known.has(key))
+  const unknown = Object.keys(overrides).find((key) => !known.has(key))
   if (unknown === undefined) return
   const meant = [...known].find((key) => key.toLowerCase() === unknown.trim().toLowerCase())
   const hint = meant

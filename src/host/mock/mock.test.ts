@@ -172,6 +172,22 @@ test('the log keeps what was asked, without secrets', async () => {
   expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, requestCount: 8 }])
 })
 
+test('a mock follows its document, but not into a text that is half written', async () => {
+  const { ask, start } = openMocks()
+  const { mock, get } = await start({ documentId: 'a', overrides: { 'GET /pets': { status: 503 } } })
+  const text = (path: string) => `paths: { ${path}: { get: { responses: { 200: {} } } } }`
+  const update = (documentId: string, path: string) => ask('mock:update', { documentId, text: text(path) })
+  await update('b', '/other')
+  expect((await get('/v1/pets/mine'))[0]).toBe(200)
+  expect(await update('a', '/pets: {}, /cats')).toEqual({ success: true })
+  const statuses = async () =>
+    Promise.all(['/cats', '/pets/mine'].map(async (path) => (await get(`/v1${path}`))[0]))
+  expect(await statuses()).toEqual([200, 404])
+  expect(await update('a', '}')).toMatchObject({ success: false })
+  expect(await statuses()).toEqual([200, 404])
+  expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, routes: [{ path: '/cats' }] }])
+})
+
 test('a port that is taken, a document that is none, and the end', async () => {
   const { ask, start } = openMocks()
   const other = createServer()

@@ -32,6 +32,13 @@ export class Mocks {
     this.#tell()
   }
 
+  /** Lets the mocks of a document answer what its text says now. */
+  async update(documentId: string, text: string): Promise<void> {
+    const mocks = [...this.#running.values()].filter((mock) => mock.describe().documentId === documentId)
+    await Promise.all(mocks.map((mock) => mock.update(text)))
+    if (mocks.length > 0) this.#tell()
+  }
+
   /** The last ones, oldest first. */
   async requests(id: string, { limit = 100, clear = false } = {}): Promise<MockRequestRecord[]> {
     const { records } = this.#find(id)

@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { isRecord } from '../../base/record'
 import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import { parseSpec } from '../../openapi/parse-spec'
 import { serverBasePath } from '../../openapi/server-url'
 import { upgradeToOpenApi32 } from '../../openapi/upgrade/upgrade-to-32'
 import { listenLocally } from '../listen-locally'
 import { routeFinder } from './find-route'
-import { type MockRoute, mockRoutes } from './mock-routes'
+import { type MockRoute, mockRoutes, refuseUnknownOverrides } from './mock-routes'
 import { recordedBody, recordedPath } from './recorded-text'
 
 const mostRecords = 500
@@ -17,6 +18,8 @@ export interface Mock {
   describe(): RunningMock
   /** Oldest first. */
   records: MockRequestRecord[]
+  /** Answers from now on what a newer text of the document says, at the same address. */
+  update(text: string): Promise<void>
   stop(): Promise<void>
 }
 
@@ -26,11 +29,12 @@ export interface Mock {
  * @param onRequest called after each request that was recorded
  */
 export async function startMock(spec: unknown, options: MockOptions, onRequest: () => void): Promise<Mock> {
-  if (!isRecord(spec)) throw new Error('The document is not a valid OpenAPI specification.')
-  const document = 'swagger' in spec ? await upgradeToOpenApi32(spec, { validateResult: false }) : spec
+  const document = await currentForm(spec)
   const basePath = withSlash(options.basePath ?? serverBasePath(document))
-  const routes = mockRoutes(document, options.overrides)
-  const find = routeFinder(routes)
+  let routes = mockRoutes(document, options.overrides)
+  // Later an operation may go: it may also come back.
+  refuseUnknownOverrides(options.overrides, routes)
+  let find = routeFinder(routes)
   const records: MockRequestRecord[] = []
   let requestCount = 0
 
@@ -75,16 +79,19 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   const url = await listenLocally(server, options.port)
 
   const id = randomUUID()
-  const shown = routes.map(({ method, path, status }) => ({ method, path, status }))
   return {
     records,
+    async update(text) {
+      routes = mockRoutes(await currentForm(parseSpec(text).document), options.overrides)
+      find = routeFinder(routes)
+    },
     describe: () => ({
       id,
       url,
       basePath,
       documentId: options.documentId ?? '',
       documentName: options.documentName ?? '',
-      routes: shown,
+      routes: routes.map(({ method, path, status }) => ({ method, path, status })),
       requestCount,
     }),
     stop: () =>
@@ -93,6 +100,11 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
         server.closeAllConnections()
       }),
   }
+}
+
+async function currentForm(spec: unknown): Promise<unknown> {
+  if (!isRecord(spec)) throw new Error('The document is not a valid OpenAPI specification.')
+  return 'swagger' in spec ? upgradeToOpenApi32(spec, { validateResult: false }) : spec
 }
 
 const withSlash = (path: string): string => (path === '' || path.startsWith('/') ? path : `/${path}`)

@@ -63,7 +63,7 @@ async function byCommandLine(url: string, { method = 'GET', headers = {}, body }
     name + (value ? `: ${value}` : ';'),
   ])
   await promisify(execFile)('curl', [
-    ...['--silent', '--show-error', '--globoff', '--noproxy', '*', '--max-time', '10'],
+    ...['--silent', '--show-error', '--globoff', '--noproxy', '*', '--max-time', '60'],
     ...(method === 'HEAD' ? ['--head'] : ['--request', method]),
     ...(body === undefined ? [] : ['--data-binary', body]),
     ...fields,
@@ -93,7 +93,7 @@ async function byUs(url: string, { method = 'GET', headers = {}, body = '' }: Ty
   const order = httpOrder(prepareRequest(edited), edited, parsed)
   const answer = await engine.send(
     { ...order, sessionId: 'one', transport: {} },
-    AbortSignal.timeout(10_000),
+    AbortSignal.timeout(60_000),
     () => {},
   )
   if (!answer.success) throw new Error(answer.error)
@@ -163,27 +163,23 @@ const requests = everything.filter(({ method, body }) => !(method === 'HEAD' && 
 
 const isInstalled = spawnSync('curl', ['--version']).status === 0
 
-test.skipIf(!isInstalled)(
-  '200 requests leave as the plainest client sends them, byte by byte',
-  async () => {
-    expect(requests.length).toBeGreaterThan(200)
-    const { host, requests: recorded } = await startRecorder()
-    const heard = async (typed: Typed, send: typeof byUs) => {
-      const url = `http://${typed.user ? `${typed.user}@` : ''}${host}${typed.address ?? ''}`
-      const problem = await send(url, typed).then(
-        () => '',
-        (error) => String(error),
-      )
-      return recorded
-        .splice(0)
-        .map((request) => comparable(request, typed))
-        .join('\n\n')
-        .concat(problem)
-    }
-    for (const typed of requests) {
-      const theirs = await heard(typed, byCommandLine)
-      expect.soft(await heard(typed, byUs), JSON.stringify(typed).slice(0, 200)).toBe(theirs)
-    }
-  },
-  120_000,
-)
+test.skipIf(!isInstalled)('200 requests leave as the plainest client sends them, byte by byte', async () => {
+  expect(requests.length).toBeGreaterThan(200)
+  const { host, requests: recorded } = await startRecorder()
+  const heard = async (typed: Typed, send: typeof byUs) => {
+    const url = `http://${typed.user ? `${typed.user}@` : ''}${host}${typed.address ?? ''}`
+    const problem = await send(url, typed).then(
+      () => '',
+      (error) => String(error),
+    )
+    return recorded
+      .splice(0)
+      .map((request) => comparable(request, typed))
+      .join('\n\n')
+      .concat(problem)
+  }
+  for (const typed of requests) {
+    const theirs = await heard(typed, byCommandLine)
+    expect.soft(await heard(typed, byUs), JSON.stringify(typed).slice(0, 200)).toBe(theirs)
+  }
+})

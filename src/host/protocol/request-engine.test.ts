@@ -44,7 +44,7 @@ test.skipIf(process.platform !== 'linux')('a script in a loop ends with the engi
   await new Promise((done) => setTimeout(done, 500))
   const [script] = engines().flatMap(({ pid }) => children(pid))
   engine.end()
-  await expect.poll(() => isAlive(script!.pid), { timeout: 3000 }).toBe(false)
+  await expect.poll(() => isAlive(script!.pid)).toBe(false)
 })
 
 function isAlive(pid: number): boolean {

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { ScriptProcess } from './engine/script-process'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { echo, fixture, serve } from './test/servers'
@@ -187,47 +188,52 @@ test('a script reaches neither files nor processes nor the cookies of others', a
   expect(refused.error).toBe('A script may not add files to a request.')
 })
 
+/** Keeps its process as busy as a loop, but no processor. */
+const block = (ms: number) => `Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${ms})`
+
+test('a script that runs for ever is ended, honest work is not', async () => {
+  const run = async (code: string, patienceMs?: number) => {
+    const script = new ScriptProcess()
+    onTestFinished(() => script.end())
+    const event = { listen: 'test' as const, script: { exec: [code] } }
+    return script.execute(event, { context: {} }, new AbortController().signal, patienceMs)
+  }
+  const endless = expect(run('while (true) {}', 1000)).rejects.toThrow(
+    'The script runs for ever and was ended.',
+  )
+  expect(await run(`${block(6000)}; undefined.done`)).toMatchObject({ error: { name: 'TypeError' } })
+  await endless
+})
+
 test('an answer is shown, though the script that checks it runs for ever', async () => {
   const { send } = openProtocol(engine)
-  const answer = await send(await serve(echo), {
-    variables: { a: '1' },
-    scripts: { after: 'while (true) {}' },
-    timeoutMs: 5000,
-  })
-  const error = { message: 'The script runs for ever and was ended.' }
-  expect(answer.result).toMatchObject({
+  const url = await serve(echo)
+  const message = 'The script runs for ever and was ended.'
+  let answer: Awaited<ReturnType<typeof send>> | undefined
+  // On a busy machine the first time is over before the script has begun.
+  for (const timeoutMs of [5000, 20_000]) {
+    answer = await send(url, { variables: { a: '1' }, scripts: { after: block(60_000) }, timeoutMs })
+    if (answer.result.scripts?.test[0]?.error?.message === message) break
+  }
+  expect(answer!.result).toMatchObject({
     response: { status: 200 },
-    scripts: { passed: false, test: [{ error, environment: { a: '1' } }] },
+    scripts: { passed: false, test: [{ error: { message }, environment: { a: '1' } }] },
   })
 })
 
-test('honest work is no endless loop', async () => {
-  const { send } = openProtocol(engine)
-  const { scripts } = (
-    await send(await serve(echo), {
-      scripts: { before: 'const end = Date.now() + 6000; while (Date.now() < end); console.log("done")' },
-    })
-  ).result
-  expect(scripts!.console.map(({ messages }) => messages[0])).toEqual(['done'])
-}, 30_000)
-
-test('a script that runs for ever is ended, and the request stays at home', async () => {
+test('a request stays at home when its script wants too much, calls it off, or fails', async () => {
   const { send, ask } = openProtocol(engine)
   let count = 0
   const url = await serve((_, response) => response.end(String(count++)))
-  const endless = await send(url, { scripts: { before: 'while (true) {}' }, timeoutMs: 5000 })
-  expect(endless.error).toBe('The script runs for ever and was ended.')
-  const greedy = await send(url, {
-    scripts: { before: 'const all = []; while (true) all.push(new Array(1e6).fill(all.length))' },
-  })
-  // On a slow machine it takes too long before it takes too much.
-  expect(greedy.error).toMatch(/^The script (?:used up its memory|runs for ever) and was ended\.$/)
-  if (process.platform === 'linux') {
-    const all = 'const all = []; while (all.length < 200) all.push(new Uint8Array(2 ** 24).fill(1))'
-    expect((await send(url, { scripts: { before: all } })).error).toMatch(
-      /allocation failed|used up its memory/,
-    )
-  }
+  const greedy = ['const all = []; while (true) all.push(new Array(1e6).fill(all.length))']
+  // Only there does a limit count these.
+  if (process.platform === 'linux')
+    greedy.push('const all = []; while (all.length < 200) all.push(new Uint8Array(2 ** 24).fill(1))')
+  const refused = await Promise.all(
+    greedy.map((before) => send(url, { scripts: { before }, timeoutMs: 60_000 })),
+  )
+  // On a slow machine the first takes too long before it takes too much.
+  for (const { error } of refused) expect(error).toMatch(/used up its memory|runs for ever|allocation failed/)
   const skipped = await send(url, { scripts: { before: 'pm.execution.skipRequest()' } })
   expect(skipped.success).toBe(false)
   expect(count).toBe(0)
@@ -241,8 +247,7 @@ test('a script that runs for ever is ended, and the request stays at home', asyn
   expect(count).toBe(0)
 
   const waiting = send(url, { scripts: { after: 'await new Promise(() => setInterval(() => {}, 100))' } })
-  await expect.poll(() => count, { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => count).toBe(1)
   await ask('session:close', { sessionId: 'one' })
   expect(await waiting).toMatchObject({ success: false })
-  // Each of the three takes its time.
-}, 60_000)
+})

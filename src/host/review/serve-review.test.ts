@@ -11,7 +11,7 @@ import { projectOf, reviewer } from './test/reviewed-project'
 let program = ''
 beforeAll(async () => {
   program = await builtReader()
-}, 60_000)
+})
 
 const lines = (count: number, name = 'line') =>
   Array.from({ length: count }, (_, index) => `${name} ${index + 1}\n`).join('')
@@ -71,7 +71,7 @@ test('the changes since the last commit are those of git', async () => {
     }
     expect(old).toEqual(now)
   }
-}, 30_000)
+})
 
 test('no program is started that a project names for git', async () => {
   const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
@@ -109,7 +109,7 @@ test('no program is started that a project names for git', async () => {
   // Asked in the usual way, git starts them, and fails with the first.
   expect(() => git('add', '--all')).toThrow()
   expect(readFileSync(trap, 'utf8')).toContain('run')
-}, 30_000)
+})
 
 test('rounds stay through restarts, and the project itself is left alone', async () => {
   const { root, write, commit } = projectOf({ 'a.ts': lines(3), 'b.ts': lines(3) })
@@ -147,7 +147,7 @@ test('rounds stay through restarts, and the project itself is left alone', async
   granted(await page.choose(root))
   expect(granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace.revision).toBe(revision)
   expect(readdirSync(root)).toEqual(before)
-}, 60_000)
+})
 
 test('a folder without git has rounds, too, and says why there is nothing else', async () => {
   const { root, write } = projectOf({ 'a.py': 'import b\n', 'b.py': 'x = 1\n' })
@@ -161,7 +161,7 @@ test('a folder without git has rounds, too, and says why there is nothing else',
   expect((await reviewWorkspace({ scope: 'git' })).error).toMatch(/no Git repository/)
   rmSync(root, { recursive: true })
   expect((await reviewWorkspace({ scope: 'round' })).error).toBe(`There is no folder ${root}.`)
-}, 30_000)
+})
 
 test('the symbols of a large project are read once, also by who starts again', async () => {
   const names = Array.from({ length: 402 }, (_, index) => `f${index}.ts`)
@@ -178,7 +178,7 @@ test('the symbols of a large project are read once, also by who starts again', a
   const { symbolMap } = granted(await reviewer(helpless, folder).choose(root)).snapshot!
   expect(symbolMap.files['f2.ts']?.symbols).toMatchObject([{ name: 'first' }])
   expect(names.filter((name) => !symbolMap.files[name])).toEqual(['f1.ts'])
-}, 60_000)
+})
 
 test('secrets of a project are neither shown nor kept', async () => {
   const { root, write, commit } = projectOf({
@@ -210,7 +210,7 @@ test('secrets of a project are neither shown nor kept', async () => {
   })
   expect(stored.join()).toContain('a\n')
   expect(stored.join()).not.toMatch(/secret/)
-}, 30_000)
+})
 
 test('a window hears of changes, and of nothing else', async () => {
   const { root, git, write, commit } = projectOf({ '.gitignore': 'out/\n', 'src/a.ts': 'a\n', 'out/x': '' })
@@ -229,14 +229,14 @@ test('a window hears of changes, and of nothing else', async () => {
   expect(changed().length).toBe(quiet)
 
   write('src/deep/new.ts', 'new\n')
-  await vi.waitFor(() => expect(changed().at(-1)).toEqual({ root }), 5000)
+  await vi.waitFor(() => expect(changed().at(-1)).toEqual({ root }), 30_000)
   const { changes } = granted(await scan())
   expect(changes.map(({ path }) => path)).toEqual(['src/deep/new.ts'])
   const known = changed().length
   git('add', '.')
   git('commit', '--message', 'Next')
-  await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 5000)
-}, 30_000)
+  await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 30_000)
+})
 
 test('a repair goes only onto the text that it was made for', async () => {
   const { root, write } = projectOf({ 'a.ts': 'broken\r\n' })
@@ -260,7 +260,7 @@ test('a repair goes only onto the text that it was made for', async () => {
   for (const path of ['../a.ts', '/etc/hosts', '.git/config', 'C:/x', 'x\\..\\..\\a']) {
     expect((await applyRemediation({ ...patch, path })).success).toBe(false)
   }
-}, 30_000)
+})
 
 test('new tests never take the place of a file', async () => {
   const { root } = projectOf({ 'package.json': '{}', 'a.test.ts': 'mine\n' })
@@ -272,7 +272,7 @@ test('new tests never take the place of a file', async () => {
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
   expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })
   expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')
-}, 30_000)
+})
 
 test('checks run after the user has seen their commands, and end when they are stopped', async () => {
   const script = (code: string) => `node -e "${code}"`
@@ -303,9 +303,9 @@ test('checks run after the user has seen their commands, and end when they are s
   write('package.json', JSON.stringify({ scripts: { test: endless } }))
   const asked = questions.length
   const running = runChecks(['typecheck', 'test'])
-  await vi.waitFor(() => expect(existsSync(join(root, 'started'))).toBe(true), 10_000)
+  await vi.waitFor(() => expect(existsSync(join(root, 'started'))).toBe(true), 30_000)
   expect(questions.length).toBe(asked)
   expect(heard('quality:verification-progress').at(-1)).toEqual({ title: 'Tests', completed: 0, total: 1 })
   expect(await cancelVerification()).toEqual({ success: true, canceled: true })
   expect(await running).toMatchObject({ success: true, canceled: true, evidence: [] })
-}, 60_000)
+})

@@ -4,6 +4,7 @@ import { startGraphqlServer } from '../../../e2e/servers/graphql'
 import { startGrpcServer } from '../../../e2e/servers/grpc'
 import { mcpProgram, startMcpServer } from '../../../e2e/servers/mcp'
 import { startWebSocketServer } from '../../../e2e/servers/websocket'
+import { RunnerDefaults } from '../../request/model/runner-settings'
 import type { ScenarioRequest } from '../../scenario/model/plan/scenario-plan'
 import { useEngine } from '../protocol/test/engine-for-tests'
 import { serve } from '../protocol/test/servers'
@@ -24,8 +25,8 @@ test('one scenario speaks all seven protocols, and hands a value through them', 
   const http = await serve((request, response) => {
     if (request.url === '/name') return response.end('{"name":"Tom"}')
     response.setHeader('Content-Type', 'text/event-stream')
-    // It never ends by itself.
-    for (const data of ['a', request.headers['x-name']]) response.write(`data: ${data}\n\n`)
+    // It never ends by itself, but says as much as anybody wants to hear.
+    response.write(`data: ${request.headers['x-name']}\n\n`.repeat(RunnerDefaults.maxEvents))
   })
   const graphql = await started(startGraphqlServer())
   const socket = await started(startWebSocketServer())
@@ -101,7 +102,6 @@ test('one scenario speaks all seven protocols, and hands a value through them', 
         },
       ],
     },
-    { timeout: 2000 },
   )
   expect(
     report.steps.map(({ ref, status, error, assertions }) => [

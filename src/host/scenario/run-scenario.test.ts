@@ -244,6 +244,10 @@ test('a request without an answer says why, and what was to go out', async () =>
     return [step!.status, step!.error, step!.request?.url]
   }
   const slow = await serve(() => {})
+  const endless = await serve((_, response) => {
+    response.setHeader('Content-Type', 'text/event-stream')
+    response.write('data: a\n\n')
+  })
   const round = await serve((_, response) => response.writeHead(302, { Location: '/a' }).end())
   const large = await serve((_, response) => response.end('x'.repeat(3_000_000)))
   expect(await outcome({ serverUrl: secure })).toEqual([
@@ -261,6 +265,9 @@ test('a request without an answer says why, and what was to go out', async () =>
     'Request timed out after 100 ms',
     `${slow}/a`,
   ])
+  expect(await outcome({ serverUrl: endless, timeout: 2000 }, { 'GET /a': { 'x-protocol': 'sse' } })).toEqual(
+    ['passed', undefined, `${endless}/a`],
+  )
   expect(await outcome({ serverUrl: round })).toEqual(['error', 'Exceeded maxRedirects (10)', `${round}/a`])
   expect(await outcome({ serverUrl: large })).toEqual([
     'error',

@@ -18,7 +18,7 @@ beforeAll(async () => {
   writeFileSync(join(root, 'large.ts'), 'a()\n'.repeat(500_000))
   writeFileSync(join(root, '.gitignore'), 'made/\n')
   symlinkSync(root, join(root, 'src/again'))
-}, 60_000)
+})
 
 test('a process of its own reads the files of a project, and ends with the signal', async () => {
   const { paths, tooLarge } = await projectFiles(root, (path) => /\.(?:ts|py)$/.test(path))

@@ -71,7 +71,7 @@ test.skipIf(process.platform === 'win32')(
     const { page, shown, type } = terminalForTests()
     await page.ask('terminal:start', {})
     await type('seq 1 50000; exit\r')
-    await expect.poll(() => page.heard('terminal:exit'), { timeout: 15_000 }).toHaveLength(1)
+    await expect.poll(() => page.heard('terminal:exit')).toHaveLength(1)
     const numbers = Array.from({ length: 50_000 }, (_, place) => place + 1).join('\r\n')
     expect(shown().endsWith(`\r\n${numbers}\r\n`)).toBe(true)
     expect(page.heard('terminal:data').length).toBeLessThan(200)
@@ -86,7 +86,7 @@ test.skipIf(process.platform === 'win32')('a long paste is read by a program tha
   await expect.poll(shown).toContain('ready')
   const text = Array.from({ length: 50_000 }, (_, line) => `line ${line}\r`).join('')
   await type(text)
-  await expect.poll(() => shown().endsWith(text), { timeout: 15_000 }).toBe(true)
+  await expect.poll(() => shown().endsWith(text)).toBe(true)
 })
 
 test.skipIf(process.platform === 'win32')('a page that comes later learns what screen it shows', async () => {

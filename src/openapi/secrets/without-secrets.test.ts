@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../base/test/processor-time'
 import { publicMarkup } from './text'
 import { withoutSecrets } from './without-secrets'
 
@@ -83,8 +84,6 @@ test('known secrets go wherever they stand, but no words that mean something els
 })
 
 test('long and hostile texts take no time', () => {
-  // Not by the clock: other tests run beside it.
-  const started = process.cpuUsage()
   for (const piece of [
     'a.',
     'token ',
@@ -106,8 +105,11 @@ test('long and hostile texts take no time', () => {
     'set("token", ',
     'token A1b',
   ]) {
-    withoutSecrets(piece.repeat(30_000))
-    publicMarkup(`<${piece.repeat(30_000)}`)
+    const text = piece.repeat(30_000)
+    const clean = () => {
+      withoutSecrets(text)
+      publicMarkup(`<${text}`)
+    }
+    expect(processorTime(clean), piece).toBeLessThan(1500)
   }
-  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000)
 })

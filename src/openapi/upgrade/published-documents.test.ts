@@ -26,9 +26,7 @@ const faults = {
   '@readme/oas-examples/3.1/yaml/parameters-style.yaml': cookies,
 }
 
-test('published documents pass validation, the upgrade and validation again', {
-  timeout: 60_000,
-}, async () => {
+test('published documents pass validation, the upgrade and validation again', async () => {
   const failures: Record<string, string> = {}
   let count = 0
   for (const file of published) {

@@ -57,7 +57,9 @@ const ArgumentEditor = memo(function ArgumentEditor({
       const toggle = isExpanded ? 'graphql.collapse' : isNested ? 'graphql.addCondition' : 'graphql.expand'
       control = (
         <IconButton
-          icon={isExpanded ? <ChevronDown /> : isNested ? <Plus /> : <ChevronRight />}
+          icon={
+            isExpanded ? <ChevronDown /> : isNested ? <Plus /> : <ChevronRight className="kr-directional" />
+          }
           label={`${t(toggle)}: ${input.name}`}
           title={t(toggle)}
           aria-expanded={isExpanded}

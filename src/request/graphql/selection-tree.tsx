@@ -93,7 +93,11 @@ const Fragment = memo(function Fragment(props: Required<SelectionTreeProps>) {
           disabled={readOnly}
           onClick={() => builder.edit((structure) => expand(structure, path, !isExpanded))}
         >
-          {isExpanded ? <ChevronDown aria-hidden="true" /> : <ChevronRight aria-hidden="true" />}
+          {isExpanded ? (
+            <ChevronDown aria-hidden="true" />
+          ) : (
+            <ChevronRight aria-hidden="true" className="kr-directional" />
+          )}
           <code>... on {type.name}</code>
         </button>
         <ErrorHint text={problem} />
@@ -181,7 +185,11 @@ export function Disclosure({ path, name, isOpen }: DisclosureProps) {
       aria-expanded={isOpen}
       onClick={() => builder.toggleOpen(path, !isOpen)}
     >
-      {isOpen ? <ChevronDown aria-hidden="true" /> : <ChevronRight aria-hidden="true" />}
+      {isOpen ? (
+        <ChevronDown aria-hidden="true" />
+      ) : (
+        <ChevronRight aria-hidden="true" className="kr-directional" />
+      )}
     </button>
   )
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../base/test/processor-time'
 import { i18n } from '../../locales/i18n'
 import { redactSecretKeys, redactSecrets } from './redact-secrets'
 import { classifyRequestError, errorDisplayKind, requestError, settingHintForError } from './request-error'
@@ -63,10 +64,10 @@ test.each([
 
 test('long error texts are cut, and hostile ones take no time', () => {
   expect(redactSecrets('x'.repeat(5000))).toHaveLength(2000)
-  const started = performance.now()
-  for (const piece of ['a.', 'token ', 'https://a', '"password', ' at', '\n '])
-    redactSecrets(piece.repeat(200_000))
-  expect(performance.now() - started).toBeLessThan(5000)
+  for (const piece of ['a.', 'token ', 'https://a', '"password', ' at', '\n ']) {
+    const text = piece.repeat(200_000)
+    expect(processorTime(() => redactSecrets(text))).toBeLessThan(2000)
+  }
 })
 
 test('members with secret names are left out at any depth', () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../base/test/processor-time'
 import { alignHunkRows, pairHunkRows } from './aligned-rows'
 import { hunksOf } from './hunks'
 import { lineInHunk, splitLines } from './lines'
@@ -72,10 +73,8 @@ test('whatever was edited, the hunks lead from one text to the other', () => {
 test('a file of 20,000 lines that was mostly written anew is compared in good time', () => {
   const before = lines(20_000, (line) => `value ${line % 7} of ${line}`)
   const after = lines(20_000, (line) => (line % 3 ? `value ${line % 7} of ${line}` : `other ${line}`))
-  const start = performance.now()
-  const hunks = hunksOf(before, after)
-  expect(performance.now() - start).toBeLessThan(3000)
-  expect(hunks).toHaveLength(6666)
+  const compare = () => expect(hunksOf(before, after)).toHaveLength(6666)
+  expect(processorTime(compare)).toBeLessThan(3000)
 })
 
 test('a hunk keeps its name when lines are added above it', () => {

@@ -10,7 +10,7 @@ import { buildSpecprobe } from '../../../scripts/build.mjs'
 import { ciProviders } from './ci-providers'
 
 const program = mkdtempSync(join(tmpdir(), 'specprobe-'))
-beforeAll(() => buildSpecprobe(program), 120_000)
+beforeAll(() => buildSpecprobe(program))
 
 interface Job {
   /** What its system gives to a shell. */

@@ -73,7 +73,7 @@ export function ShortcutsSection({ settings, update }: Pick<SettingsSectionProps
                       onClick={() => setRecorded(recorded === id ? null : id)}
                       onBlur={() => setRecorded(null)}
                     >
-                      {keys}
+                      <bdi>{keys}</bdi>
                     </Button>
                     <IconButton
                       icon={<RotateCcw />}

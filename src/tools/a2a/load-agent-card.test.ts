@@ -34,7 +34,7 @@ beforeAll(async () => {
 afterAll(() => void server.close())
 
 const engine = useEngine()
-const load = (path: string, signal = AbortSignal.timeout(10_000)) =>
+const load = (path: string, signal = AbortSignal.timeout(60_000)) =>
   loadAgentCard(new URL(path, origin), signal)
 
 describe.each(['on the desktop', 'in a browser tab'])('%s', (place) => {

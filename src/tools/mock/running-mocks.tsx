@@ -121,8 +121,12 @@ function HostChip({ tag, title, url, basePath }: HostChipProps) {
 const methodOrder = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 const inOrder = new Intl.Collator().compare
 
-/** A mock keeps its routes for as long as it runs, whatever it is asked. */
-const MockRoutes = memo(RouteList, (before, now) => before.mock.id === now.mock.id)
+/** Each request that a mock gets tells of it anew, mostly with the same routes. */
+const MockRoutes = memo(
+  RouteList,
+  ({ mock: before }, { mock: now }) =>
+    before.id === now.id && JSON.stringify(before.routes) === JSON.stringify(now.routes),
+)
 
 function RouteList({ mock }: { mock: RunningMock }) {
   const { t } = useTranslation()

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
+import { processorTime } from '../../base/test/processor-time'
 import { renderMarkdown } from './render-markdown'
 
 test.each([
@@ -112,10 +113,9 @@ test('quotes within quotes take no longer than others', () => {
 })
 
 test.each(['*a_', '~1.', '$a ', '_*', 'a*b '])('a text made of %j does not keep the page busy', (piece) => {
-  const started = performance.now()
-  const html = renderMarkdown(piece.repeat(60_000 / piece.length), { math: true })
-  expect(performance.now() - started).toBeLessThan(4000)
-  expect(html.length).toBeGreaterThan(60_000)
+  const text = piece.repeat(60_000 / piece.length)
+  const render = () => expect(renderMarkdown(text, { math: true }).length).toBeGreaterThan(60_000)
+  expect(processorTime(render)).toBeLessThan(4000)
   // Another text is as good as new.
   expect(renderMarkdown(`**${'word '.repeat(500)}end**`)).toContain('</strong>')
 })

@@ -97,7 +97,7 @@ test('documentation that is edited goes to its place in the text, unless the ope
 
   await openEditor()
   // Its code is loaded now.
-  const summary = await screen.findByLabelText('Summary', {}, { timeout: 15_000 })
+  const summary = await screen.findByLabelText('Summary')
   await userEvent.clear(summary)
   await userEvent.type(summary, 'Watch the stock')
   await userEvent.click(button('Save'))

@@ -43,6 +43,20 @@ export function mergeEndpointPlans(
   return [...merged.values()]
 }
 
+/**
+ * The plan once a proposal is applied. It gains what the proposal writes to and loses what was taken out of the document:
+ * the assistant would bring that back.
+ */
+export const planAfter = (
+  plan: readonly EndpointLocation[],
+  ops: readonly PatchOp[],
+  before: unknown,
+  after: unknown,
+): EndpointLocation[] =>
+  mergeEndpointPlans(plan, ops.flatMap(touchedEndpoints)).filter(
+    (planned) => findOperation(after, planned) || !findOperation(before, planned),
+  )
+
 /** Whether the document has the operation, with responses. */
 export const isImplemented = (document: unknown, planned: EndpointLocation): boolean => {
   const responses = findOperation(document, planned)?.operation.responses

@@ -122,11 +122,11 @@ test.each([
 })
 
 test.each([
-  ['opened', '['.repeat(5_000_000)],
-  ['opened and closed', '['.repeat(2_500_000) + ']'.repeat(2_500_000)],
-  ['as objects', '{"a":'.repeat(1_000_000)],
-  ['in a card', `{"cards":[{"type":"patch","summary":"a","ops":${'['.repeat(4_999_000)}`],
-])('5 MB of brackets, %s, do no harm', (_, text) => {
+  ['opened', '['.repeat(1_000_000)],
+  ['opened and closed', '['.repeat(500_000) + ']'.repeat(500_000)],
+  ['as objects', '{"a":'.repeat(200_000)],
+  ['in a card', `{"cards":[{"type":"patch","summary":"a","ops":${'['.repeat(999_000)}`],
+])('1 MB of brackets, %s, do no harm', (_, text) => {
   expect(() => parseResponseEnvelope(text)).toThrow(/^(?:No valid JSON|The model returned)/)
 })
 

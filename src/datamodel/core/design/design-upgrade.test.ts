@@ -22,7 +22,6 @@ const schema = `SELECT JSON_ARRAY(table_name, column_name, detail) FROM (
 
 test.skipIf(!hasMariaDb)(
   `an upgraded database has the tables of a new one, and all its rows${hasMariaDb ? '' : ': needs mariadbd'}`,
-  { timeout: 60_000 },
   () => {
     const upgraded = `${createSql(firstShop, 'mysql', 5)}\n${designUpgradeSql('mysql', firstShop, grownShop)}`
     expect(runOnMariaDb(upgraded, schema)).toEqual(runOnMariaDb(createSql(grownShop), schema))

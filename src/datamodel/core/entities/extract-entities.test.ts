@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../base/test/processor-time'
 import { reconcileDataModel } from '../reconciliation/reconcile'
 import { schemaUsage } from '../reconciliation/schema-usage'
 import type { DataModelEntity } from './entity'
@@ -209,7 +210,6 @@ test('a few lines that ask for billions of schemas are read in no time', () => {
   const levels = Object.fromEntries(
     Array.from({ length: 9 }, (_, level) => [`L${level}`, wide(`L${level + 1}`)]),
   )
-  const begin = performance.now()
-  extractEntities({ components: { schemas: { ...levels, L9: { properties: { id } } } } })
-  expect(performance.now() - begin).toBeLessThan(5000)
+  const document = { components: { schemas: { ...levels, L9: { properties: { id } } } } }
+  expect(processorTime(() => extractEntities(document))).toBeLessThan(5000)
 })

@@ -218,7 +218,7 @@ test('the diagram shows forty tables of twenty columns, and says what it leaves 
   expect(lines.at(-1)).toBe('  %% 5 tables omitted; see reconciliation.json for the full graph')
 })
 
-test('the parser of Mermaid accepts the diagram of every document', { timeout: 60_000 }, async () => {
+test('the parser of Mermaid accepts the diagram of every document', async () => {
   const failures: Record<string, string> = {}
   for (const [name, document] of [...documents(), ['large', largeDocument()] as const]) {
     const text = mermaidErDiagram(reconcileDataModel({ doc: document }))

@@ -39,7 +39,6 @@ const published = () => documents().filter(([name]) => real.some((file) => name.
 
 test.skipIf(!hasMariaDb)(
   `MariaDB runs scripts and sample rows, and then holds the model${hasMariaDb ? '' : ': needs mariadbd'}`,
-  { timeout: 60_000 },
   () => {
     for (const [name, doc] of [['hard', hardDocument], ['large', largeDocument()], ...published()] as const) {
       const script = deploymentScript('mysql', extractEntities(doc), { sampleRows: 12 })
@@ -110,16 +109,12 @@ test.skipIf(!hasMariaDb)('a document made from the tables of others matches them
   expect(migrationPlan).toEqual([])
 })
 
-test.each(['sqlserver', 'oracle'] as const)(
-  'a parser of %s accepts the scripts',
-  { timeout: 60_000 },
-  (dialect) => {
-    for (const [name, doc] of [['hard', hardDocument], ...published()] as const) {
-      const overrides: TableOverrides = dialect === 'oracle' ? { [`schema:${oddName}`]: 'odd table' } : {}
-      const { sql } = deploymentScript(dialect, withTableNames(extractEntities(doc), overrides), {
-        sampleRows: 2,
-      })
-      expect(syntaxErrors(sql, dialect), name).toEqual([])
-    }
-  },
-)
+test.each(['sqlserver', 'oracle'] as const)('a parser of %s accepts the scripts', (dialect) => {
+  for (const [name, doc] of [['hard', hardDocument], ...published()] as const) {
+    const overrides: TableOverrides = dialect === 'oracle' ? { [`schema:${oddName}`]: 'odd table' } : {}
+    const { sql } = deploymentScript(dialect, withTableNames(extractEntities(doc), overrides), {
+      sampleRows: 2,
+    })
+    expect(syntaxErrors(sql, dialect), name).toEqual([])
+  }
+})

@@ -5,7 +5,7 @@ import { readingOnly, catalogue as sqlServer, withoutZone } from './sql-server'
 
 // Neither server runs where these tests do: what they would be sent is parsed, what they would answer is written here.
 
-test('the statements for SQL Server and Oracle are well formed', { timeout: 60_000 }, () => {
+test('the statements for SQL Server and Oracle are well formed', () => {
   for (const ask of [
     sqlServer.tables,
     sqlServer.columns,

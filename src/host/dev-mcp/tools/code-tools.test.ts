@@ -11,7 +11,7 @@ const engine = useEngine()
 let program = ''
 beforeAll(async () => {
   program = await builtReader()
-}, 60_000)
+})
 
 // It lies beside the built program, not beside its sources.
 vi.mock('../../source-code/ask-reader', async (original) => {

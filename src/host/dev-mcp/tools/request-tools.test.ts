@@ -19,7 +19,7 @@ function sending(document: object, { baseUrl = '', settings = {} } = {}) {
   const context = { specification: new Specification(path), baseUrl, engine, folder } as ToolContext
   const tool = requestTools.find(({ name }) => name === 'send_request')!
   return async (args: object) =>
-    (await tool.run({ ref: 'DELETE /pets', ...args }, context, AbortSignal.timeout(20_000))) as {
+    (await tool.run({ ref: 'DELETE /pets', ...args }, context, AbortSignal.timeout(60_000))) as {
       status: number
       body: string
     }

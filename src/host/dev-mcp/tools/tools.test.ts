@@ -130,4 +130,4 @@ test('of an API with 1,200 operations each answer can be read, and each name in 
     expect(await call(name, { from: 50 })).not.toBe(await call(name))
     expect(await call(name, { tables: ['branch_protections'] })).toContain('protection_url')
   }
-}, 60_000)
+})

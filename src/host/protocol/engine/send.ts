@@ -113,13 +113,14 @@ class Reader {
   }
 
   onData(chunk: Buffer): void {
-    if (this.#isStream) this.stream?.onData(chunk)
     this.#size += chunk.length
     if (this.#size <= this.maxSize) this.#chunks.push(chunk)
     // Of a stream the beginning is kept; its events have been handed on.
     else if (!this.#isStream || !this.stream) {
       throw new RequestFailure('Maximum response size reached', 'maxResponseSize')
     }
+    // Last, as it may have heard enough.
+    if (this.#isStream) this.stream?.onData(chunk)
   }
 }
 

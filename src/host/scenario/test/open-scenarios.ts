@@ -36,7 +36,7 @@ export function openScenarios(engine: RequestEngine) {
         jobId: 'J',
         spec: documentOf(operations),
         scenario: { name: 'Checkout', variables: {}, steps: [], ...scenario },
-        config: { timeout: 10_000, transport: {}, requester: {}, ...config },
+        config: { timeout: 60_000, transport: {}, requester: {}, ...config },
       })
       if (!answer.success) throw new Error(answer.error)
       return answer.report

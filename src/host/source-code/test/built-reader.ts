@@ -1,13 +1,11 @@
-import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSourceReader } from '../../../../scripts/build.mjs'
+import { builtOnce } from '../../test/built-once'
 
-/** The program that reads source code, built into a folder of its own. */
-export async function builtReader(): Promise<string> {
-  const folder = mkdtempSync(join(tmpdir(), 'source-reader-'))
-  await buildSourceReader(folder)
-  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
-  symlinkSync(join(import.meta.dirname, '../../../../node_modules'), join(folder, 'node_modules'))
-  return join(folder, 'main.js')
-}
+/** The program that reads source code. */
+export const builtReader = (): Promise<string> =>
+  builtOnce('source-reader', async (folder) => {
+    await buildSourceReader(folder)
+    symlinkSync(join(import.meta.dirname, '../../../../node_modules'), join(folder, 'node_modules'))
+  })

@@ -67,6 +67,7 @@ function messagesOf(request: ScenarioPlanRequest, rule: string): CompletionMessa
     runtimeContext,
   ]
   const ask = {
+    today: new Date().toISOString().slice(0, 10),
     hasEndpoints,
     ...(refs?.length && { orderedRefs: refs }),
     ...(currentPlan && { currentPlan }),

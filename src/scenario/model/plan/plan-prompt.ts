@@ -35,6 +35,7 @@ HARD REQUIREMENTS:
 - "OPERATIONS IN DETAIL" is what the document says. Use exactly its names, types, values and statuses, and send all that is required. Only for an endpoint that is missing there infer the likeliest fields from the path, the summary and the goal.
 - Sign in where an operation has "Authentication": one of its entries will do. A bearer token "ownerToken" is "header":{"Authorization":"Bearer {{ownerToken}}"}; an API key is a header or query parameter of the name that stands there. When an earlier response brings the value, extract it.
 - Values that a person must supply (credentials, verification codes, existing ids) stay "{{name}}" placeholders without a producer: the user is asked for them. Never invent them.
+- Dates that lie ahead in real life, such as those of a booking, come after "today" in the user message.
 - Every step has a "status" assertion and focused "jsonPath" assertions on what matters.
 - Respect the protocol flags of the inventory: request values must fit an endpoint's protocol. The "body" of an MCP step is the whole message, such as {"method":"tools/call","params":{"name":"search","arguments":{"text":"{{word}}"}}}.
 - "variables.baseUrl" proposes where the scenario runs; the user confirms it before each run. It is the absolute origin that the user names, else the address of the mock server that is RUNNING for this document, else left out.

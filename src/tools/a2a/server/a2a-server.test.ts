@@ -103,7 +103,7 @@ test('a message reaches the handler, and the card is signed', async () => {
     SIGNING_JWK_FILE: 'key.json',
     CORS_ORIGINS: 'https://good.test',
   })
-  await expect.poll(server.said, { timeout: 15_000 }).toContain('listeners ready.')
+  await expect.poll(server.said).toContain('listeners ready.')
 
   const read = async (path: string) => (await fetch(origin + path)).json()
   const card = await read('/.well-known/agent-card.json')

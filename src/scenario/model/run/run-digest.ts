@@ -1,0 +1,17 @@
+import { clipped } from '../../../base/clipped'
+import { ownMark } from '../../../chat/model/own-requests'
+import { firstFailure } from './failure'
+import type { ScenarioReport } from './scenario-report'
+
+const longestReason = 300
+
+/** What the assistant remembers of a run. */
+export function runDigest(report: ScenarioReport, planCardId: string): string {
+  const { name, status, summary } = report
+  const outcome = `${ownMark} The scenario "${name}" has run: ${status}, ${summary.passed} of ${summary.total} steps passed.`
+  const failure = firstFailure(report, planCardId)
+  if (!failure) return outcome
+  const { ref, error, assertionsFailed: [check] = [] } = failure
+  const reason = error || check?.error || check?.name || 'it failed'
+  return `${outcome} First failure: ${ref}: ${clipped(reason.replace(/\s+/g, ' '), longestReason)}`
+}
