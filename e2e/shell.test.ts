@@ -99,12 +99,11 @@ test('the theme is set before anything is painted', async () => {
   await quit()
 })
 
-test('a language without texts speaks English everywhere, and Arabic runs from right to left', async () => {
+test('another language speaks everywhere, and Arabic runs from right to left', async () => {
   const { page, quit } = await openApp()
   await openSettings(page)
   await choose(page, 'Language', 'Deutsch')
-  await shows(page, 'Changes saved')
-  expect(await documentState(page)).toMatchObject({ lang: 'de-DE', dir: 'ltr' })
+  await page.waitForSelector('[lang="de-DE"][dir="ltr"]')
   await page.reload()
   // A text that was not found stands there as its key.
   const groups = readdirSync(join(root, 'src/locales/en')).map((file) => file.slice(0, -'.json'.length))
@@ -127,10 +126,8 @@ test('a language without texts speaks English everywhere, and Arabic runs from r
     await page.waitForNetworkIdle({ idleTime: 100 })
     expect(await page.evaluate(() => document.body.textContent)).not.toMatch(key)
   }
-  expect((await documentState(page)).lang).toBe('de-DE')
-
-  await openSettings(page)
-  await choose(page, 'Language', 'العربية')
+  await press(page, 'Control', ',')
+  await choose(page, 'Sprache', 'العربية')
   await page.waitForSelector('[dir="rtl"]')
   const [sidebar, main] = await page.evaluate(() =>
     ['aside', 'main'].map((name) => document.querySelector(name)!.getBoundingClientRect().left),
@@ -145,7 +142,7 @@ test('a language without texts speaks English everywhere, and Arabic runs from r
     location.hash = '/spec'
   })
   await click(page, 'YAML')
-  await click(page, 'Open terminal')
+  await click(page, 'فتح الطرفية')
   for (const text of ['.view-line span', '.xterm-rows span']) {
     await expect.poll(async () => (await page.$(text))?.isIntersectingViewport()).toBe(true)
   }

@@ -74,7 +74,8 @@ export function createAssistant(
     nextStep.cancel()
     void route(message)
   })
-  const sendPrepared = (text: string) => control.send({ text, quote: null, isPrepared: true })
+  const sendPrepared = (text: string, title?: string) =>
+    control.send({ text, quote: null, isPrepared: true, ...(title && { title }) })
   const press = createButtonActions(conversation, { stage, scenarios, sendPrepared })
 
   const onCard: CardHandlers = {
@@ -87,7 +88,7 @@ export function createAssistant(
     },
     question: ({ cardId = '' }, answer) => answerQuestion(conversation, cardId, answer, ask),
     action: (_, button) => ('route' in button ? goTo(button.route) : press(button)),
-    capability: (_, item) => (item === 'refresh' ? menu.refresh() : press(item)),
+    capability: (_, item) => (item === 'refresh' ? menu.refresh() : press({ ...item, label: item.title })),
     'official-link': ({ url }) => openExternal(url),
     'operation-list': (_, ref) => openRef(ref),
     'tool-confirm': answerTool,

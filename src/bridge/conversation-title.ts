@@ -1,4 +1,4 @@
-import { isRecord } from '../base/record'
+import { isFilled, isRecord } from '../base/record'
 import { withoutSecrets } from '../openapi/secrets/without-secrets'
 
 /** No title is longer; what follows is not searched for secrets. */
@@ -7,7 +7,7 @@ const searched = 2000
 
 /**
  * What a stored conversation is called in lists: the first thing that the user said, which may be a command with its
- * credentials. Empty before that.
+ * credentials, or the button that said it. Empty before that.
  */
 export function conversationTitle(session: unknown): string {
   const messages = isRecord(session) && Array.isArray(session.messages) ? session.messages : []
@@ -15,5 +15,6 @@ export function conversationTitle(session: unknown): string {
     (message) => message?.role === 'user' && typeof message.content === 'string' && message.content.trim(),
   )
   if (!first) return ''
-  return withoutSecrets(first.content.trim().slice(0, searched)).replace(/\s+/g, ' ').slice(0, longest)
+  const said: string = isFilled(first.title) ? first.title : first.content
+  return withoutSecrets(said.trim().slice(0, searched)).replace(/\s+/g, ' ').slice(0, longest)
 }

@@ -3,6 +3,7 @@ import { act, render, screen } from '@testing-library/react'
 import { useTranslation } from 'react-i18next'
 import { expect, test, vi } from 'vitest'
 import { i18n, localeBackend } from './i18n'
+import { supportedLocales } from './supported-locales'
 
 test('a text takes its values literally and keeps a placeholder without a value', () => {
   expect(i18n.t('common.tree.moreActionsFor', { name: '<b>Tom & Co</b>' })).toBe(
@@ -21,18 +22,27 @@ test.each([
   expect(i18n.t('taskBilling.chat', { count })).toBe(text)
 })
 
-test('a language without a table is current, and speaks English', async () => {
+test('what a language lacks is said in English', async () => {
   const Save = () => <p>{useTranslation().t('common.save')}</p>
   render(<Save />)
-  await act(() => i18n.changeLanguage('de-DE'))
-  expect(i18n.language).toBe('de-DE')
-  expect(i18n.resolvedLanguage).toBe('en-US')
+  await act(() => i18n.changeLanguage('nl-NL'))
+  expect(i18n.language).toBe('nl-NL')
   expect(screen.getByText('Save')).toBeDefined()
 
-  i18n.addResourceBundle('de-DE', 'translation', { common: { save: 'Speichern', cancel: '' } })
-  await act(() => i18n.changeLanguage('de-DE'))
-  expect(screen.getByText('Speichern')).toBeDefined()
+  i18n.addResourceBundle('nl-NL', 'translation', { common: { save: 'Bewaren', cancel: '' } })
+  await act(() => i18n.changeLanguage('nl-NL'))
+  expect(screen.getByText('Bewaren')).toBeDefined()
   expect(i18n.t('common.cancel')).toBe('Cancel')
+})
+
+test('every language that can be chosen has its own texts, and counts in its own way', async () => {
+  for (const { code } of supportedLocales) {
+    await i18n.changeLanguage(code)
+    expect(i18n.exists('common.save', { lng: code, fallbackLng: [] }), code).toBe(true)
+  }
+  await i18n.changeLanguage('ru-RU')
+  const [one, few, many] = [21, 3, 5].map((count) => i18n.t('taskBilling.chat', { count }).replace(/\d+/, ''))
+  expect(new Set([one, few, many]).size).toBe(3)
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { textOf } from '../base/record'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
@@ -44,6 +45,7 @@ export function Content({
   ...actions
 }: ContentProps) {
   const text = useText()
+  const { t } = useTranslation()
   const document = useViewedDocument()
   const frame = useRef<HTMLDivElement>(null)
   const hasRoom = useElementWidth(frame) >= columnsWidth
@@ -100,8 +102,7 @@ export function Content({
     >
       <header className="kre-oas-introduction">
         <p className="kre-oas-eyebrow">
-          {text('API REFERENCE')} · {operations.length}{' '}
-          {text(operations.length === 1 ? 'Endpoint' : 'endpoints')}
+          {text('API REFERENCE')} · {t('database.design.endpointCount', { count: operations.length })}
         </p>
         <h1 dir="auto">{title || text('API Documentation')}</h1>
         {description && <Markdown className="kre-oas-markdown" text={description} />}

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { flushDocumentStorage } from '../documents/document-storage'
 import { bootstrapWorkspace } from '../documents/use-document-store'
 import { useVariablesStore } from '../documents/variables/variables-store'
+import { i18n } from '../locales/i18n'
 import { writeEverything } from '../platform/last-writes'
 import { i18nReady } from '../platform/texts-ready'
 import { followDocuments } from '../tools/mock/follow-documents'
@@ -26,6 +27,7 @@ export async function startUp() {
     // Without its bridge the page would take itself for one without a host, and show none of the user's files.
     if (document.querySelector('script[src="/bridge.js"]') && !window.desktopApi)
       throw new Error('The page could not reach the program behind it.')
+    void i18nReady.then(translateLateNotice)
     receiveQuestions()
     returnToLastPlace()
     const firstPage = fetchFirstPage()
@@ -50,6 +52,13 @@ export async function startUp() {
     console.error('[korrindal-startup] boot failed', error)
     root.render(<StartupFailureScreen failure={error} />)
   }
+}
+
+/** What the page itself says when nothing comes; it has no other language until then. */
+function translateLateNotice() {
+  const [text, link] = document.querySelectorAll('#late > *')
+  text?.replaceChildren(i18n.t('startup.late'))
+  link?.replaceChildren(i18n.t('startup.openAgain'))
 }
 
 /** A host that has stopped keeps nothing any more; the drafts are in the browser's own hands. */

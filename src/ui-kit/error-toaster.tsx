@@ -12,7 +12,7 @@ export function ErrorToaster() {
   const { t } = useTranslation()
   return createPortal(
     <div className="kr-toast-layer">
-      <Toaster toaster={appToaster}>
+      <Toaster toaster={appToaster} aria-label={t('baseUi.notifications')}>
         {(toast) => (
           <Toast.Root className="kr-toast">
             {toast.type === 'error' ? (

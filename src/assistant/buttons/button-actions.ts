@@ -19,7 +19,7 @@ import type { Stage } from '../stage'
 export interface ButtonParts {
   stage: Stage
   scenarios: ScenarioFlow
-  sendPrepared: (text: string) => void
+  sendPrepared: (text: string, title: string) => void
 }
 
 const extendDesign =
@@ -37,19 +37,19 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
   const { stage, scenarios, sendPrepared } = parts
   const fail = (key: string) => store.setState({ error: i18n.t(`aiChat.host.${key}`) })
 
-  const actions: Record<ButtonAction, (button: Omit<SemanticButton, 'label'>) => void | Promise<void>> = {
+  const actions: Record<ButtonAction, (button: SemanticButton) => void | Promise<void>> = {
     'design.yaml'() {
       stage.setState({ isOpen: true })
       openInText(currentOperation())
     },
-    'design.extend': () => sendPrepared(extendDesign),
+    'design.extend': ({ label }) => sendPrepared(extendDesign, label),
     'docs.open': () => goTo('/docs'),
     'datamodel.open': () => goTo('/models'),
-    async 'docs.generate'() {
+    async 'docs.generate'({ label }) {
       const document = await readDocument(documentId).catch(() => undefined)
       const others =
         buildApiInventory(document)?.endpoints.filter(({ protocol }) => protocol !== 'http') ?? []
-      sendPrepared(writeDocs + (others.length > 0 ? exceptFor(others.map(({ id }) => id)) : ''))
+      sendPrepared(writeDocs + (others.length > 0 ? exceptFor(others.map(({ id }) => id)) : ''), label)
     },
     'terminal.open': () => useBottomPanelStore.getState().openTab('terminal'),
     'terminal.run'({ command = '' }) {
@@ -93,5 +93,5 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
       else scenarios.planScenario(goal)
     },
   }
-  return (button: Omit<SemanticButton, 'label'>) => void actions[button.action]?.(button)
+  return (button: SemanticButton) => void actions[button.action]?.(button)
 }

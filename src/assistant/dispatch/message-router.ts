@@ -29,14 +29,14 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   const remember = (role: 'user' | 'assistant', content: string) =>
     store.setState(({ memory }) => ({ memory: withTurn(memory, { role, content }) }))
 
-  return async ({ text, quote, isPrepared }: QueuedSend): Promise<void> => {
+  return async ({ text, quote, title, isPrepared }: QueuedSend): Promise<void> => {
     const answer = quote || isPrepared ? undefined : directAnswer(text)
     if (answer) {
       say(text)
       return answer()
     }
     supersede()
-    say(text, quote)
+    say(text, { quote, title })
     if (quote?.kind === 'scenario-plan') return refine(quote, text)
     if (quote) return ask(`Regarding endpoint ${quote.target}: ${text}`)
     if (!isPrepared && scenarios.latestPlanCardId() && isInstruction(text)) return instruct(text)

@@ -1,4 +1,3 @@
-import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
@@ -17,6 +16,7 @@ import { operationDetails } from '../context/operation-details'
 import { documentState } from '../document-text'
 import { failureMessage } from '../failure-message'
 import { liveContexts } from '../turn/gather-context'
+import { wantModel } from '../want-model'
 import { dataTables } from './data-tables'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
 import { withSecretsOf } from './with-secrets-of'
@@ -48,7 +48,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
     await run('request', async (signal) => {
       store.setState({ status: i18n.t('aiChat.status.designing'), error: '' })
       try {
-        if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
+        await wantModel()
         const { document, inventory, fingerprint } = planned
         const { goal, refs = [], currentPlan } = request
         const question = [goal, ...refs, ...(currentPlan?.steps.map(stepRef) ?? [])].join(' ')

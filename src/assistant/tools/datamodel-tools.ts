@@ -48,7 +48,7 @@ async function reconcile(args: JsonObject, context: ToolContext) {
     ...{ doc, dialectId },
     ...(snapshot && {
       ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
-      ...{ liveIndexes: snapshot.indexes, database: profile },
+      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes, database: profile },
     }),
   })
   return { reconciliation, ...(databaseError && { databaseError }) }

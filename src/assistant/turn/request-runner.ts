@@ -1,4 +1,3 @@
-import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
@@ -12,6 +11,7 @@ import { i18n } from '../../locales/i18n'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { documentState, isAtHand } from '../document-text'
 import { failureMessage } from '../failure-message'
+import { wantModel } from '../want-model'
 import { absorbReply } from './absorb-reply'
 import { chat } from './chat-turn'
 import type { ConversationTools } from './conversation-tools'
@@ -49,7 +49,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     })
 
   async function answer(text: string, isOwn: boolean, signal: AbortSignal) {
-    if (!(await modelConnected())) throw new Error(i18n.t('aiModel.none'))
+    await wantModel()
     const client = createAiChatClient()
     // Those of a request that failed or was stopped say nothing about this one.
     tools?.takeCards()

@@ -47,7 +47,11 @@ export interface DatabaseRequests {
   'database:profiles:list': () => Answer<{ profiles: DatabaseProfile[] }>
   'database:profiles:save': (ask: { profile: ProfileWithPassword }) => Answer<{ profile: DatabaseProfile }>
   'database:profiles:delete': (ask: { id: string }) => Answer
-  'database:tables:list': (ask: { profileId: string }) => Answer<{ tables: LiveTableName[] }>
+  'database:tables:list': (ask: { profileId: string }) => Answer<{
+    tables: LiveTableName[]
+    /** The qualified names of the views beside them. */
+    views?: string[]
+  }>
   /** `table` is the qualified name, here and below. */
   'database:tables:columns': (ask: { profileId: string; table: string }) => Answer<{ columns: LiveColumn[] }>
   'database:tables:foreign-keys': (ask: { profileId: string }) => Answer<{ foreignKeys: LiveForeignKey[] }>

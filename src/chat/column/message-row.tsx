@@ -1,6 +1,7 @@
 import { Check, Copy, Ellipsis, Pencil, Route, Target } from 'lucide-react'
 import { memo, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { timeText } from '../../locales/written'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -16,8 +17,6 @@ export interface MessageRowProps {
   onEdit: (message: ChatMessage) => void
   onMore: (message: ChatMessage, button: HTMLElement) => void
 }
-
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
 
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, isFirst, isLast } = props
@@ -52,7 +51,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           )}
           {!isUser && cards.map((card, index) => <ChatCard key={card.cardId ?? index} card={card} />)}
           <footer>
-            {isLast && <time dateTime={isoOf(timestamp)}>{timeOfDay.format(timestamp)}</time>}
+            {isLast && <time dateTime={isoOf(timestamp)}>{timeText(timestamp, 'time')}</time>}
             <MessageActions {...props} />
           </footer>
         </>

@@ -22,6 +22,8 @@ export interface QueuedSend {
   quote: ChatQuote | null
   /** The application has written it: it means what it says, and goes to the model. */
   isPrepared?: true
+  /** What stood on the button that sends it. */
+  title?: string
 }
 
 /** All that is known of a conversation at one moment. The first group outlives the window. */

@@ -14,7 +14,13 @@ import {
 import { changeCards } from '../model/change-cards'
 import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
 import { appliedDiffs } from '../model/document-revisions'
-import { type ConversationState, emptyConversation, isRunning, type Work } from './conversation-state'
+import {
+  type ConversationState,
+  emptyConversation,
+  isRunning,
+  type QueuedSend,
+  type Work,
+} from './conversation-state'
 
 /** A conversation about a document. It goes on while something else is shown. */
 export interface Conversation {
@@ -26,7 +32,7 @@ export interface Conversation {
   /** What the user is about to say. */
   readonly draft: Draft
   /** Says something for the user. */
-  say: (content: string, quote?: ChatQuote | null) => void
+  say: (content: string, about?: Pick<QueuedSend, 'title'> & { quote?: ChatQuote | null }) => void
   /** Says something for the assistant. */
   append: (content: string, cards?: ChatCard[], actions?: ChatMessage['actions']) => void
   replaceCard: (cardId: string, card: ChatCard) => void
@@ -123,9 +129,10 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     revision,
     draft,
     stop,
-    say(content, quote) {
+    say(content, { quote, title } = {}) {
       const message = { id: newId(), role: 'user' as const, content, timestamp: Date.now() }
-      store.setState(({ messages }) => ({ messages: [...messages, quote ? { ...message, quote } : message] }))
+      const about = { ...(quote && { quote }), ...(title && { title }) }
+      store.setState(({ messages }) => ({ messages: [...messages, { ...message, ...about }] }))
     },
     append(content, cards = [], actions) {
       const message = { id: newId(), role: 'assistant' as const, content, cards, timestamp: Date.now() }

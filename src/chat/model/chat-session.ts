@@ -26,6 +26,8 @@ export interface ChatMessage {
   cards?: ChatCard[]
   actions?: { id: string; label: string }[]
   quote?: ChatQuote
+  /** What a conversation that begins with it is called; else its content tells. */
+  title?: string
   /** Of a greeting: the text that says it in the language of the interface. */
   greetingKey?: string
   /** Stands for an answer that is still to come; never stored. */

@@ -71,7 +71,7 @@ function openChat(scene: string): Chat {
   const { store, say, append, stop, clear } = conversation
   store.setState(scenes[scene]!())
   const send = (text: string) => {
-    say(text, store.getState().quote)
+    say(text, { quote: store.getState().quote })
     void conversation.run('request', async (signal) => {
       await new Promise((done) => {
         setTimeout(done, 1500)

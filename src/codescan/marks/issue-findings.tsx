@@ -2,6 +2,7 @@ import { FileCode, Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
+import { timeText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Notice } from '../../ui-kit/notice'
@@ -69,7 +70,7 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
       )}
       {ai && (
         <span>
-          {ai.model} · {new Date(ai.at).toLocaleString()}
+          {ai.model} · {timeText(ai.at, 'moment')}
         </span>
       )}
       {gaps.length === 0 && untypedSchemaLocations(operation).length === 0 ? (

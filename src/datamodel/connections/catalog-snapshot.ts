@@ -9,6 +9,7 @@ import { getDatabaseApi } from './database-api'
 /** All tables of a database as they were at one moment. */
 export interface CatalogSnapshot {
   tables: LiveTable[]
+  views?: string[]
   foreignKeys: LiveForeignKey[]
   /** None where the database does not tell. */
   indexes?: LiveIndex[]
@@ -32,7 +33,7 @@ export async function captureCatalogSnapshot(
     return answer
   }
 
-  const { tables: names, error } = await ask(() => api.listTables(profileId))
+  const { tables: names, views, error } = await ask(() => api.listTables(profileId))
   if (!names) throw new Error(error || 'Could not read database tables.')
   if (names.length > mostTables) {
     throw new Error(
@@ -61,7 +62,7 @@ export async function captureCatalogSnapshot(
   const { foreignKeys, error: failure } = await ask(() => api.listForeignKeys(profileId))
   if (!foreignKeys) throw new Error(failure || 'Foreign key metadata unavailable.')
   const { indexes } = await ask(() => api.listIndexes(profileId))
-  return { tables, foreignKeys, indexes, profileId, capturedAt: new Date().toISOString() }
+  return { tables, views, foreignKeys, indexes, profileId, capturedAt: new Date().toISOString() }
 }
 
 function throwIfCanceled(signal?: AbortSignal) {

@@ -18,6 +18,7 @@ type Outcome<Fields = unknown> = ({ ok: true; error?: undefined } & Fields) | { 
 /** What has been read of a database; its maps go by the tables' qualified names. */
 interface Catalogue {
   remoteTables: LiveTableName[]
+  remoteViews: string[]
   columnsByTable: ReadonlyMap<string, LiveColumn[] | undefined>
   /** Empty after a success, as with `sampleErrors`. */
   columnErrors: ReadonlyMap<string, string>
@@ -61,6 +62,7 @@ const mostContextTables = 20
 
 const nothingRead: Catalogue = {
   remoteTables: [],
+  remoteViews: [],
   columnsByTable: new Map(),
   columnErrors: new Map(),
   remoteForeignKeys: [],
@@ -155,11 +157,11 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
       const mine = startOver()
       set({ ...nothingRead, status: 'connecting', activeProfileId: profileId, error: '' })
       try {
-        const { success, tables, error } = await api.listTables(profileId)
+        const { success, tables, views = [], error } = await api.listTables(profileId)
         if (mine !== connection) return { ok: false, error: 'Connection changed.' }
         if (!success) throw new Error(error || 'Failed to list tables.')
         forgivingStorage.setItem(activeProfileKey, profileId)
-        set({ ...nothingRead, status: 'connected', remoteTables: tables ?? [] })
+        set({ ...nothingRead, status: 'connected', remoteTables: tables ?? [], remoteViews: views })
         return { ok: true }
       } catch (error) {
         const message = databaseErrorMessage(error)
@@ -185,15 +187,16 @@ export const useDatabaseConnectionStore = create<DatabaseConnectionStore>()((set
       const source = connected()
       if (!source) return
       const mine = connection
-      const { tables, error } = await source.api
+      const { tables, views, error } = await source.api
         .listTables(source.activeProfileId)
-        .catch((error: unknown) => ({ tables: undefined, error }))
+        .catch((error: unknown) => ({ tables: undefined, views: undefined, error }))
       if (mine !== connection) return
       if (!tables) return set({ status: 'error', error: databaseErrorMessage(error) })
+      const listed = { remoteTables: tables, remoteViews: views ?? [] }
       const isIt = (other: LiveTableName) => table && qualifiedTableName(other) === qualifiedTableName(table)
-      if (!table || !tables.some(isIt)) return set({ ...nothingRead, remoteTables: tables })
+      if (!table || !tables.some(isIt)) return set({ ...nothingRead, ...listed })
       // What was known of it stays until the answers are there.
-      set({ remoteTables: tables })
+      set(listed)
       await Promise.all([get().ensureColumns(table, true), get().loadSample(table, 20, true)])
     },
 

@@ -1,6 +1,7 @@
 import { CircleCheck, Download, GitCompareArrows } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { timeText } from '../../locales/written'
 import { downloadText } from '../../platform/files/download'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -23,7 +24,6 @@ interface VersionHistoryProps {
 export function VersionHistory(props: VersionHistoryProps) {
   const { saved, dialect, storeKey, isBusy, isStale } = props
   const { t } = useTranslation()
-  const date = useDate()
   const revisions = useMemo(() => designRevisions(saved), [saved])
   const changeCounts = useMemo(
     () => revisions.map(({ plan }, index) => designChanges(revisions[index - 1]?.plan, plan).length),
@@ -67,7 +67,7 @@ export function VersionHistory(props: VersionHistoryProps) {
                       <small>{t('database.history.executed')}</small>
                     )}
                   </strong>
-                  <time dateTime={revision.createdAt}>{date(revision)}</time>
+                  <time dateTime={revision.createdAt}>{timeOf(revision)}</time>
                   <span>
                     {t('database.history.tables', { count: revision.plan.tables.length })}
                     {' · '}
@@ -82,7 +82,7 @@ export function VersionHistory(props: VersionHistoryProps) {
       <section aria-labelledby="kr-design-version">
         <header>
           <h2 id="kr-design-version">{nameOf(selected)}</h2>
-          <time dateTime={selected.createdAt}>{date(selected)}</time>
+          <time dateTime={selected.createdAt}>{timeOf(selected)}</time>
           <SegmentedControl
             ariaLabel={t('database.history.view')}
             value={view}
@@ -134,17 +134,4 @@ export function VersionHistory(props: VersionHistoryProps) {
 
 export const nameOf = ({ number }: DesignRevision): string => `V${number}`
 
-function useDate() {
-  const { language } = useTranslation().i18n
-  const format = useMemo(
-    () =>
-      new Intl.DateTimeFormat(language, {
-        ...{ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' },
-      }),
-    [language],
-  )
-  return ({ createdAt }: DesignRevision) => {
-    const time = new Date(createdAt)
-    return Number.isNaN(time.getTime()) ? createdAt : format.format(time)
-  }
-}
+const timeOf = ({ createdAt }: DesignRevision): string => timeText(createdAt, 'dayAndTime') || createdAt

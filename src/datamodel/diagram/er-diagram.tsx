@@ -51,6 +51,7 @@ function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDow
         leftOut,
         dialectId,
         liveTables: snapshot?.tables,
+        liveViews: snapshot?.views,
         liveForeignKeys: snapshot?.foreignKeys,
         liveIndexes: snapshot?.indexes,
         database: profile,

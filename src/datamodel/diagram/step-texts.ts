@@ -25,6 +25,8 @@ export function migrationStepText(
       return i18n.t('database.er.reviewIndexesText')
     case 'Review index definitions; the database has no index on these columns.':
       return i18n.t('database.er.reviewMissingIndexesText')
+    case 'The database has a view of this name. Give the table another name, or leave it out.':
+      return i18n.t('database.er.nameOfViewText')
     default:
       return description
   }

@@ -26,12 +26,13 @@ export interface LiveTableSectionsProps {
 export function LiveTableSections({ entity, entities, dialect }: LiveTableSectionsProps) {
   const { t } = useTranslation()
   const { match, liveTables, foreignKeys, columnError, rows, sampleError } = useLiveTable(entity, entities)
+  const views = useDatabaseConnectionStore((state) => state.remoteViews)
   // What changes a table that exists can only be said once its columns are known.
   const difference = useMemo(() => {
     if (!liveTables) return
-    const { compare, sync } = compareTables(dialect, entities, liveTables, foreignKeys)
+    const { compare, sync } = compareTables(dialect, entities, liveTables, foreignKeys, views)
     return { comparison: compare(entity), statements: sync(entity) }
-  }, [dialect, entity, entities, liveTables, foreignKeys])
+  }, [dialect, entity, entities, liveTables, foreignKeys, views])
   const table = match && liveTables?.find((table) => qualifiedTableName(table) === match.name)
   const refresh = () => void useDatabaseConnectionStore.getState().refresh(match?.table)
   return (

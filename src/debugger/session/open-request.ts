@@ -1,4 +1,5 @@
 import { textOf } from '../../base/record'
+import { serverName } from '../../documents/environment/server-name'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
@@ -30,7 +31,7 @@ export interface Found extends ParsedOperation {
 /** Undefined when the document has no such operation, or the quick request has gone. */
 export function findTarget(target: SessionTarget, document: OpenApiDocument): Found | undefined {
   const found = 'scratchId' in target ? scratchOperation(target.scratchId) : findOperation(document, target)
-  return found && { doc: document, op: found.operation, servers: specServerRows(document, found) }
+  return found && { doc: document, op: found.operation, servers: specServerRows(document, found, serverName) }
 }
 
 function scratchOperation(id: string): DescribedOperation | undefined {

@@ -1,6 +1,7 @@
 import { useDeferredValue, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LazyCodeEditor } from '../../editor'
+import { timeText } from '../../locales/written'
 import { useDebugSchemas } from '../../request/editor-schemas/debug-schema-context'
 import type { StreamEvent } from '../session/model/stream-event'
 import { EventLabel } from './event-row'
@@ -33,7 +34,7 @@ export function EventDetail({ event: chosen }: { event: StreamEvent | undefined 
       <header>
         <EventLabel event={event} />
         {kind && <small>{t('debug.stream.eventChip', { kind })}</small>}
-        <time>{new Date(event.at).toLocaleString()}</time>
+        <time>{timeText(event.at, 'toTheSecond')}</time>
       </header>
       <LazyCodeEditor
         readOnly

@@ -1,17 +1,11 @@
 import { ArrowDown, ArrowUp, CircleAlert, CircleDot } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { timeText } from '../../locales/written'
 import type { StreamEvent } from '../session/model/stream-event'
 import { customKind, isSelectable, previewLine, streamEventLook } from './model/event-look'
 
 const toneIcons = { in: ArrowDown, out: ArrowUp, neutral: CircleDot, error: CircleAlert }
-
-const clock = new Intl.DateTimeFormat(undefined, {
-  hour: '2-digit',
-  minute: '2-digit',
-  second: '2-digit',
-  hourCycle: 'h23',
-})
 
 /** What an event is called, with the sign of its direction. */
 export function EventLabel({ event }: { event: StreamEvent }) {
@@ -36,7 +30,7 @@ interface EventRowProps {
 export const EventRow = memo(function EventRow({ event, top, isSelected, onSelect }: EventRowProps) {
   const { t } = useTranslation()
   const kind = customKind(event)
-  const time = <time>{clock.format(event.at)}</time>
+  const time = <time>{timeText(event.at, 'clock')}</time>
   const line = previewLine(event)
   const style = { transform: `translateY(${top}px)` }
   if (!isSelectable(event)) {

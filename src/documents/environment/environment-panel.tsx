@@ -1,5 +1,5 @@
 import { FileDown, FileUp } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { downloadText } from '../../platform/files/download'
@@ -14,6 +14,7 @@ import { DocumentServerDetail } from './document-server-detail'
 import { EnvironmentDetail } from './environment-detail'
 import { EnvironmentRail, type Selection } from './environment-rail'
 import { exportPostmanEnvironment, largestEnvironmentFile } from './postman-environment'
+import { serverName } from './server-name'
 import { SharedVariablesDetail } from './shared-variables-detail'
 import './environment-panel.css'
 
@@ -22,10 +23,7 @@ export function EnvironmentPanel() {
   const { t } = useTranslation()
   const environments = useVariablesStore((state) => state.servers)
   const document = useActiveSpec((state) => state.document)
-  const serversOfDocument = useMemo(
-    () => serverRows(document && documentServers(document), 'doc-server-'),
-    [document],
-  )
+  const serversOfDocument = serverRows(document && documentServers(document), 'doc-server-', serverName)
   const [chosen, setChosen] = useState<Selection>()
   const [newestId, setNewestId] = useState<string>()
   const [importFailed, setImportFailed] = useState(false)

@@ -32,10 +32,11 @@ async function compared(): Promise<Reconciliation> {
   for (const table of await database.listTables()) {
     liveTables.push({ ...table, columns: await database.columns(table.name) })
   }
+  const liveViews = await database.views()
   const [liveForeignKeys, liveIndexes] = [await database.foreignKeys(), await database.indexes()]
   database.close()
   const doc = parseSpec(read('grown-shop.yaml')).document
-  return reconcileDataModel({ doc, liveTables, liveForeignKeys, liveIndexes })
+  return reconcileDataModel({ doc, liveTables, liveViews, liveForeignKeys, liveIndexes })
 }
 
 /** What runs when somebody runs the whole plan as it is. */
@@ -73,6 +74,7 @@ test.skipIf(!hasMariaDb)(
       'invoice_reminders',
       'loyalty_accounts',
       'metric_alarms',
+      'open_order_calls',
       'pause_requests',
       'shifts',
       'stock_alerts',
@@ -85,7 +87,12 @@ test.skipIf(!hasMariaDb)(
 
     const next = await compared()
     expect(statementsOf(next)).toEqual([])
-    expect(next.summary.missing).toBe(0)
+    // A view has this name.
+    const missing = next.tables.filter(({ status }) => status === 'missing')
+    expect(missing.map(({ table }) => table)).toEqual(['open_orders'])
+    expect(next.migrationPlan).toContainEqual(
+      expect.objectContaining({ kind: 'create_table', target: 'open_orders', requiresReview: true }),
+    )
     expect(await Promise.all(everything.map(ask))).toEqual(rows)
   },
 )

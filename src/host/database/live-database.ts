@@ -47,6 +47,15 @@ export class LiveDatabase {
     return this.#tables
   }
 
+  /** Their qualified names: no new table can have one of them. */
+  async views(): Promise<string[]> {
+    const { rows } = await this.#use((session) => session.read(session.catalogue.views))
+    const views = rows.map(([schema, name]) => tableName(schema, name))
+    // Those of others stand in nobody's way, unless it is their tables that are listed.
+    const schemas = new Set((this.#tables ?? (await this.listTables())).map(({ schema }) => schema))
+    return views.filter(({ schema }) => schemas.size === 0 || schemas.has(schema)).map(qualifiedTableName)
+  }
+
   async columns(qualifiedName: string): Promise<LiveColumn[]> {
     const table = await this.#find(qualifiedName)
     const { schema = null, name } = table

@@ -74,6 +74,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(await ask('database:tables:list', { profileId })).toEqual({
       success: true,
       tables: [{ name: 'customers' }, { name: 'odd.na`me' }],
+      views: ['forgetful', 'glad'],
     })
     expect(await ask('database:tables:columns', { profileId, table: 'customers' })).toMatchObject({
       success: true,
@@ -158,6 +159,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
         { schema: 'shop', name: 'customers' },
         { schema: 'shop', name: 'odd.na`me' },
       ],
+      views: ['shop.forgetful', 'shop.glad'],
     })
     const settings = { name: 'settings', dataType: 'json', nullable: true, isPrimaryKey: false }
     expect(await ask('database:tables:columns', { profileId, table: 'shop.customers' })).toMatchObject({

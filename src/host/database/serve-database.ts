@@ -80,7 +80,10 @@ export function serveDatabase(host: Host): void {
   )
 
   host.handle('database:tables:list', ({ profileId }) =>
-    reading(profileId, async (database) => ({ tables: await database.listTables() })),
+    reading(profileId, async (database) => ({
+      tables: await database.listTables(),
+      views: await database.views(),
+    })),
   )
 
   host.handle('database:tables:columns', ({ profileId, table }) =>

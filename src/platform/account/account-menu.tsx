@@ -2,6 +2,7 @@ import { ExternalLink, LogOut, RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AccountSummary } from '../../bridge/services/account'
+import { numberText, timeText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import { Popover } from '../../ui-kit/popover'
 import { AccountPageButton } from './account-page-button'
@@ -16,7 +17,7 @@ import './account-menu.css'
  * @param withoutService stands in its place where there is no such service
  */
 export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { summary, problem, refreshing, upToDate, refresh, signOut } = useAccount()
   const { displayName, email, avatarUrl } = summary?.user ?? {}
   const name = displayName || email || t('accountMenu.account')
@@ -25,7 +26,7 @@ export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
 
   function plan({ tasks, credits }: AccountSummary): string {
     if (tasks) return `${tasks.name} · ${t('taskBilling.chat', { count: tasks.chat.remaining })}`
-    const amount = credits.remaining.toLocaleString(i18n.language)
+    const amount = numberText(credits.remaining)
     return `${credits.name} · ${t('accountMenu.credits', { count: credits.remaining, amount })}`
   }
 
@@ -74,12 +75,9 @@ export function AccountMenu({ withoutService }: { withoutService: ReactNode }) {
 }
 
 function Allowances({ summary: { tasks, credits } }: { summary: AccountSummary }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { resetsAt } = tasks ?? credits
-  const date = new Date(resetsAt).toLocaleString(
-    i18n.language,
-    tasks ? undefined : { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' },
-  )
+  const date = timeText(resetsAt, tasks ? 'moment' : 'dayAndTime')
   const part = Math.min(1, Math.max(0, credits.remaining / Math.max(1, credits.allowance)))
   return (
     <>

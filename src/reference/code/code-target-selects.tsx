@@ -30,7 +30,7 @@ const marks: Record<string, [letters: string, color: string]> = {
 function LanguageMark({ language }: { language: string }) {
   const [letters, color] = marks[language] ?? ['{}', '--color-text-secondary']
   return (
-    <span className="kre-oas-language-mark" style={{ color: `var(${color})` }}>
+    <span dir="ltr" className="kre-oas-language-mark" style={{ color: `var(${color})` }}>
       {letters}
     </span>
   )

@@ -57,7 +57,7 @@ export function SpecDefinitionPreview(props: SpecDefinitionPreviewProps) {
           onValueChange={setMode}
           options={[
             { value: 'visual', label: t('preview.visual') },
-            { value: 'text', label: 'OAS' },
+            { value: 'text', label: t('scanFlow.sourceMode') },
             ...(originalJson === undefined ? [] : [{ value: 'compare', label: t('scanFlow.diffMode') }]),
           ]}
         />

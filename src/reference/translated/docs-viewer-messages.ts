@@ -25,7 +25,7 @@ const textKeys: Record<string, string> = {
   'Agent Card URL': 'a2a.cardUrl',
   'Agent-to-agent messages, tasks and artifacts. An HTTP success may contain a JSON-RPC error. Stream disconnect does not cancel the remote task.':
     'docsViewer.a2aHint',
-  'Any one of these': 'docsViewer.anyOneOfThese',
+  'Any one of these:': 'docsViewer.anyOneOfThese',
   Appearance: 'settings.appearance',
   'Arguments / parameters example': 'docsViewer.parametersExample',
   Authentication: 'docsViewer.authentication',
@@ -154,7 +154,6 @@ const textKeys: Record<string, string> = {
   'View as Markdown': 'docsViewer.viewMarkdown',
   always: 'docsViewer.always',
   default: 'docsViewer.defaultIs',
-  endpoints: 'endpointEdge.endpoints',
   'gRPC · ProtoJSON request · use a native gRPC client': 'docsViewer.grpcHint',
   'one of': 'docsViewer.oneOf',
   required: 'mcpConfig.tool.required',

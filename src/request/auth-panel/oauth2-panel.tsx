@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { timeText } from '../../locales/written'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
@@ -218,7 +219,7 @@ export function OAuth2Panel({ auth, variables, readOnly, onChange }: OAuth2Panel
 function TokenStatus({ token, name }: { token: OAuth2Token; name?: string }) {
   const { t } = useTranslation()
   const expiry = token.expiresAt
-    ? t('auth.oauth2.expires', { date: new Date(token.expiresAt).toLocaleString() })
+    ? t('auth.oauth2.expires', { date: timeText(token.expiresAt, 'moment') })
     : t('auth.oauth2.noExpiry')
   return (
     <p role="status" className="kr-auth-token-status">

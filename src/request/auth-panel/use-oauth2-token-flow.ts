@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { timeText } from '../../locales/written'
 import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/auth/auth-config'
 import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
 import { mergeOAuth2Token, refreshedToken, substituteAuthVariables } from '../model/auth/oauth2-token'
@@ -64,7 +65,7 @@ export function useOAuth2TokenFlow(
       const others = (now.auth.oauth2Tokens ?? []).filter(
         ({ accessToken }) => !isRefresh || accessToken !== now.auth.oauth2Token?.accessToken,
       )
-      const time = new Date().toLocaleTimeString()
+      const time = timeText(Date.now(), 'clock')
       const name = config.tokenName || t('auth.oauth2.defaultTokenName', { time })
       const saved = [...others, { ...token, id: newId(), name, config }]
       const record = {

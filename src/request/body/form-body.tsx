@@ -63,7 +63,7 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
               <span className="kr-visually-hidden">{t('request.form.enabled')}</span>
             </th>
             <th>{t('request.form.name')}</th>
-            <th>{t('common.type')}</th>
+            <th>{t('request.form.kind')}</th>
             <th>{t('common.value')}</th>
             <th />
           </tr>

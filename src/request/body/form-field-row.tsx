@@ -62,7 +62,7 @@ export const FormFieldRowView = memo(function FormFieldRowView({
         <NativeSelect
           fluid
           size="xs"
-          aria-label={`${t('common.type')} ${n}`}
+          aria-label={`${t('request.form.kind')} ${n}`}
           value={isFile ? 'file' : 'text'}
           disabled={readOnly || !canHoldFiles}
           onChange={(event) => {

@@ -50,21 +50,25 @@ export function MultiBody({
     choose(next)
   }
 
-  const buttons = formats.map(({ type: each, short }) => (
-    <Button
-      key={each}
-      size="xs"
-      variant="ghost"
-      className="kr-body-format"
-      title={each}
-      aria-label={t('request.body.selectFormat', { label: each })}
-      aria-pressed={each === type}
-      disabled={readOnly}
-      onClick={() => choose(each)}
-    >
-      {each === noBody ? t('debug.msg.none') : short}
-    </Button>
-  ))
+  const buttons = formats.map(({ type: each, short }) => {
+    const label = typeof short === 'string' ? short : t(short.key)
+    const name = each === noBody ? label : each
+    return (
+      <Button
+        key={each}
+        size="xs"
+        variant="ghost"
+        className="kr-body-format"
+        title={name}
+        aria-label={t('request.body.selectFormat', { label: name })}
+        aria-pressed={each === type}
+        disabled={readOnly}
+        onClick={() => choose(each)}
+      >
+        {label}
+      </Button>
+    )
+  })
   return (
     <ListAndEditor
       split={layoutSplitKeys.multiBody}

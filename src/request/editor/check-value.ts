@@ -1,15 +1,10 @@
 import type { Schema } from '../../openapi/document'
 import { timedWorker } from '../../platform/timed-worker'
+import type { SchemaFailure } from '../model/parameter-issues'
 
 export interface SchemaCheckJob {
   schema: Schema
   value: unknown
-}
-
-export interface SchemaFailure {
-  /** Empty at the value's root, else "/" and the path. */
-  instancePath: string
-  message: string
 }
 
 const run = timedWorker<SchemaCheckJob, SchemaFailure[]>(

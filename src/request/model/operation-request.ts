@@ -11,7 +11,7 @@ import { operationBody, requestParameters, writtenParameters } from './operation
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'
 import type { SavedDebugRequest } from './saved-debug-request'
-import { type ServerRow, serverRows } from './server-rows'
+import { type NameByPlace, type ServerRow, serverRows } from './server-rows'
 
 /** The request of an operation that nobody has edited yet; undefined when the document has no such operation. */
 export function operationRequest(
@@ -60,5 +60,8 @@ export function documentOperation(
   return stripDebugRequest(listed === undefined ? rest : { ...edited, parameters: listed })
 }
 
-export const specServerRows = (document: OpenApiDocument, described: DescribedOperation): ServerRow[] =>
-  serverRows(operationServers(document, described), 'spec-server-')
+export const specServerRows = (
+  document: OpenApiDocument,
+  described: DescribedOperation,
+  nameByPlace?: NameByPlace,
+): ServerRow[] => serverRows(operationServers(document, described), 'spec-server-', nameByPlace)

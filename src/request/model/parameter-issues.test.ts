@@ -8,9 +8,7 @@ import { createSchemaValidatorCache } from './schemas/schema-validator'
 const cache = createSchemaValidatorCache()
 const check = async (schema: Parameters<typeof cache.compile>[0], value: unknown) => {
   const validate = cache.compile(schema)
-  return validate(value)
-    ? []
-    : validate.errors!.map(({ instancePath, message = '' }) => ({ instancePath, message }))
+  return validate(value) ? [] : validate.errors!.map(({ message = '', ...error }) => ({ ...error, message }))
 }
 
 const integer = { type: 'integer' }

@@ -5,7 +5,26 @@ import { type ParameterValues, parameterKey } from './saved-debug-request'
 import { inlineSchema } from './schemas/inline-schema'
 import type { Translate } from './translate'
 
-type Check = (schema: Schema, value: unknown) => Promise<{ instancePath: string; message: string }[]>
+/** What the schema validator says. */
+export interface SchemaFailure {
+  /** Empty at the value's root, else "/" and the path. */
+  instancePath: string
+  keyword: string
+  params: Record<string, unknown>
+  message: string
+}
+
+type Check = (schema: Schema, value: unknown) => Promise<SchemaFailure[]>
+
+/** What values mostly fail at; the rest is told in the validator's words. */
+const told: Record<string, string> = {
+  type: 'debug.diagnostic.type',
+  enum: 'debug.diagnostic.enum',
+  format: 'debug.diagnostic.format',
+  pattern: 'debug.diagnostic.pattern',
+  minimum: 'debug.diagnostic.limit',
+  maximum: 'debug.diagnostic.limit',
+}
 
 const mostOfOne = 3
 
@@ -37,9 +56,10 @@ export async function parameterIssues(
     if (typeof value === 'string' && /\{\{|\$\{/.test(value)) return []
     try {
       const failures = await check(schema, typedValue(value, schema))
-      return failures
-        .slice(0, mostOfOne)
-        .map(({ instancePath, message }) => `${name}${instancePath}: ${message}`)
+      return failures.slice(0, mostOfOne).map(({ instancePath, keyword, params, message }) => {
+        const key = told[keyword]
+        return `${name}${instancePath}: ${key ? t(key, params) : message}`
+      })
     } catch {
       return [`${name}: ${t('debug.diagnostic.schemaInvalid')}`]
     }

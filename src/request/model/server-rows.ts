@@ -11,14 +11,21 @@ export interface ServerRow {
   url: string
 }
 
+/** What a server is called whose author has not described it, by its place in the list. */
+export type NameByPlace = (place: number) => string
+
 /** A `servers` list as rows. Ids count every entry; one whose URL can't be filled in from defaults is left out. */
-export function serverRows(servers: unknown, idPrefix: 'doc-server-' | 'spec-server-'): ServerRow[] {
+export function serverRows(
+  servers: unknown,
+  idPrefix: 'doc-server-' | 'spec-server-',
+  nameByPlace: NameByPlace = (place) => `Server ${place}`,
+): ServerRow[] {
   if (!Array.isArray(servers)) return []
   return servers.flatMap((server: unknown, index) => {
     if (!isRecord(server) || typeof server.url !== 'string') return []
     try {
       const name = typeof server.description === 'string' && server.description
-      return [{ id: idPrefix + index, name: name || `Server ${index + 1}`, url: resolveServerUrl(server) }]
+      return [{ id: idPrefix + index, name: name || nameByPlace(index + 1), url: resolveServerUrl(server) }]
     } catch {
       return []
     }

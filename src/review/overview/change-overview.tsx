@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { numberText } from '../../locales/written'
 import { groupBy } from '../../openapi/import/group-by'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -65,7 +66,7 @@ export function ChangeOverview({ workspace }: { workspace: ReviewWorkspace }) {
           {figures.map(([figure, text]) => (
             <div key={text}>
               <dt>{t(`qualityReview.${text}`)}</dt>
-              <dd>{figure.toLocaleString()}</dd>
+              <dd>{numberText(figure)}</dd>
             </div>
           ))}
         </dl>

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { numberText } from '../../locales/written'
 import { useReviewProject } from './review-project'
 import '../../platform/progress.css'
 
@@ -21,9 +22,7 @@ export function ScanPanel({ isQuiet }: { isQuiet: boolean }) {
         aria-label={text}
         {...(total ? { max: total, value: completed } : {})}
       />
-      <small>
-        {total === null ? '…' : `${completed.toLocaleString()} / ${total.toLocaleString()}${share}`}
-      </small>
+      <small>{total === null ? '…' : `${numberText(completed)} / ${numberText(total)}${share}`}</small>
     </section>
   )
 }

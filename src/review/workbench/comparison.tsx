@@ -1,5 +1,6 @@
 import { Flag, RefreshCw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { timeText } from '../../locales/written'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Select } from '../../ui-kit/select'
 import type { ReviewWorkspace } from '../model/records'
@@ -8,18 +9,16 @@ import { useLiveReview } from '../run/live-review'
 
 /** What the code is compared with. */
 export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const loading = useReviewProject((state) => state.loading)
   const running = useLiveReview((state) => state.running)
   const isOff = loading || running
   const { roundId, rounds, scope, source, baseline, baselineAt, changes } = workspace
-  const time = (at: string) =>
-    new Date(at).toLocaleString(i18n.language, { dateStyle: 'medium', timeStyle: 'short' })
 
   const history = rounds
     .map(({ id, endedAt, count }, index) => ({
       value: id,
-      label: `${t('qualityReview.historyRound', { number: index + 1 })} · ${time(endedAt)}`,
+      label: `${t('qualityReview.historyRound', { number: index + 1 })} · ${timeText(endedAt, 'moment')}`,
       badge: t('qualityReview.filesCount', { count }),
     }))
     .reverse()
@@ -27,7 +26,7 @@ export function Comparison({ workspace }: { workspace: ReviewWorkspace }) {
     roundId && t('qualityReview.historyFrozen'),
     source === 'git'
       ? t('qualityReview.baseline', { sha: baseline.slice(0, 8) })
-      : t('qualityReview.roundSince', { time: baselineAt ? time(baselineAt) : '—' }),
+      : t('qualityReview.roundSince', { time: baselineAt ? timeText(baselineAt, 'moment') : '—' }),
     t('qualityReview.filesCount', { count: changes.length }),
   ]
   return (

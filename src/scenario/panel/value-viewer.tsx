@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { numberText } from '../../locales/written'
 import { jsonText } from '../model/report/json-text'
 
 const mostShown = 50_000
@@ -18,8 +19,8 @@ export function ValueViewer({ value }: { value: unknown }) {
       {text.length > mostShown && (
         <p className="kr-scenario-warning">
           {t('scenario.truncNote', {
-            limit: mostShown.toLocaleString(),
-            total: text.length.toLocaleString(),
+            limit: numberText(mostShown),
+            total: numberText(text.length),
           })}
         </p>
       )}

@@ -1,3 +1,4 @@
+import { serverName } from '../../documents/environment/server-name'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
@@ -12,7 +13,7 @@ export function documentHosts(document: OpenApiDocument): RunHost[] {
     ...listOperations(pathItem).map(([, operation]) => operation),
   ])
   const listed = places.flatMap((place) => (Array.isArray(place?.servers) ? place.servers : []))
-  const rows = serverRows([...documentServers(document), ...listed], 'spec-server-')
+  const rows = serverRows([...documentServers(document), ...listed], 'spec-server-', serverName)
   return rows.filter(({ url }, index) => rows.findIndex((row) => row.url === url) === index)
 }
 

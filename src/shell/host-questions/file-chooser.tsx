@@ -2,6 +2,7 @@ import { File, Folder } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderEntry, ShellQuestion } from '../../bridge/services/shell'
+import { timeText } from '../../locales/written'
 import { formatBytes } from '../../platform/updates/amounts'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
@@ -19,7 +20,7 @@ interface FileChooserProps {
 }
 
 export function FileChooser({ question, onAnswer }: FileChooserProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { kind } = question
   const filters = kind === 'open-folder' ? [] : question.filters
   const [filter, setFilter] = useState(0)
@@ -129,7 +130,6 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 
   const acceptLabel = { 'open-files': 'open', 'open-folder': 'chooseFolder', 'save-file': 'save' }[kind]
   const canAccept = kind !== 'open-files' || chosen.length > 0 || name.trim() !== ''
-  const day = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium' })
 
   return (
     <Modal
@@ -219,7 +219,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
             >
               {entry.folder ? <Folder aria-hidden="true" /> : <File aria-hidden="true" />}
               <span>{entry.name}</span>
-              <small>{day.format(entry.modifiedAt)}</small>
+              <small>{timeText(entry.modifiedAt, 'day')}</small>
               <small>{entry.folder ? '' : formatBytes(entry.sizeBytes)}</small>
             </div>
           ))}

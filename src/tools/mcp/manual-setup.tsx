@@ -61,7 +61,11 @@ export function ManualSetup({ onError, ...inputs }: ManualSetupProps) {
           {t(outcome === 'copied' ? 'mcpDev.copied' : 'mcpDev.copy')}
         </Button>
       </div>
-      <pre className="kr-mcp-snippet">{snippet ?? t('mcpDev.snippetFallback')}</pre>
+      {snippet ? (
+        <pre className="kr-mcp-snippet">{snippet}</pre>
+      ) : (
+        <p className="kr-mcp-snippet">{t('mcpDev.snippetFallback')}</p>
+      )}
     </ToolCard>
   )
 }

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cutOff } from '../../base/clipped'
 import type { MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import { timeText } from '../../locales/written'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -11,7 +12,6 @@ import { useHostState } from './use-host-state'
 
 const noRequests: MockRequestRecord[] = []
 const longestBody = 400
-const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium', hourCycle: 'h23' })
 
 /** The last requests that a mock received, newest first. */
 export function RequestLog({ mock: { id, url } }: { mock: RunningMock }) {
@@ -72,7 +72,7 @@ function RequestRow({
   return (
     <>
       <div>
-        <time>{timeText(timestamp)}</time>
+        <time>{timeText(timestamp, 'clock')}</time>
         <RequestMark protocol="http" method={method} />
         <code title={path}>{path}</code>
         <small data-matched={Boolean(matchedRoute)}>
@@ -87,9 +87,4 @@ function RequestRow({
       )}
     </>
   )
-}
-
-function timeText(timestamp: number): string {
-  const time = new Date(timestamp)
-  return Number.isNaN(time.getTime()) ? '' : clock.format(time)
 }

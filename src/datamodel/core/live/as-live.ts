@@ -15,6 +15,7 @@ export function asLive(
   entities: readonly DataModelEntity[],
   tables: readonly LiveTable[],
   foreignKeys: readonly LiveForeignKey[],
+  isNamedLikeView: (entity: DataModelEntity) => boolean,
 ): DataModelEntity[] {
   const matches = matchTables(entities, tables)
   const byTable = groupBy(foreignKeys, ({ table }) => tableKey(table))
@@ -29,10 +30,11 @@ export function asLive(
   const keys = new Map(
     named.flatMap((entity) => {
       const table = matches.get(entity.id)
-      if (!table) return []
+      if (!table && !isNamedLikeView(entity)) return []
       const name = keyColumnName(entity)
+      const liveKey = table && findLiveColumn(table, name)
       // To a key that is still to come nothing can point yet.
-      return [[entity.id, findLiveColumn(table, name) ?? { name, isPrimaryKey: false, isReferable: false }]]
+      return [[entity.id, liveKey ?? { name, isPrimaryKey: false, isReferable: false }]]
     }),
   )
   return named.map((entity) => ({

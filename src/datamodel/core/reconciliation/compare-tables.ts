@@ -6,7 +6,7 @@ import { type LiveForeignKey, type LiveTable, qualifiedTableName } from '../live
 import { matchTables } from '../live/match-tables'
 import type { DialectId } from '../sql/dialects'
 import { referencingColumns } from '../sql/foreign-keys'
-import { planSync } from '../sql/sync-statements'
+import { forReview, planSync } from '../sql/sync-statements'
 import { planTables, type TablePlan } from '../sql/table-plan'
 import type { Relationship } from './reconciliation'
 
@@ -16,6 +16,8 @@ export interface ComparedTables {
   isConnected: boolean
   relationships: readonly Relationship[]
   liveTable(name: string): LiveTable | undefined
+  /** No table can be created for it: a view has its name. */
+  isNamedLikeView(entity: DataModelEntity): boolean
   compare(entity: DataModelEntity): LiveComparison
   /** What brings the live table towards its entity, or creates it. Without end marks. */
   sync(entity: DataModelEntity): string[]
@@ -28,6 +30,7 @@ export function compareTables(
   entities: readonly DataModelEntity[],
   liveTables?: readonly LiveTable[],
   liveForeignKeys: readonly LiveForeignKey[] = [],
+  liveViews: readonly string[] = [],
   leftOut: readonly NamedTable[] = [],
 ): ComparedTables {
   const live = new Map<string, LiveTable>()
@@ -36,7 +39,11 @@ export function compareTables(
     if (!live.has(key)) live.set(key, table)
   }
   const liveTable = (name: string) => live.get(tableKey(name))
-  const plan = planTables(dialectId, asLive(entities, [...live.values()], liveForeignKeys), liveTable)
+  const views = new Set(liveViews.map(tableKey))
+  const isNamedLikeView = ({ tableName }: DataModelEntity) =>
+    views.has(tableKey(tableName)) && !liveTable(tableName)
+  const inLiveWords = asLive(entities, [...live.values()], liveForeignKeys, isNamedLikeView)
+  const plan = planTables(dialectId, inLiveWords, liveTable)
   const byId = new Map(plan.entities.map((entity) => [entity.id, entity]))
   const compared = new Map(
     plan.entities.map((entity) => {
@@ -52,10 +59,13 @@ export function compareTables(
     isConnected: liveTables !== undefined,
     relationships: relationshipsOf(plan, liveTables ? liveForeignKeys : []),
     liveTable,
+    isNamedLikeView,
     compare: ({ id }) => compared.get(id)!,
     sync: ({ id }) => {
       const entity = byId.get(id)!
-      return planSync(plan, entity, liveTable(entity.tableName))
+      const statements = planSync(plan, entity, liveTable(entity.tableName))
+      if (!isNamedLikeView(entity)) return statements
+      return statements.map((statement) => forReview('a view has this name.', statement))
     },
     orphans: unmodeled.filter((table) => !described.has(table)),
   }

@@ -12,7 +12,7 @@ import type { MigrationStep } from './reconciliation'
 
 /** The additive way from the live database to the model, in the order in which it can be gone. */
 export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly LiveIndex[]): MigrationStep[] {
-  const { plan, compare, sync, liveTable, relationships } = tables
+  const { plan, compare, sync, liveTable, isNamedLikeView, relationships } = tables
   const steps: MigrationStep[] = []
   const add = (step: Pick<MigrationStep, 'kind' | 'target' | 'description'> & Partial<MigrationStep>) =>
     steps.push({ order: steps.length + 1, sql: [], blockedBy: [], requiresReview: false, ...step })
@@ -22,7 +22,9 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
     referencingColumns(entity).flatMap(({ refEntityId }) => orders.get(refEntityId!) ?? [])
 
   const further = furtherIndexes(plan)
-  const missing = plan.order.filter((entity) => compare(entity).status === 'missing')
+  const missing = plan.order.filter(
+    (entity) => compare(entity).status === 'missing' && !isNamedLikeView(entity),
+  )
   const created = new Set(missing.map((entity) => tableKey(compare(entity).table)))
   for (const entity of missing) {
     add({
@@ -40,6 +42,18 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
     orders.set(entity.id, steps.length)
   }
   steps.at(-1)?.sql.push(...lateForeignKeys(plan, missing))
+
+  for (const entity of plan.order) {
+    if (!isNamedLikeView(entity) || plan.twinOf(entity)) continue
+    add({
+      kind: 'create_table',
+      target: compare(entity).table,
+      description: 'The database has a view of this name. Give the table another name, or leave it out.',
+      sql: sync(entity),
+      blockedBy: parentSteps(entity),
+      requiresReview: true,
+    })
+  }
 
   for (const entity of plan.order) {
     if (compare(entity).status !== 'drift' || plan.twinOf(entity)) continue
@@ -79,7 +93,7 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
     const child = `ALTER TABLE ${quoteTable(fromTable)} ADD FOREIGN KEY (${plan.quote(fromColumn)})`
     const parent = `REFERENCES ${quoteTable(toTable)} (${plan.quote(toColumn)})`
     const reason = isBarred
-      ? `${onOneLine(`${toTable}.${toColumn}`)} takes no foreign key yet: its values may repeat, or its table is partitioned or of an engine without such keys.`
+      ? `${onOneLine(`${toTable}.${toColumn}`)} takes no foreign key yet: its values may repeat, or its table is missing, partitioned or of an engine without such keys.`
       : 'validate existing rows before enforcing the relationship.'
     add({
       kind: 'alter_table',

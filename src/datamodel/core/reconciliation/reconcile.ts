@@ -30,6 +30,8 @@ interface ReconciliationOptions {
   leftOut?: readonly NamedTable[]
   /** Given, even empty: a live database is connected. */
   liveTables?: readonly LiveTable[]
+  /** The names of its views. */
+  liveViews?: readonly string[]
   liveForeignKeys?: readonly LiveForeignKey[]
   /** Absent where the database does not tell. */
   liveIndexes?: readonly LiveIndex[]
@@ -52,6 +54,7 @@ export function reconcileDataModel({
   entities: given,
   leftOut: others = [],
   liveTables,
+  liveViews,
   liveForeignKeys,
   liveIndexes,
   database = {},
@@ -59,7 +62,7 @@ export function reconcileDataModel({
   now = () => new Date(),
 }: ReconciliationOptions): Reconciliation {
   const { entities, leftOut } = given ? { entities: given, leftOut: others } : readDataModel(doc)
-  const compared = compareTables(dialectId, entities, liveTables, liveForeignKeys, leftOut)
+  const compared = compareTables(dialectId, entities, liveTables, liveForeignKeys, liveViews, leftOut)
   const usage = schemaUsage(doc)
   const tables = compared.plan.entities.map((entity) => reconciledTable(compared, entity, usage))
   const info = ownMember(doc, 'info')

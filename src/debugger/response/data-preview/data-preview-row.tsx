@@ -64,7 +64,7 @@ export const DataPreviewRow = memo(function DataPreviewRow({
         <span data-label={isPlace ? 'place' : /^(?:@|#text$)/.test(label) ? 'attribute' : 'key'}>
           <HighlightMatches text={isPlace ? `[${label}]` : label} query={query} />
         </span>
-        {expandable && <small>{previewNodeSummary(node)}</small>}
+        {expandable && <small>{previewNodeSummary(node, t)}</small>}
       </td>
       <td data-kind={kind.style}>
         <HighlightMatches text={value} query={query} />

@@ -41,6 +41,8 @@ export interface Session {
 export interface Catalogue {
   /** Rows of schema and name. */
   tables: string
+  /** The same of views. */
+  views: string
   columns: string
   toColumn(row: unknown[]): LiveColumn
   /** What shows the definition of a table, where the columns' rows don't tell all. */

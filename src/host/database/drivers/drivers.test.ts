@@ -8,14 +8,15 @@ import { readingOnly, catalogue as sqlServer, withoutZone } from './sql-server'
 test('the statements for SQL Server and Oracle are well formed', () => {
   for (const ask of [
     sqlServer.tables,
+    sqlServer.views,
     sqlServer.columns,
     sqlServer.foreignKeys,
     sqlServer.indexes,
     sqlServer.firstRows('[a].[b]', 5, []),
   ])
     expect(syntaxErrors(readingOnly(ask, 200), 'sqlserver')).toEqual([])
-  const { tables, columns, foreignKeys, indexes, functions, firstRows } = oracle
-  for (const ask of [tables, columns, foreignKeys, indexes, functions!, firstRows('"A"."B"', 5, [])])
+  const { tables, views, columns, foreignKeys, indexes, functions, firstRows } = oracle
+  for (const ask of [tables, views, columns, foreignKeys, indexes, functions!, firstRows('"A"."B"', 5, [])])
     expect(syntaxErrors(`${ask};`, 'oracle')).toEqual([])
 })
 

@@ -126,6 +126,8 @@ function catalogue(isMariaDb: boolean, database: string): Catalogue {
   return {
     tables: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
       WHERE table_schema ${isChosen} AND table_type IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1, 2`,
+    views: `SELECT NULLIF(table_schema, DATABASE()), table_name FROM information_schema.tables
+      WHERE table_schema ${isChosen} AND table_type = 'VIEW' ORDER BY 1, 2`,
     columns: `SELECT column_name, column_type, is_nullable, column_key, ${isMariaDb ? holdsJson : 'FALSE'},
         character_set_name, collation_name
       FROM information_schema.columns c WHERE table_schema = ${schema} AND table_name = :name

@@ -4,12 +4,6 @@ import { longestTimeoutMs, mostRedirects, type ProtocolVersion } from '../app-se
 import { BoundedNumberInput } from './bounded-number-input'
 import { SettingsRow, type SettingsSectionProps, SettingsToggle } from './settings-controls'
 
-const httpVersions = [
-  { value: 'auto', label: 'Auto' },
-  { value: 'http1', label: 'HTTP/1.1' },
-  { value: 'http2', label: 'HTTP/2' },
-]
-
 /** What a new request starts with. */
 export function RequestsSection({ settings, update }: Pick<SettingsSectionProps, 'settings' | 'update'>) {
   const { t } = useTranslation()
@@ -21,7 +15,11 @@ export function RequestsSection({ settings, update }: Pick<SettingsSectionProps,
         description={t('settings.requests.httpVersion.description')}
       >
         <Select
-          options={httpVersions}
+          options={[
+            { value: 'auto', label: t('debug.reqSettings.httpVersionAuto') },
+            { value: 'http1', label: 'HTTP/1.1' },
+            { value: 'http2', label: 'HTTP/2' },
+          ]}
           value={settings.protocolVersion}
           onValueChange={(value) => update({ protocolVersion: value as ProtocolVersion })}
           ariaLabel={t('settings.requests.httpVersion.label')}

@@ -52,7 +52,7 @@ function signInBlocks({ raw }: ReferenceOperation, { document, translate, signIn
     return [`- ${needed.join(' + ')}`, ...indented(about)]
   })
   const title = `## ${translate('Authentication')}`
-  return list(choices.length > 1 ? `${title}\n\n${translate('Any one of these')}:` : title, lines)
+  return list(choices.length > 1 ? `${title}\n\n${translate('Any one of these:')}` : title, lines)
 }
 
 /** "API key `petKey` (header: X-Key)": the sample has the name in place of the value. */

@@ -1,3 +1,4 @@
+import type { Translate } from '../translate'
 import { nodesBeforeChildren, type PreviewNode } from './preview-nodes'
 
 export interface PreviewRow {
@@ -53,20 +54,18 @@ export function searchPreviewTree(nodes: readonly PreviewNode[], query: string):
   return matches
 }
 
-const counted = (count: number, one: string, many = `${one}s`) => `${count} ${count === 1 ? one : many}`
-
 /** How much there is in a branch. */
-export function previewNodeSummary({ kind, children = [] }: PreviewNode): string {
+export function previewNodeSummary({ kind, children = [] }: PreviewNode, t: Translate): string {
   const has = children.filter((child) => child.kind !== 'truncated')
-  if (kind === 'array') return counted(has.length, 'item')
-  if (kind !== 'element') return counted(has.length, 'key')
+  if (kind === 'array') return t('dataPreview.items', { count: has.length })
+  if (kind !== 'element') return t('dataPreview.keys', { count: has.length })
   const countOf = (wanted: PreviewNode['kind']) => has.filter((child) => child.kind === wanted).length
   const [attributes, elements, texts] = [countOf('attribute'), countOf('element'), countOf('text')]
   return [
-    attributes && counted(attributes, 'attr'),
-    elements && counted(elements, 'child', 'children'),
-    texts && `${texts} text`,
+    attributes && t('dataPreview.attributes', { count: attributes }),
+    elements && t('dataPreview.children', { count: elements }),
+    texts && t('dataPreview.texts', { count: texts }),
   ]
     .filter(Boolean)
-    .join(', ')
+    .join(' · ')
 }

@@ -1,0 +1,32 @@
+import { i18n } from './i18n'
+
+const styles = {
+  /** In a list whose entries are hours old at most. */
+  time: { hour: '2-digit', minute: '2-digit' },
+  /** Where seconds tell entries apart. */
+  clock: { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' },
+  day: { dateStyle: 'medium' },
+  /** Where there is little room, and nothing is years old. */
+  dayAndTime: { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' },
+  moment: { dateStyle: 'medium', timeStyle: 'short' },
+  toTheSecond: { dateStyle: 'medium', timeStyle: 'medium' },
+} satisfies Record<string, Intl.DateTimeFormatOptions>
+
+/** The chosen language, with the calendar and the digits that documents, answers and logs have. */
+const locale = () => `${i18n.language}-u-ca-gregory-nu-latn`
+
+/** Making one takes longer than a row of a list may. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+/** A moment as the chosen language writes it; nothing for what is none. */
+export function timeText(at: number | string, style: keyof typeof styles): string {
+  const time = new Date(at)
+  if (Number.isNaN(time.getTime())) return ''
+  const key = `${i18n.language} ${style}`
+  const format = formats.get(key) ?? new Intl.DateTimeFormat(locale(), styles[style])
+  formats.set(key, format)
+  return format.format(time)
+}
+
+/** A number as the chosen language writes it. */
+export const numberText = (value: number): string => value.toLocaleString(locale())
