@@ -147,7 +147,7 @@ test('a schema may come with another proposal of the same reply', async () => {
 
 test('a model that stays out of its task is told apart from one that fails', async () => {
   const outside = reply({ message: 'A', cards: [patch(summaryOf('post'))] })
-  const { answer } = await turn({ selectedPath: 'GET /pets' }, outside, outside)
+  const { answer } = await turn({ selectedPath: 'GET /pets', language: 'en' }, outside, outside)
   expect(answer).toEqual({
     message: 'The change exceeds GET /pets. Choose “Work on whole API” to edit other endpoints.',
     cards: [],
