@@ -35,7 +35,8 @@ async function goTo(page: Page, path: string) {
   }, `#${path}`)
 }
 
-test('what is read is tested in one step, with its example, and signed in once for all endpoints', async () => {
+/** Answers those who know its token, and tells what they have sent. */
+async function startShop(): Promise<{ port: number; close: () => void }> {
   const server = createServer((request, response) => {
     const isKnown = request.headers.authorization === 'Bearer sesame'
     let body = ''
@@ -46,9 +47,14 @@ test('what is read is tested in one step, with its example, and signed in once f
     })
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  return { port: (server.address() as AddressInfo).port, close: () => server.close() }
+}
+
+test('what is read is tested in one step, with its example, and signed in once for all endpoints', async () => {
+  const server = await startShop()
   const { page } = app
   const documents = await documentStoreOf(page)
-  await documents.call('importText', 'shop.yaml', shopAt((server.address() as AddressInfo).port))
+  await documents.call('importText', 'shop.yaml', shopAt(server.port))
 
   await page.locator('[data-op-section="post:/orders"] ::-p-text(Open in Test)').click()
   await named(page, 'Send').click()
@@ -64,6 +70,50 @@ test('what is read is tested in one step, with its example, and signed in once f
   await goTo(page, '/docs')
   await page.waitForSelector('::-p-aria([name="GET List events"][role="treeitem"])')
   server.close()
+})
+
+test('a test that was refused leads to where the token is asked for, and has it when it runs again', async () => {
+  const server = await startShop()
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shopAt(server.port))
+  await goTo(page, '/spec')
+
+  await page.locator('.kr-chat-messages ::-p-text(List events)').click()
+  // What a click has made comes into view.
+  const run = await page.waitForSelector('::-p-aria([name="Run scenario"][role="button"])')
+  await expect.poll(() => run!.isIntersectingViewport()).toBe(true)
+  await run!.click()
+  await named(page, 'Run tests').click()
+  await page.locator('.kr-chat-messages ::-p-text(Open in Test)').click()
+  await named(page, 'Token', 'textbox').fill('sesame')
+  await goTo(page, '/spec')
+  await named(page, 'Rerun').click()
+  await named(page, 'Run tests').click()
+  await shown(page, '100%')
+  expect(await page.$eval('.kr-chat-messages', (messages) => messages.textContent)).not.toContain('sesame')
+  server.close()
+})
+
+test('from its documentation an endpoint is written in its source, and the keyboard finds the way out', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shopAt(1))
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
+
+  await page.locator('[data-op-section="post:/orders"] ::-p-text(Edit source)').click()
+  await expect.poll(focused).toBe('Code editor')
+  await page.waitForSelector('.active-line-number ::-p-text(11)')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('description: For one evening')
+  // The first may only close suggestions.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Tab')
+  await expect.poll(focused).not.toBe('Code editor')
+  await goTo(page, '/docs')
+  await page.waitForSelector('[data-op-section="post:/orders"] ::-p-text(For one evening)')
 })
 
 test('the environment of a mock server follows its port, and whoever finds it stopped can start it', async () => {

@@ -156,6 +156,7 @@ function Viewer(props: SpecleafProps) {
         onReach={setSelectedId}
         onOpenNav={isTablet && showTree ? () => setIsNavigationOpen(true) : undefined}
         onEditOperation={props.onEditOperation}
+        onOpenSource={props.onOpenSource}
         onTestOperation={props.onTestOperation}
         editOperationLabel={props.editOperationLabel}
         renderOperationStatus={props.renderOperationStatus}

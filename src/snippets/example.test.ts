@@ -27,6 +27,8 @@ test.each([
   // Tried in earnest, this one would take for ever.
   [{ type: 'string', minLength: 24, pattern: '^((.+)+)+!$' }, 'lorem ipsum dolor sit am'],
   [{ type: 'string', format: 'date' }, '2025-01-01'],
+  [{ type: 'string', format: 'email' }, 'user@example.com'],
+  [{ type: 'string', format: 'password' }, 'lo'],
   [{ type: 'integer', minimum: 1.5, multipleOf: 5 }, 5],
   [{ type: 'integer', minimum: 10, maximum: 3 }, 3],
   [{ type: 'number', minimum: 1.5 }, 1.5],

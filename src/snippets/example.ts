@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject, recordOf } from '../base/record'
 import { setMember } from '../openapi/document'
+import { formatSamples } from '../openapi/schemas/format-samples'
 import type { RefResolver } from './ref-resolver'
 import type { FileValue } from './request'
 
@@ -19,13 +20,6 @@ export const sampleFile: FileValue = {
   contentType: 'application/octet-stream',
   data: '',
 }
-const samplesByFormat = new Map<unknown, unknown>([
-  ['binary', sampleFile],
-  ['date-time', '2025-01-01T00:00:00Z'],
-  ['date', '2025-01-01'],
-  ['time', '00:00:00Z'],
-  ['duration', 'P1D'],
-])
 const words =
   'lorem ipsum dolor sit amet consectetur adipiscing elit sed do eiusmod tempor incididunt ut labore dolore magna aliqua sample text value demo test '
 const filler = words.repeat(Math.ceil(maxTextLength / words.length))
@@ -89,7 +83,9 @@ export function synthesizeExample(schema: unknown, resolver: RefResolver, inRequ
     if (isFilledList(schema.prefixItems)) return schema.prefixItems.map(sampleOf)
     switch (typeOf(schema)) {
       case 'string':
-        return samplesByFormat.get(schema.format) ?? sampleText(schema)
+        return schema.format === 'binary'
+          ? sampleFile
+          : (formatSamples.get(schema.format) ?? sampleText(schema))
       case 'integer':
         return sampleNumber(schema, Math.ceil)
       case 'number':

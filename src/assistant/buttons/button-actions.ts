@@ -2,6 +2,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import type { ButtonAction, SemanticButton } from '../../chat/model/action-buttons'
 import { tabActions } from '../../debugger/tabs/workspace-tabs'
 import { findOperationNode } from '../../documents/active-document/active-spec'
+import { currentOperation, openInText } from '../../documents/active-document/current-operation'
 import { readDocument } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
@@ -13,7 +14,6 @@ import { downloadDocs } from '../../reference/docs-tool/download-docs'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import { documentState } from '../document-text'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
-import { showDocument } from '../show-document'
 import type { Stage } from '../stage'
 
 export interface ButtonParts {
@@ -38,7 +38,10 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
   const fail = (key: string) => store.setState({ error: i18n.t(`aiChat.host.${key}`) })
 
   const actions: Record<ButtonAction, (button: SemanticButton) => void | Promise<void>> = {
-    'design.yaml': () => showDocument(stage, 'yaml'),
+    'design.yaml'() {
+      stage.setState({ isOpen: true })
+      openInText(currentOperation())
+    },
     'design.extend': ({ label }) => sendPrepared(extendDesign, label),
     'docs.open': () => goTo('/docs'),
     'datamodel.open': () => goTo('/models'),

@@ -20,12 +20,13 @@ import { chooseRunHost } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
 import { documentState } from '../document-text'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
+import { signedIn } from './signed-in'
 
 const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlow.${key}`, { ...values })
 
 /** Runs the plans of a conversation, one at a time. */
 export function createRuns(conversation: Conversation, plans: PlanCards) {
-  const { append, replaceCard, store, run } = conversation
+  const { append, replaceCard, store, run, documentId } = conversation
 
   /** Whoever runs a test again mostly means the same place; it is asked for all the same. */
   let lastHost: string | undefined
@@ -102,15 +103,16 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
 
   async function execute(
     planCardId: string,
-    order: Pick<Parameters<typeof runOnHost>[0], 'plan' | 'document' | 'serverUrl'>,
+    { plan, ...target }: Pick<Parameters<typeof runOnHost>[0], 'plan' | 'document' | 'serverUrl'>,
     signal: AbortSignal,
   ) {
     const runCardId = newId()
     let error: string | null = null
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
+    const { secrets, ...order } = signedIn(plan, target.document, documentId)
     const report = await runOnHost({
-      ...{ ...order, signal, secrets: plans.secretsOf(planCardId) },
+      ...{ ...target, ...order, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
       onProgress(state) {
         error = state.error
         const card = { ...scenarioRunCard(runCardId, state, planCardId) }

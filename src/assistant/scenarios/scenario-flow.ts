@@ -5,6 +5,7 @@ import type { Conversation } from '../../chat/conversation/conversation'
 import type { SemanticButton } from '../../chat/model/action-buttons'
 import { changeCards } from '../../chat/model/change-cards'
 import type { ScenarioFailure } from '../../chat/model/scenario-failure'
+import { openInTest } from '../../documents/active-document/current-operation'
 import { i18n } from '../../locales/i18n'
 import { useCiGuideStore } from '../../scenario/ci/ci-guide-store'
 import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
@@ -129,7 +130,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     },
     'scenario-report'(card, action) {
       const { cardId, planCardId, report } = card
-      if (typeof action === 'object') openRef(action.open)
+      if (typeof action === 'object') 'test' in action ? openInTest(action.test) : openRef(action.open)
       else if (action === 'show') show({ kind: 'report', cardId })
       else if (action === 'debug') debugFailure(card)
       else if (action === 'export') {

@@ -1,3 +1,4 @@
+import type { EndpointLocation } from '../../openapi/move-operation'
 import type { DataFormCard, DataValue } from '../../scenario/model/cards/data-form-card'
 import type { ScenarioPlanCard } from '../../scenario/model/cards/plan-card'
 import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
@@ -28,7 +29,7 @@ export interface CardActions {
   'data-table': DataTable
   'scenario-plan': 'run' | 'refine' | 'toggle-stop' | { show: PlanSide } | { quote: string } | OpenRef
   'scenario-run': 'cancel' | 'rerun' | OpenRef
-  'scenario-report': 'show' | 'rerun' | 'debug' | 'export' | OpenRef
+  'scenario-report': 'show' | 'rerun' | 'debug' | 'export' | { test: EndpointLocation } | OpenRef
   'scenario-fix': 'apply'
 }
 

@@ -35,7 +35,7 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   )
   const drawn = useDeferredValue(groups.length, 0)
   const isSudden = groups.length - drawn > firstGroups
-  const { list, onScroll, isAway, toEnd } = useStickToEnd(messages.some(({ role }) => role === 'user'))
+  const { list, onScroll, isAway, toEnd } = useStickToEnd(messages.length > 1)
   useImperativeHandle(toEndRef, () => toEnd, [toEnd])
   // Whoever runs a plan from above wants to watch it, and it shows at the end.
   const isTesting = useChatState(({ running }) => running.some(({ kind }) => kind === 'scenario'))

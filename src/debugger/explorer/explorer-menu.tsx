@@ -1,6 +1,7 @@
 import {
   CodeXml,
   Copy,
+  FileCode2,
   FolderInput,
   FolderPlus,
   FolderSearch,
@@ -10,6 +11,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import { reparentTreeNode, walkTree } from '../../base/tree'
+import { openInText } from '../../documents/active-document/current-operation'
 import type { FolderActions } from '../../documents/active-document/folder-actions'
 import type { useDocumentLocation } from '../../documents/use-document-location'
 import type { Tag } from '../../openapi/document'
@@ -51,7 +53,7 @@ export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): 
     confirmLabel: t(question),
     onSelect: () => onDelete(node),
   })
-  const { kind, section, method } = node.metadata ?? {}
+  const { kind, section, method, path = '' } = node.metadata ?? {}
   if (kind === 'scratch') return [open, remove('apiNavigator.deleteQuickConfirm')]
   if (kind === 'tag') return folderItems(node, context)
   if (node.id === specSectionId) return [newFolderItem(null, context)]
@@ -66,6 +68,11 @@ export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): 
   if (!method) return []
   return [
     open,
+    {
+      label: t('preview.switchToYaml'),
+      icon: <FileCode2 />,
+      onSelect: () => openInText({ path, method }),
+    },
     ...copyItems(node, t),
     {
       label: t('apiNavigator.copyClientCode'),

@@ -15,5 +15,5 @@ export const authKeyOf = (target: SessionTarget): string =>
     : `${target.documentId}:${target.path}:${target.method.toLowerCase()}`
 
 /** The same for all requests of a document that sign in alike, until one of them goes its own way. */
-export const signInKeyOf = ({ documentId }: SessionTarget, scheme: string): string =>
+export const signInKeyOf = ({ documentId }: Pick<SessionTarget, 'documentId'>, scheme: string): string =>
   `${documentId}:sign-in:${scheme}`

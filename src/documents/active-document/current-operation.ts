@@ -1,8 +1,11 @@
 import { createStore } from 'zustand'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
+import { findOperation, operationKeys } from '../../openapi/operations-of'
 import { goTo } from '../../platform/navigation'
 import { useDocumentStore } from '../use-document-store'
+import { getActiveSpec } from './active-spec'
+import { showInText } from './document-problems'
 
 /** What the user reads, designs or tests, of the document in front: each tool opens with it. */
 const store = createStore<{ documentId: string | null; place?: EndpointLocation | undefined }>(() => ({
@@ -21,6 +24,14 @@ export function lookAt(place: EndpointLocation | undefined): void {
     documentId: useDocumentStore.getState().activeId,
     place: place && { path: place.path, method: place.method },
   })
+}
+
+/** Without a place: what describes the whole API. */
+export function openInText(place?: EndpointLocation): void {
+  const { document } = getActiveSpec()
+  const found = place && findOperation(document, place)
+  if (found) lookAt(place)
+  showInText(found ? operationKeys(document, found) : ['info'])
 }
 
 export function openInTest(place: EndpointLocation): void {

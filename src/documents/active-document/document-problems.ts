@@ -54,8 +54,8 @@ function* until<Result>(work: Steps<Result>, isWanted: () => boolean): Steps<Res
   }
 }
 
-/** Leads to a problem's place in the text. */
-export function showProblem({ keys }: DocumentProblem): void {
+/** Leads to a place in the text of the document: that of a problem, say. */
+export function showInText(keys: readonly string[]): void {
   if (shownPath() !== '/spec') goTo('/spec')
   useViewModeStore.getState().setViewMode('yaml')
   store.setState({ asked: [...keys] })

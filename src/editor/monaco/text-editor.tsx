@@ -8,6 +8,7 @@ import './languages'
 import './monaco.css'
 import { stepOverEndQuote } from './end-quote'
 import { followSize } from './follow-size'
+import { leaveWithTab } from './leave-with-tab'
 import { type Lines, readLines, showAnew, showModel } from './long-texts'
 import { ModelText } from './model-text'
 import { editor, Uri } from './monaco'
@@ -63,6 +64,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       model: null,
       dimension: { width: parent.clientWidth, height: parent.clientHeight },
     })
+    leaveWithTab(instance.current, widgets.hasOpenWidget)
     return { created: instance.current, widgets }
   })
 

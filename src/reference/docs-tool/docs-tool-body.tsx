@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenTextNotice } from '../../documents/active-document/broken-text-notice'
-import { openInTest } from '../../documents/active-document/current-operation'
+import { openInTest, openInText } from '../../documents/active-document/current-operation'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { openExternal } from '../../platform/open-external'
@@ -81,6 +81,7 @@ function Documentation(actions: Pick<SpecleafProps, 'onEditOperation' | 'renderO
         input={input}
         {...actions}
         {...current}
+        onOpenSource={openInText}
         onTestOperation={openInTest}
         editOperationLabel={t('protocolDocs.edit')}
         controlledTheme={theme}

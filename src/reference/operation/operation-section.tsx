@@ -1,4 +1,4 @@
-import { FlaskConical, Pencil } from 'lucide-react'
+import { FileCode2, FlaskConical, Pencil } from 'lucide-react'
 import { memo, type ReactNode, type Ref } from 'react'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
@@ -27,6 +27,8 @@ export interface OperationActions {
   /** Offered for every protocol but HTTP. */
   onEditOperation?: (operation: ReferenceOperation) => void
   editOperationLabel?: string
+  /** Offered for HTTP only: the others are edited in a form. */
+  onOpenSource?: (operation: ReferenceOperation) => void
   onTestOperation?: (operation: ReferenceOperation) => void
   renderOperationStatus?: (operation: ReferenceOperation) => ReactNode
 }
@@ -72,6 +74,7 @@ function OperationContent({
   code,
   onEditOperation,
   editOperationLabel = 'Edit documentation',
+  onOpenSource,
   onTestOperation,
   renderOperationStatus,
 }: Omit<OperationSectionProps, 'ref' | 'data-index' | 'isLast'>) {
@@ -94,6 +97,11 @@ function OperationContent({
             {onTestOperation && (
               <Button size="xs" leadingIcon={<FlaskConical />} onClick={() => onTestOperation(operation)}>
                 {text('Open in Test')}
+              </Button>
+            )}
+            {protocol === 'http' && onOpenSource && (
+              <Button size="xs" leadingIcon={<FileCode2 />} onClick={() => onOpenSource(operation)}>
+                {text('Edit source')}
               </Button>
             )}
             {protocol !== 'http' && onEditOperation && (

@@ -98,6 +98,7 @@ const textKeys: Record<string, string> = {
   'Not configured': 'docsViewer.notConfigured',
   'Not documented. Define the fields, required values and examples in the specification.':
     'docsViewer.notDocumented',
+  'Edit source': 'preview.switchToYaml',
   'Open in Test': 'docsViewer.openInTest',
   'Open navigation': 'docsViewer.openNavigation',
   'OpenAPI transport metadata; these HTTP codes are not RPC result or error codes. See the response schema above.':

@@ -58,7 +58,7 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
                   title={t('mockServer.showRoutesAria', { url: mock.url })}
                   onClick={() => onSelect(mock.id)}
                 >
-                  <strong>{mock.url}</strong>
+                  <strong>{mock.url + mock.basePath}</strong>
                   <small>{mock.documentName ? `${mock.documentName} · ${meta}` : meta}</small>
                 </button>
                 <Button
@@ -77,16 +77,10 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
                 <HostChip
                   tag={t('mockServer.localTag')}
                   title={t('mockServer.copyLocalUrl')}
-                  url={mock.url}
-                  basePath={mock.basePath}
+                  url={mock.url + mock.basePath}
                 />
                 {mock.lanUrl ? (
-                  <HostChip
-                    tag="LAN"
-                    title={t('mockServer.copyLanUrl')}
-                    url={mock.lanUrl}
-                    basePath={mock.basePath}
-                  />
+                  <HostChip tag="LAN" title={t('mockServer.copyLanUrl')} url={mock.lanUrl + mock.basePath} />
                 ) : (
                   <small>{t('mockServer.lanUnavailable')}</small>
                 )}
@@ -104,13 +98,12 @@ interface HostChipProps {
   tag: string
   title: string
   url: string
-  basePath: string
 }
 
-function HostChip({ tag, title, url, basePath }: HostChipProps) {
+function HostChip({ tag, title, url }: HostChipProps) {
   const { outcome, copy } = useCopy(1400)
   return (
-    <button type="button" title={title} onClick={() => void copy(url + basePath)}>
+    <button type="button" title={title} onClick={() => void copy(url)}>
       <small>{tag}</small>
       <code>{url}</code>
       {outcome === 'copied' ? <Check aria-hidden /> : <Copy aria-hidden />}

@@ -115,7 +115,8 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
 
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [focusedId, setFocusedId] = useState<string | null>(null)
-  const focusedAt = rowIndex.get(focusedId ?? '') ?? -1
+  // Who comes by keyboard begins at what is chosen.
+  const focusedAt = rowIndex.get(focusedId ?? '') ?? rowIndex.get(selectedId ?? '') ?? -1
   const tabStopAt = focusedAt >= start && focusedAt < end ? focusedAt : start
 
   // What another query finds starts at the top.

@@ -2,7 +2,7 @@ import { CircleAlert, Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } f
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
-import { showProblem, useDocumentProblems } from '../../documents/active-document/document-problems'
+import { showInText, useDocumentProblems } from '../../documents/active-document/document-problems'
 import type { DocumentStore } from '../../documents/document-store'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -84,7 +84,7 @@ function Problems() {
       className="kr-footer-problems"
       leadingIcon={<CircleAlert />}
       title={[...messages, ...(problems.length > messages.length ? ['…'] : [])].join('\n')}
-      onClick={() => showProblem(problems[at + 1] ?? first)}
+      onClick={() => showInText((problems[at + 1] ?? first).keys)}
     >
       {t('shell.footer.problems', { count: problems.length })}
     </Button>

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { showProblem, useDocumentProblems } from '../../documents/active-document/document-problems'
+import { showInText, useDocumentProblems } from '../../documents/active-document/document-problems'
 import { Notice } from '../../ui-kit/notice'
 
 /** Says what is wrong with the document, until there is something else or nobody wants to know. */
@@ -13,7 +13,7 @@ export function ProblemsNotice() {
   return (
     <Notice
       variant="warning"
-      action={{ label: t('preview.showInText'), onClick: () => showProblem(first) }}
+      action={{ label: t('preview.showInText'), onClick: () => showInText(first.keys) }}
       dismissible
       dismissLabel={t('common.dismiss')}
       onDismiss={() => setDismissed(problems)}

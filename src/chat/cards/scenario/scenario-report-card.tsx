@@ -1,6 +1,7 @@
-import { Bug, Download, FileText, Repeat2, RotateCcw } from 'lucide-react'
+import { Bug, Download, FileText, FlaskConical, Repeat2, RotateCcw } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { parseOperationRef } from '../../../openapi/operation-ref'
 import type { ReportCardStep } from '../../../scenario/model/cards/report-card'
 import { notStarted } from '../../../scenario/model/run/scenario-report'
 import { StepMark } from '../../../scenario/step-mark'
@@ -17,6 +18,11 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
   const { name, status, summary, steps, report } = card
   const isCancelled = status === 'cancelled'
   const failed = summary.failed + summary.errors
+  /** Test asks for what its server wants to see first. */
+  const refused = report?.steps.find(
+    ({ status, response }) => status === 'failed' && response?.status === 401,
+  )
+  const refusedPlace = refused && parseOperationRef(refused.ref)
   const isRepeated = steps.some(({ totalIterations = 1 }) => totalIterations > 1)
   const figures = [
     { label: isRepeated ? 'statExecutions' : 'statSteps', value: summary.total },
@@ -67,6 +73,11 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
         <Button size="xs" leadingIcon={<RotateCcw />} onClick={() => act('rerun')}>
           {say('rerun')}
         </Button>
+        {refusedPlace && (
+          <Button size="xs" leadingIcon={<FlaskConical />} onClick={() => act({ test: refusedPlace })}>
+            {t('docsViewer.openInTest')}
+          </Button>
+        )}
         {!isCancelled && failed > 0 && (
           <Button size="xs" leadingIcon={<Bug />} onClick={() => act('debug')}>
             {say('debugFailure')}

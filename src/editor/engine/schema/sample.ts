@@ -1,27 +1,14 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import { formatSamples } from '../../../openapi/schemas/format-samples'
 import { inferSchemaTypes, type Kind } from './kinds'
 import { itemSchemas } from './members'
 import { rememberPerSchema } from './remember'
 import { resolveSchemaVariants } from './resolve'
 
-const textSamples: Record<string, string> = {
-  date: '2025-01-01',
-  'date-time': '2025-01-01T00:00:00Z',
-  time: '00:00:00Z',
-  email: 'user@example.com',
-  uri: 'https://example.com',
-  url: 'https://example.com',
-  'uri-reference': 'https://example.com',
-  uuid: '00000000-0000-0000-0000-000000000000',
-  hostname: 'example.com',
-  ipv4: '192.0.2.1',
-  ipv6: '2001:db8::1',
-}
-
 function primitiveSample(kind: Kind, { format, minimum, exclusiveMinimum }: JsonObject): unknown {
   switch (kind) {
     case 'string':
-      return textSamples[String(format)] ?? 'string'
+      return formatSamples.get(format) ?? 'string'
     case 'number':
     case 'integer':
       return typeof exclusiveMinimum === 'number' ? exclusiveMinimum + 1 : (minimum ?? 0)
