@@ -73,7 +73,8 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
   }
   const focused = () => page.evaluate(() => document.activeElement?.textContent)
   const menuIsReady = () => page.waitForFunction(() => document.activeElement?.role === 'menu')
-  const names = async () => (await documents.state()).documents.map(({ name }) => name)
+  const names = async () =>
+    (await documents.state()).documents.filter(({ closed }) => !closed).map(({ name }) => name)
 
   await page.waitForFunction(() => document.querySelector('.kr-list-main[tabindex="0"]')?.checkVisibility())
   await page.focus('.kr-list-main[tabindex="0"]')
@@ -96,7 +97,8 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
   await menuIsReady()
   await press(page, 'End', 'Enter')
   await page.waitForFunction(() => document.activeElement?.textContent === 'Cancel')
-  await press(page, 'Tab', 'Enter')
+  // Past the offer to save it first.
+  await press(page, 'Tab', 'Tab', 'Enter')
   await page.waitForFunction(() => !document.querySelector('[role="dialog"]'))
   expect((await names())[0]).toBe('service-2.yaml')
   await page.waitForFunction(() => document.activeElement?.textContent === 'service-2.yaml •')
