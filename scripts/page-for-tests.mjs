@@ -10,7 +10,11 @@ if (typeof window !== 'undefined') {
   }
   window.Element.prototype.checkVisibility = () => true
 
-  const { afterAll } = await import('vitest')
+  const { afterAll, vi } = await import('vitest')
   // What waits to be written would else be written when the page of the test is gone.
-  afterAll(() => void window.dispatchEvent(new Event('pagehide')))
+  afterAll(async () => {
+    vi.useRealTimers()
+    window.dispatchEvent(new Event('pagehide'))
+    for (let turn = 0; turn < 50; turn++) await new Promise(setImmediate)
+  })
 }
