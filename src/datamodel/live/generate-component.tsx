@@ -6,6 +6,7 @@ import { changeText } from '../../documents/active-document/edit-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
 import { flushEdits } from '../../editor/pending-edits'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
@@ -17,17 +18,12 @@ import { ColumnChoice } from './column-choice'
 import { type ComponentPatch, componentNameIn, patchComponent } from './component-patch'
 import { PatchPreview } from './patch-preview'
 
-interface Result {
-  ok: boolean
-  message: string
-}
-
 /** Makes of the columns of a live table a schema of the document. */
 export function GenerateComponent({ table }: { table: LiveTable }) {
   const { t } = useTranslation()
   const [chosen, choose] = useState<ReadonlySet<string>>(() => new Set(table.columns.map(({ name }) => name)))
   const [name, setName] = useState(() => componentNameForTable(qualifiedTableName(table)))
-  const [result, setResult] = useState<Result>()
+  const [problem, fail] = useState<string>()
   const [preview, setPreview] = useState<{ documentId: string; patch: ComponentPatch }>()
   const previewButton = useRef<HTMLButtonElement>(null)
   const { outcome, copy } = useCopy(1600)
@@ -41,10 +37,9 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
     previewButton.current?.focus()
   }
   const startOver = () => {
-    setResult(undefined)
+    fail(undefined)
     setPreview(undefined)
   }
-  const fail = (message: string) => setResult({ ok: false, message })
 
   const show = () => {
     startOver()
@@ -80,7 +75,8 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
       name: plan.name,
       count,
     })
-    setResult({ ok: true, message })
+    // The new component may take the table from the entity shown here, and these fields with it.
+    appToaster.create({ type: 'success', title: message })
     close()
   }
 
@@ -106,7 +102,7 @@ export function GenerateComponent({ table }: { table: LiveTable }) {
           }}
         />
       </label>
-      {result && <Notice variant={result.ok ? 'success' : 'danger'}>{result.message}</Notice>}
+      {problem && <Notice variant="danger">{problem}</Notice>}
       {preview && <PatchPreview patch={preview.patch} onReject={close} onApply={() => apply(preview)} />}
       <div className="kr-live-actions">
         <Button
