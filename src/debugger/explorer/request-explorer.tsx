@@ -1,4 +1,4 @@
-import { FileJson, Folder, FolderOpen, LocateFixed, Webhook, Zap } from 'lucide-react'
+import { FileJson, Folder, FolderOpen, LocateFixed, Plus, Webhook, Zap } from 'lucide-react'
 import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ScanReviewBadge } from '../../codescan/marks/scan-review-badge'
@@ -11,12 +11,14 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { NewRequestMenu } from '../../request/new-request-menu'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
+import { Button } from '../../ui-kit/button'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import type { TreeRowContext } from '../../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
+import { NewOperationDialog } from '../add-request/new-operation-dialog'
 import { explorerMenu } from './explorer-menu'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
 import {
@@ -83,6 +85,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const [menu, setMenu] = useState<{ node: ExplorerNode; x: number; y: number }>()
   const clientCode = useClientCodeMenu(document, menu?.node)
   const [folderRequest, setFolderRequest] = useState<FolderRequest>()
+  const [newOperationIn, setNewOperationIn] = useState<string | null>()
   const menuItems = menu
     ? explorerMenu(menu.node, {
         t,
@@ -93,6 +96,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
         folders,
         location,
         askFolderName: setFolderRequest,
+        onNewOperation: setNewOperationIn,
         onNewRequest: props.onNewRequest,
         onOpen,
         onDelete: props.onDelete,
@@ -115,6 +119,15 @@ export function RequestExplorer(props: RequestExplorerProps) {
     <aside className="kr-explorer" aria-label={t('apiNavigator.requestExplorerAria')}>
       <header>
         {props.documentControl}
+        {document && !isBroken && (
+          <Button
+            className="kr-explorer-new"
+            leadingIcon={<Plus size={14} />}
+            onClick={() => setNewOperationIn(null)}
+          >
+            {t('debug.newOperation.http')}
+          </Button>
+        )}
         <NewRequestMenu onNew={props.onNewRequest} />
       </header>
       {document && (
@@ -176,6 +189,14 @@ export function RequestExplorer(props: RequestExplorerProps) {
           y={menu.y}
           items={menuItems}
           ariaLabel={t('apiNavigator.endpointActionsAria')}
+        />
+      )}
+      {newOperationIn !== undefined && (
+        <NewOperationDialog
+          documentId={documentId}
+          folder={newOperationIn}
+          onClose={() => setNewOperationIn(undefined)}
+          onAdded={(node) => onOpen(node as ExplorerNode)}
         />
       )}
       {folderRequest && (
