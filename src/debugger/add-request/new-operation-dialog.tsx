@@ -7,12 +7,12 @@ import { findOperation } from '../../openapi/operations-of'
 import { addChosenOperation } from './add-chosen-operation'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
-interface NewOperationDialogProps {
+export interface NewOperationDialogProps {
   documentId: string
   /** Offered first. Null for the root. */
   folder: string | null
   onClose: () => void
-  onAdded: (node: NavigationNode) => void
+  onAdded?: (node: NavigationNode) => void
 }
 
 /** Writes a new operation into the document, without a request before it. */
@@ -32,7 +32,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
     onClose()
     const changed = getActiveSpec().document
     const node = changed && findOperationNode(changed, choice)
-    if (node) onAdded(node)
+    if (node) onAdded?.(node)
   }
 
   return (

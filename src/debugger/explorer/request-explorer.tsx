@@ -1,4 +1,4 @@
-import { FileJson, Folder, FolderOpen, LocateFixed, Plus, Webhook, Zap } from 'lucide-react'
+import { FileJson, Folder, FolderOpen, LocateFixed, Webhook, Zap } from 'lucide-react'
 import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ScanReviewBadge } from '../../codescan/marks/scan-review-badge'
@@ -7,17 +7,18 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { folderActions } from '../../documents/active-document/folder-actions'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import type { OpenApiDocument } from '../../openapi/document'
+import type { NavigationNode } from '../../openapi/navigation/node'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { NewRequestMenu } from '../../request/new-request-menu'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
-import { Button } from '../../ui-kit/button'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import type { TreeRowContext } from '../../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
+import { NewOperationButton } from '../add-request/new-operation-button'
 import { NewOperationDialog } from '../add-request/new-operation-dialog'
 import { explorerMenu } from './explorer-menu'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
@@ -86,6 +87,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const clientCode = useClientCodeMenu(document, menu?.node)
   const [folderRequest, setFolderRequest] = useState<FolderRequest>()
   const [newOperationIn, setNewOperationIn] = useState<string | null>()
+  const showNew = (node: NavigationNode) => onOpen(node as ExplorerNode)
   const menuItems = menu
     ? explorerMenu(menu.node, {
         t,
@@ -120,13 +122,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
       <header>
         {props.documentControl}
         {document && !isBroken && (
-          <Button
-            className="kr-explorer-new"
-            leadingIcon={<Plus size={14} />}
-            onClick={() => setNewOperationIn(null)}
-          >
-            {t('debug.newOperation.http')}
-          </Button>
+          <NewOperationButton className="kr-explorer-new" documentId={documentId} onAdded={showNew} />
         )}
         <NewRequestMenu onNew={props.onNewRequest} />
       </header>
@@ -196,7 +192,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
           documentId={documentId}
           folder={newOperationIn}
           onClose={() => setNewOperationIn(undefined)}
-          onAdded={(node) => onOpen(node as ExplorerNode)}
+          onAdded={showNew}
         />
       )}
       {folderRequest && (
