@@ -210,10 +210,12 @@ test('whoever uses no pointer designs an API as well', async () => {
   await page.waitForSelector('.kr-modal', { hidden: true })
 
   const row = (name: string) => page.waitForSelector(`[role="treeitem"][aria-label="${name}"]:focus`)
-  await tabTo(page, 'Spec')
+  await tabTo(page, 'GET List pets')
+  await press('Home')
+  await row('Spec')
   await chord(page, 'Shift', 'F10')
   await page.waitForSelector('[role="menu"]:focus')
-  await press('ArrowDown', 'Enter')
+  await press('ArrowDown', 'ArrowDown', 'Enter')
   await page.waitForSelector('.kr-modal input:focus')
   await keyboard.type('Pets')
   await press('Enter')
@@ -234,6 +236,36 @@ test('whoever uses no pointer designs an API as well', async () => {
   await press('Enter')
   await page.waitForSelector('.kre-oas-content')
   expect(await findings(page)).toEqual([])
+})
+
+test('a folder offers a new operation, which is written into it and shown', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', written)
+  await showOperations(page)
+  await (await placeOf(page, 'Sales')).row.click({ button: 'right' })
+  await click(page, 'New HTTP operation', 'menuitem')
+  await page.waitForSelector('.kr-modal input:focus')
+  await page.keyboard.type('Show an order')
+  await page.locator('::-p-aria([name="Path"])').fill('/orders/{id}')
+  await click(page, 'Save to specification')
+  await page.waitForSelector('[role="treeitem"][aria-label="GET Show an order"][aria-selected="true"]')
+  expect((await documents.state()).documents[0]!.value).toContain(`
+  /orders/{id}:
+    get:
+      tags:
+        - Sales
+      summary: Show an order
+      parameters:
+        - name: id
+          in: path
+          required: true
+          schema:
+            type: string
+      responses:
+        '200':
+          description: Successful response
+`)
 })
 
 test("a quick request joins a document on the document's own server", async () => {

@@ -37,15 +37,18 @@ export function splitUrl(url: string): SplitUrl | undefined {
   return match ? { origin: match[1]!, path: match[2] || '/', suffix: match[3]! } : undefined
 }
 
-/** The path of the document's first absolute web address, such as "/v1"; empty where there is none. */
-export function serverBasePath(document: unknown): string {
+/** The document's first absolute web address, such as "https://pets.example/v1", if it can be told. */
+export function firstServerUrl(document: unknown): string | undefined {
   const servers = isRecord(document) ? documentServers(document) : []
   const server = servers.find(({ url }) => typeof url === 'string' && /^https?:\/\//.test(url))
-  if (!server) return ''
   try {
-    return splitUrl(resolveServerUrl(server))?.path.replace(/\/$/, '') ?? ''
+    return server && resolveServerUrl(server)
   } catch {
     // A variable without a value.
-    return ''
+    return undefined
   }
 }
+
+/** The path of that address, such as "/v1"; empty where there is none. */
+export const serverBasePath = (document: unknown): string =>
+  splitUrl(firstServerUrl(document) ?? '')?.path.replace(/\/$/, '') ?? ''

@@ -37,9 +37,13 @@ export interface AddToSpecModalProps {
   onConfirm: (choice: OperationChoice) => void | Promise<void>
   tags: Tag[]
   servers: Server[]
+  /** Else it is about a request that is to be saved. */
+  title?: string
   initialPath: string
   initialMethod: string
   initialTitle?: string
+  /** Null for the root. */
+  initialFolder?: string | null
   /** Offered first; without it the dialog asks for no server. */
   serverUrl?: string
   protocol?: Protocol
@@ -49,7 +53,7 @@ export interface AddToSpecModalProps {
   buildPreview?: (choice: OperationChoice) => OpenApiDocument | undefined
 }
 
-/** Asks where in the document a quick request is to stand, and shows what it will be there. */
+/** Asks where in the document a request is to stand, and shows what it will be there. */
 export function AddToSpecModal({ open, ...props }: AddToSpecModalProps) {
   const { initialMethod, initialPath, initialTitle, serverUrl } = props
   if (!open) return null
@@ -65,7 +69,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const [method, setMethod] = useState(props.initialMethod.toLowerCase())
   const [typedPath, setTypedPath] = useState(props.initialPath)
   const [serverUrl, setServerUrl] = useState(props.serverUrl)
-  const [folder, setFolder] = useState<string | null>(null)
+  const [folder, setFolder] = useState(props.initialFolder ?? null)
   const [newFolders, setNewFolders] = useState<{ name: string; parent?: string }[]>([])
   const [creatingIn, setCreatingIn] = useState<string | null>()
   const [replaces, setReplaces] = useState(false)
@@ -119,7 +123,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
     <Modal
       open
       onClose={() => !isSaving && onClose()}
-      title={t('addToSpec.title')}
+      title={props.title ?? t('addToSpec.title')}
       size="lg"
       scroll={false}
       closeOnInteractOutside={false}

@@ -1,15 +1,12 @@
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
-import { listInGroups } from '../../openapi/edit/folders'
-import { tidyOperation } from '../../openapi/edit/tidy-operation'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { findOperation } from '../../openapi/operations-of'
 import { isMethodToken } from '../../openapi/path-item'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { readStoredAuth, storeAuth } from '../../request/auth-storage'
 import { writeDebugDraft } from '../../request/debug-drafts'
-import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { relativeRequestPath } from '../../request/model/request-url'
@@ -18,6 +15,7 @@ import { suggestOperationPath } from '../../request/model/suggest-operation-path
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { liveSession } from '../session/session-registry'
 import { authKeyOf } from '../session/session-target'
+import { addChosenOperation } from './add-chosen-operation'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 interface PromoteScratchDialogProps {
@@ -57,9 +55,7 @@ export function PromoteScratchDialog({
 
   const add = (target: OpenApiDocument, choice: OperationChoice) => {
     const operation = operationFor(scratch, { serverUrl: suggested.serverUrl, ...choice })
-    const added = addOperationToDocument(target, { ...choice, folder: choice.folder ?? undefined, operation })
-    const grouped = choice.folder ? listInGroups(added, choice.folder) : added
-    return { operation, added: tidyOperation(grouped, choice) }
+    return { operation, added: addChosenOperation(target, choice, operation) }
   }
 
   function confirm(choice: OperationChoice) {

@@ -6,6 +6,7 @@ import {
   FolderPlus,
   FolderSearch,
   Pencil,
+  Plus,
   SquareArrowRight,
   SquareTerminal,
   Trash2,
@@ -35,6 +36,8 @@ export interface ExplorerMenuContext {
   folders: FolderActions
   location: ReturnType<typeof useDocumentLocation>
   askFolderName: (request: FolderRequest) => void
+  /** @param folder null for the root */
+  onNewOperation: (folder: string | null) => void
   onNewRequest: (protocol: Protocol) => void
   onOpen: (node: ExplorerNode) => void
   onDelete: (node: ExplorerNode) => void
@@ -56,7 +59,7 @@ export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): 
   const { kind, section, method, path = '' } = node.metadata ?? {}
   if (kind === 'scratch') return [open, remove('apiNavigator.deleteQuickConfirm')]
   if (kind === 'tag') return folderItems(node, context)
-  if (node.id === specSectionId) return [newFolderItem(null, context)]
+  if (node.id === specSectionId) return newItems(null, context)
   if (section === 'quick') {
     const items = PROTOCOLS.map((protocol) => ({
       label: protocol.toUpperCase(),
@@ -88,18 +91,24 @@ export function explorerMenu(node: ExplorerNode, context: ExplorerMenuContext): 
 const childrenOf = (tags: Tag[], parent: string | null): string[] =>
   tags.flatMap((tag) => ((parentOf(tag) ?? null) === parent && tag?.name) || [])
 
-const newFolderItem = (parent: string | null, { t, tags, askFolderName }: ExplorerMenuContext) => ({
-  label: t(parent === null ? 'apiNavigator.newRootFolder' : 'apiNavigator.newSubfolder'),
-  icon: <FolderPlus />,
-  onSelect: () => askFolderName({ parent, existing: childrenOf(tags, parent) }),
-})
+const newItems = (
+  parent: string | null,
+  { t, tags, askFolderName, onNewOperation }: ExplorerMenuContext,
+): ContextMenuItem[] => [
+  { label: t('debug.newOperation.http'), icon: <Plus />, onSelect: () => onNewOperation(parent) },
+  {
+    label: t(parent === null ? 'apiNavigator.newRootFolder' : 'apiNavigator.newSubfolder'),
+    icon: <FolderPlus />,
+    onSelect: () => askFolderName({ parent, existing: childrenOf(tags, parent) }),
+  },
+]
 
 function folderItems(node: ExplorerNode, context: ExplorerMenuContext): ContextMenuItem[] {
   const { t, tags, folders, askFolderName } = context
   const folder = folderOf(node.id)!
   const parent = parentOf(tags.find((tag) => tag?.name === folder)) ?? null
   return [
-    newFolderItem(folder, context),
+    ...newItems(folder, context),
     {
       label: t('apiNavigator.renameFolder'),
       icon: <Pencil />,

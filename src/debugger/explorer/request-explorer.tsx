@@ -7,6 +7,7 @@ import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { folderActions } from '../../documents/active-document/folder-actions'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import type { OpenApiDocument } from '../../openapi/document'
+import type { NavigationNode } from '../../openapi/navigation/node'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { NewRequestMenu } from '../../request/new-request-menu'
@@ -17,6 +18,8 @@ import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import type { TreeRowContext } from '../../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../../ui-kit/tree/tree-view'
 import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
+import { NewOperationButton } from '../add-request/new-operation-button'
+import { NewOperationDialog } from '../add-request/new-operation-dialog'
 import { explorerMenu } from './explorer-menu'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
 import {
@@ -83,6 +86,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const [menu, setMenu] = useState<{ node: ExplorerNode; x: number; y: number }>()
   const clientCode = useClientCodeMenu(document, menu?.node)
   const [folderRequest, setFolderRequest] = useState<FolderRequest>()
+  const [newOperationIn, setNewOperationIn] = useState<string | null>()
+  const showNew = (node: NavigationNode) => onOpen(node as ExplorerNode)
   const menuItems = menu
     ? explorerMenu(menu.node, {
         t,
@@ -93,6 +98,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
         folders,
         location,
         askFolderName: setFolderRequest,
+        onNewOperation: setNewOperationIn,
         onNewRequest: props.onNewRequest,
         onOpen,
         onDelete: props.onDelete,
@@ -115,6 +121,9 @@ export function RequestExplorer(props: RequestExplorerProps) {
     <aside className="kr-explorer" aria-label={t('apiNavigator.requestExplorerAria')}>
       <header>
         {props.documentControl}
+        {document && !isBroken && (
+          <NewOperationButton className="kr-explorer-new" documentId={documentId} onAdded={showNew} />
+        )}
         <NewRequestMenu onNew={props.onNewRequest} />
       </header>
       {document && (
@@ -176,6 +185,14 @@ export function RequestExplorer(props: RequestExplorerProps) {
           y={menu.y}
           items={menuItems}
           ariaLabel={t('apiNavigator.endpointActionsAria')}
+        />
+      )}
+      {newOperationIn !== undefined && (
+        <NewOperationDialog
+          documentId={documentId}
+          folder={newOperationIn}
+          onClose={() => setNewOperationIn(undefined)}
+          onAdded={showNew}
         />
       )}
       {folderRequest && (

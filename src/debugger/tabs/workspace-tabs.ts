@@ -1,7 +1,9 @@
 import { createStore, type StoreApi } from 'zustand'
+import { getActiveSpec } from '../../documents/active-document/active-spec'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { firstServerUrl, joinUrl } from '../../openapi/server-url'
 import { goTo, shownPath } from '../../platform/navigation'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { endSessions } from './end-sessions'
@@ -59,14 +61,19 @@ export function tabActions(documentId: string) {
   }
 }
 
-/** Opens an empty quick request. */
+/** Opens an empty quick request, to the document's own server where it has one. */
 export async function openNewRequest(protocol: Protocol): Promise<void> {
   const documents = useDocumentStore.getState
   // Each belongs to a document: the first one brings its own along.
   if (documents().activeId === null) await documents().create()
   const owner = documents().activeId
   if (owner === null) return
-  const { id } = useScratchRequestStore.getState().addDraft(owner, protocol)
+  const requests = useScratchRequestStore.getState()
+  const { id, suggestedPath } = requests.addDraft(owner, protocol)
+  const server = firstServerUrl(getActiveSpec().document)
+  if (server && (protocol === 'http' || protocol === 'sse')) {
+    requests.updateRequest(id, { url: joinUrl(server, suggestedPath) })
+  }
   isNew = true
   tabActions(owner).openScratch(id)
 }

@@ -10,6 +10,7 @@ import { findOperationNode, useActiveSpec } from '../../documents/active-documen
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { useViewModeStore } from '../../platform/panels/view-mode-store'
+import { Button } from '../../ui-kit/button'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
@@ -73,13 +74,15 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
         <strong>{t('aiChat.header.assistant')}</strong>
       )}
       {hasDocument && (
-        <IconButton
-          icon={<ListTree />}
-          label={t('endpointEdge.endpoints')}
-          active={showsExplorer}
+        <Button
+          size="xs"
+          variant={showsExplorer ? 'secondary' : 'ghost'}
+          leadingIcon={<ListTree />}
           aria-pressed={showsExplorer}
           onClick={() => useViewModeStore.setState({ showsExplorer: !showsExplorer })}
-        />
+        >
+          {t('endpointEdge.endpoints')}
+        </Button>
       )}
       {hasDocument && !isOpen && (
         <IconButton

@@ -3,6 +3,7 @@ import type { ComponentProps, ReactNode, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
 import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
+import { NewOperationButton } from '../../debugger/add-request/new-operation-button'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
@@ -140,12 +141,10 @@ export function PreviewPane(props: PreviewPaneProps) {
     return errorMessage && !onDismissError ? (
       <EmptyState tone="danger" icon={<TriangleAlert />} title={errorMessage} action={toText} />
     ) : (
-      <EmptyState
-        icon={<Route />}
-        title={t('preview.emptyTitle')}
-        description={t('preview.emptyText')}
-        action={toText}
-      />
+      <EmptyState icon={<Route />} title={t('preview.emptyTitle')} description={t('preview.emptyText')}>
+        {props.documentId !== undefined && <NewOperationButton documentId={props.documentId} />}
+        {toText}
+      </EmptyState>
     )
   }
 

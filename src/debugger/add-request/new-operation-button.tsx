@@ -1,0 +1,22 @@
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button, type ButtonProps } from '../../ui-kit/button'
+import { NewOperationDialog, type NewOperationDialogProps } from './new-operation-dialog'
+
+type NewOperationButtonProps = Pick<NewOperationDialogProps, 'documentId' | 'onAdded'> &
+  Pick<ButtonProps, 'className'>
+
+/** Asks for a new operation, at first outside all folders. */
+export function NewOperationButton({ className, ...dialog }: NewOperationButtonProps) {
+  const { t } = useTranslation()
+  const [isOpen, setIsOpen] = useState(false)
+  return (
+    <>
+      <Button className={className} leadingIcon={<Plus size={14} />} onClick={() => setIsOpen(true)}>
+        {t('debug.newOperation.http')}
+      </Button>
+      {isOpen && <NewOperationDialog {...dialog} folder={null} onClose={() => setIsOpen(false)} />}
+    </>
+  )
+}
