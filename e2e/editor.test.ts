@@ -163,6 +163,18 @@ test('the list opens for a word that was begun and never for a mere move, each e
   await expect.poll(text).toContain('          in: query\n\n          explode:\n')
 })
 
+test('a word that the list does not know stays as it was typed, also in a list that was asked for', async () => {
+  await openText(pets)
+  await goTo('schema: { type: integer }')
+  await press('Enter')
+  await press('Control', 'Space')
+  await expect.poll(suggestions).toContain('example')
+  await preview.page.keyboard.type('zip', { delay: 50 })
+  await expect.poll(suggestions).toEqual([])
+  await press('Enter')
+  await expect.poll(text).toMatch(/\n +zip\n +\n$/)
+})
+
 test('a large text arrives whole, once the typing pauses or the focus goes', async () => {
   const { page } = preview
   await openText('a: 1\n')
