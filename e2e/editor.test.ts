@@ -163,6 +163,34 @@ test('the list opens for a word that was begun and never for a mere move, each e
   await expect.poll(text).toContain('          in: query\n\n          explode:\n')
 })
 
+test('a word that the list does not know stays as it was typed, also in a list that was asked for', async () => {
+  await openText(pets)
+  await goTo('schema: { type: integer }')
+  await press('Enter')
+  await press('Control', 'Space')
+  await expect.poll(suggestions).toContain('example')
+  await preview.page.keyboard.type('zip', { delay: 50 })
+  await expect.poll(suggestions).toEqual([])
+  await press('Enter')
+  await expect.poll(text).toMatch(/\n +zip\n +\n$/)
+})
+
+test('there is a way back from a definition, also from one nearby', async () => {
+  const line = () =>
+    preview.page.$eval('.line-numbers.active-line-number', (number) => Number(number.textContent))
+  await openText(`${pets}        - $ref: '#/components/parameters/page'
+components:
+  parameters:
+    page: { name: page, in: query, schema: { type: integer } }
+`)
+  await goTo('#/components/parameters/page')
+  await press('ArrowLeft')
+  await press('F12')
+  await expect.poll(line).toBe(13)
+  await press('Alt', 'ArrowLeft')
+  await expect.poll(line).toBe(10)
+})
+
 test('a large text arrives whole, once the typing pauses or the focus goes', async () => {
   const { page } = preview
   await openText('a: 1\n')

@@ -12,11 +12,13 @@ export function addWayBack(instance: editor.IStandaloneCodeEditor): IDisposable 
   let last = instance.getPosition()
   let isGoing = false
 
-  const moves = instance.onDidChangeCursorPosition(({ position, reason }) => {
+  const moves = instance.onDidChangeCursorPosition(({ position, reason, source }) => {
     const before = last
     last = position
     const isJump = reason === CursorChangeReason.Explicit || reason === CursorChangeReason.NotSet
-    if (isGoing || !isJump || !before || Math.abs(before.lineNumber - position.lineNumber) < nearby) return
+    // Who asked to be taken somewhere expects the way back however short it is.
+    const shortest = source === 'api' ? 1 : nearby
+    if (isGoing || !isJump || !before || Math.abs(before.lineNumber - position.lineNumber) < shortest) return
     past.push(before)
     if (past.length > mostPlaces) past.shift()
     future.length = 0

@@ -1,7 +1,7 @@
 import type { CompletionProposal } from '../engine/completions/proposal'
 import type { SuggestionList, SuggestRequest } from '../engine/completions/suggest'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { editor, type IDisposable, languages, type Position } from '../monaco/monaco'
+import { editor, type IDisposable, type IEvent, languages, type Position } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import { focusedEditor } from './focused-editor'
 import { noteNewBlock } from './inline-brackets'
@@ -66,6 +66,7 @@ export function addSuggestions(
           )
         },
       }),
+      closeWithoutMatch(instance),
     )
 
   if (settings.enableInlineSuggestions)
@@ -100,6 +101,21 @@ export function addSuggestions(
   return () => {
     for (const part of parts) part.dispose()
   }
+}
+
+/** The code editor's list, for which it publishes no types. */
+interface SuggestController extends editor.IEditorContribution {
+  model: { onDidSuggest: IEvent<{ isFrozen: boolean }> }
+  cancelSuggestWidget(): void
+}
+
+/**
+ * A list that somebody asked for would stay as it was when a word is typed that it does not know, and Enter would
+ * write something else over that word.
+ */
+function closeWithoutMatch(instance: editor.IStandaloneCodeEditor): IDisposable {
+  const controller = instance.getContribution<SuggestController>('editor.contrib.suggestController')!
+  return controller.model.onDidSuggest(({ isFrozen }) => isFrozen && controller.cancelSuggestWidget())
 }
 
 function openForWord(instance: editor.IStandaloneCodeEditor) {

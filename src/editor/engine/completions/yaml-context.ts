@@ -92,7 +92,7 @@ export function yamlCompletionContext(
     return typed.quote ? nothing : { ...inside, containerSchemas: [...containerSchemas, ...words] }
   }
 
-  if (continuesValue(model, line, context.indent)) return nothing
+  if (continuesValue(model, line, context.indent) || standsAmongItems(model, line)) return nothing
 
   const parentPath = line.isBlank ? containerAt(model, lineNumber, context.indent) : line.parentPath
   const around = schemasAtPath(schema, parentPath)
@@ -169,6 +169,20 @@ function continuesValue(model: YamlLineModel, line: YamlLineRecord, indent: numb
   while (above.line > 1 && !above.hasColon && !above.isSequence) above = model.lineAt(above.line - 1)
   if (line.hasColon || line.isSequence || opensBlock(above.value)) return false
   return indent > (above.hasColon ? above.contentIndent : above.indent)
+}
+
+/** Where the items of a list begin, deeper than the list's own key, a line without a dash belongs to nothing. */
+function standsAmongItems(model: YamlLineModel, line: YamlLineRecord): boolean {
+  if (line.isBlank || line.isSequence) return false
+  const isInside = ({ isBlank, isSequence, indent }: YamlLineRecord) =>
+    isBlank || indent > line.indent || (isSequence && indent === line.indent)
+  let above = model.lineAt(line.line - 1)
+  let hasItems = false
+  while (above.line > 1 && isInside(above)) {
+    hasItems ||= above.isSequence && above.indent === line.indent
+    above = model.lineAt(above.line - 1)
+  }
+  return hasItems && above.indent < line.indent && !(above.isSequence && above.contentIndent === line.indent)
 }
 
 /** The object that a new key would belong to on a blank line. */
