@@ -9,6 +9,7 @@ import type { Figure } from './frame'
 import { freezesDuring, pause } from './freezes'
 import { keyTasksDuring } from './key-tasks'
 import { largeDocument } from './large-document'
+import { at, framesWhileScrolling } from './scrolling'
 
 const writing = '.kr-composer textarea:enabled'
 
@@ -38,7 +39,7 @@ export async function run(): Promise<Figure[]> {
   await pause(3000)
   let frames: number[] = []
   const tasks = await freezesDuring(page, async () => {
-    frames = await scrollBack(page)
+    frames = await framesWhileScrolling(page, '.kr-chat-messages', 'up', Number.POSITIVE_INFINITY)
   })
 
   await connectModel(page, model, { content: '{"message":"Here it is.","cards":[]}', delayMs: 4000 })
@@ -65,7 +66,6 @@ export async function run(): Promise<Figure[]> {
   ]
 }
 
-const at = (sorted: number[], share: number) => sorted[Math.floor((sorted.length - 1) * share)]!
 const median = (sorted: number[]) => at(sorted, 0.5)
 
 /** Somebody writes a message for six seconds. */
@@ -117,18 +117,3 @@ async function startOf(home: string): Promise<number> {
   await quit()
   return ms
 }
-
-/** From the newest message to the first, as fast as a wheel goes; the shortest frame first. */
-const scrollBack = (page: Page) =>
-  page.evaluate(async () => {
-    const region = document.querySelector('.kr-chat-messages')!
-    const frames: number[] = []
-    let last = await new Promise(requestAnimationFrame)
-    while (region.scrollTop > 0) {
-      region.scrollTop -= 120
-      const now = await new Promise(requestAnimationFrame)
-      frames.push(now - last)
-      last = now
-    }
-    return frames.sort((a, b) => a - b)
-  })

@@ -69,9 +69,9 @@ test.each([
       uniqueItems: true,
     },
     [
-      { id: '3fa85f64-5717-4562-b3fc-2c963f66afa6' },
-      { id: expect.stringMatching(/^3fa85f64-/) },
-      { id: expect.stringMatching(/^3fa85f64-/) },
+      { id: '00000000-0000-0000-0000-000000000000' },
+      { id: expect.stringMatching(/^00000000-/) },
+      { id: expect.stringMatching(/^00000000-/) },
     ],
   ],
   ['what holds itself ends early', { next: null, all: [null] }, { $ref: '#/node' }, { all: [] }],
