@@ -78,6 +78,10 @@ test('what was sent a moment ago outlives the end of the program, as does what w
   await first.kill()
 
   const { page, quit } = await openApp({ home: first.home })
+  // A browser that was killed may have forgotten where its user was.
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
   await expect.poll(() => messages(page)).toContain('Which tests are missing?')
   await expect
     .poll(() => page.$eval(message, (field) => (field as HTMLTextAreaElement).value))
