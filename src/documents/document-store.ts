@@ -104,9 +104,12 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
 
     /** Fetches a document's text. On failure the record says why. */
     const load = async (id: string): Promise<void> => {
+      const known = find(id)?.hash
       try {
         const { document } = granted(await workspaceHost()!.loadDocument(id))
         const current = find(id)
+        // Another program wrote while the text was on its way: the host has told, and tells it once.
+        if (current && current.hash !== known && current.hash !== document.hash) return load(id)
         // Edits that were made meanwhile stay.
         if (current && !current.dirty) {
           const loaded = mergeDocumentRecord(document, current)
