@@ -6,7 +6,7 @@ import { collectPlaceholders } from '../model/flow/placeholders'
 import type { ScenarioExtract } from '../model/plan/scenario-plan'
 import { PlanStepHeading } from './plan-step-heading'
 
-const sources = { extract: 'fromEarlierStep', initial: 'seeded', user: 'provided' }
+const sources = { extract: 'fromEarlierStep', initial: 'fromPlan', user: 'provided' }
 
 /** Where each value comes from, and where it goes. */
 export function PlanVariables({ plan }: { plan: ScenarioDataFlow }) {
