@@ -1,8 +1,9 @@
-import { isRecord } from '../base/record'
+import { isRecord, listOf } from '../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
 import { fragmentKeys, fragmentTo, pointerKeys, pointerTo } from './json-pointer'
 import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
 import { plainCopy } from './plain-copy'
+import { dereference } from './references/resolve-reference'
 import { stripDebugRequest } from './strip-debug-request'
 import { assertTree } from './tree-limits'
 import { withVersionForMethod } from './version-for-method'
@@ -43,7 +44,7 @@ export function moveOperation(
   const versioned = withVersionForMethod(document, to.method)
 
   const own = stripDebugRequest(plainCopy(operation))
-  const stored = isNewPath ? withMembersOfPath(own, source) : own
+  const stored = isNewPath ? withMembersOfPath(own, source, document) : own
   const left = isMoved ? withoutOperation(source, from.method) : source
   const host = isNewPath ? (isRecord(target) ? target : pathMembers(source)) : left
   const changed = withOperation(host, to.method, stored)
@@ -82,14 +83,17 @@ const pathMembers = (pathItem: PathItem): PathItem =>
   )
 
 /** Takes along what the operation had from its path: parameters, unless it has its own, and servers. */
-function withMembersOfPath(operation: Operation, pathItem: PathItem): Operation {
-  const listOf = (value: unknown): Parameter[] => (Array.isArray(value) ? value : [])
-  const keyOf = (parameter: Parameter) => parameter?.$ref ?? `${parameter?.in}:${parameter?.name}`
+function withMembersOfPath(operation: Operation, pathItem: PathItem, document: OpenApiDocument): Operation {
+  // One may be a reference and the other not.
+  const keyOf = (written: unknown) => {
+    const parameter = dereference(written, document) as Parameter
+    return parameter?.$ref ?? `${parameter?.in}:${parameter?.name}`
+  }
   const parameters = new Map(
     [...listOf(pathItem.parameters), ...listOf(operation.parameters)].map((each) => [keyOf(each), each]),
   )
   const result = { ...operation }
-  if (parameters.size > 0) result.parameters = [...parameters.values()]
+  if (parameters.size > 0) result.parameters = [...parameters.values()] as Parameter[]
   if (!result.servers && pathItem.servers) result.servers = pathItem.servers
   return result
 }
