@@ -2,6 +2,7 @@ import { isRecord, listOf } from '../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
 import { fragmentKeys, fragmentTo, pointerKeys, pointerTo } from './json-pointer'
 import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
+import { templateNames } from './path-template'
 import { plainCopy } from './plain-copy'
 import { dereference } from './references/resolve-reference'
 import { stripDebugRequest } from './strip-debug-request'
@@ -38,7 +39,7 @@ export function moveOperation(
   }
   if (!isRecord(source) || !getOperation(source, from.method)) throw new Error('Endpoint no longer exists.')
   if (isMoved && getOperation(target, to.method)) throw new Error('The target operation already exists.')
-  if (templateNames(from.path) !== templateNames(to.path)) {
+  if (namesIn(from.path) !== namesIn(to.path)) {
     throw new Error('Change path template parameters in the design editor before moving this operation.')
   }
   const versioned = withVersionForMethod(document, to.method)
@@ -64,9 +65,9 @@ export function moveOperation(
   )
 }
 
-const isReferenced = (pathItem: unknown): boolean => isRecord(pathItem) && Object.hasOwn(pathItem, '$ref')
+const namesIn = (path: string): string => templateNames(path).sort().join()
 
-const templateNames = (path: string): string => (path.match(/\{[^{}]+\}/g) ?? []).sort().join()
+const isReferenced = (pathItem: unknown): boolean => isRecord(pathItem) && Object.hasOwn(pathItem, '$ref')
 
 function withoutOperation(pathItem: PathItem, method: string): PathItem {
   const copy = { ...pathItem }
