@@ -92,8 +92,6 @@ async function runRounds(
     if (native?.length === toolCalls.length) messages.push(...nativeAnswers(native, results, beside))
     else if (results.every(({ isRepeated }) => isRepeated)) break
     else messages.push(...answersInWords({ ...envelope, toolCalls }, results))
-    delete meta.nativeToolCalls
-    delete meta.beside
     ;({ toolCalls, ...envelope } = await ask())
   }
   return envelope
@@ -108,9 +106,9 @@ function assertWanted(signal: AbortSignal): void {
 const nativeAnswers = (
   calls: NativeToolCall[],
   results: Result[],
-  beside: string | null = null,
+  beside: string | undefined,
 ): CompletionMessage[] => [
-  { role: 'assistant', content: beside, tool_calls: calls },
+  { role: 'assistant', content: beside || null, tool_calls: calls },
   ...results.map((result, index) => ({
     role: 'tool' as const,
     tool_call_id: calls[index]?.id ?? newCallId(),
