@@ -64,10 +64,17 @@ test('whatever of a document a model gets to know, no secret is in it', async ()
   const ops = [
     { op: 'add' as const, path: ['a', 'b', 'apiKey'], value: { password: secrets[0], note: secrets[2] } },
   ]
+  // What a proposal leaves unsaid is filled in from the document.
+  const get = {
+    op: 'replace' as const,
+    path: ['paths', '/orders', 'get'],
+    value: parsed.paths!['/orders']!.get,
+  }
+  const rewritten = { type: 'patch' as const, summary: '', ops: [get], affects: { paths: [], resources: [] } }
   const contents = [
     ...[spec, targetContext!, digestFor(inventory, 'orders'), appliedDigest(ops)],
     operationDetails(parsed, ['GET /orders']),
-    turnDigest({ message: `Use ${secrets[2]}.`, cards: [] }),
+    turnDigest({ message: `Use ${secrets[2]}.`, cards: [rewritten] }),
     await databaseQuestion(),
   ]
   const messages = contents.map((content) => ({ role: 'system', content }))
