@@ -71,6 +71,19 @@ test('a secret that the model was not shown stays where it stands', () => {
   expect(seen('Never show [redacted]')).toBe('Never show [redacted]')
 })
 
+test('an operation is changed where it stands, when its path only refers to it', () => {
+  const text = `${pets}  /animals: { $ref: '#/components/pathItems/Animals' }
+components:
+  pathItems:
+    Animals:
+      get: { summary: Old, responses: { 200: { description: All } } } # shared
+`
+  const changed = text.replace('Old', 'New')
+  expect(applyProposal(text, text, [replace(['paths', '/animals', 'get', 'summary'], 'New')])).toBe(changed)
+  const whole = add(['paths', '/animals'], { get: { summary: 'New' } })
+  expect(applyProposal(text, text, [whole], { ...focused, target: 'GET /animals' })).toBe(changed)
+})
+
 test('secrets move with what they belong to', () => {
   const url = 'https://three.test'
   const keys = [

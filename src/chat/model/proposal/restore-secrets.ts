@@ -4,6 +4,7 @@ import { valueAt } from '../../../openapi/json-pointer'
 import { removed } from '../../../openapi/secrets/stand-in'
 import { publicText } from '../../../openapi/secrets/text'
 import type { PatchOp } from '../cards'
+import { placeOf } from './fit-ops'
 
 /**
  * A model sees the document without its secrets, and writes back what it saw. Where the text around a secret is still
@@ -16,9 +17,11 @@ export const restoreSecrets = (
   document: unknown,
   otherwise: (text: string) => string = (text) => text,
 ): PatchOp[] =>
-  ops.map((op) =>
-    op.op === 'remove' ? op : { ...op, value: restore(op.value, valueAt(document, op.path), otherwise) },
-  )
+  ops.map((op) => {
+    if (op.op === 'remove') return op
+    const current = valueAt(document, placeOf(op.path, document))
+    return { ...op, value: restore(op.value, current, otherwise) }
+  })
 
 function restore(proposed: unknown, current: unknown, otherwise: (text: string) => string): unknown {
   if (typeof proposed === 'string') {
