@@ -233,9 +233,15 @@ test('pasted requests become a proposal of what is missing', async () => {
   chat.send('curl https://shop.test/a')
   await status('nothingToImport')
   convert.mockRejectedValueOnce(new Error('Not a command.'))
-  chat.send('curl')
+  chat.send('curl --nonsense')
   await status('importFailed')
-  chat.pause()
+
+  chat.send('{"info":{"name":"How do I use this?"},"item":[]}')
+  await vi.waitFor(() => expect(convert).toHaveBeenLastCalledWith('postman', expect.any(String)))
+  await status('nothingToImport')
+  await ask('curl: (7) Failed to connect to localhost port 3000', {})
+  await ask('curl fails with 401, why?', {})
+  expect(asked).toHaveLength(2)
 })
 
 test('a failed step of a test becomes the task, whatever its names say', async () => {
