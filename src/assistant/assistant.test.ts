@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useAiBackend } from '../ai/ai-backend'
+import type { AiBackend } from '../bridge/services/ai'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
@@ -217,6 +219,22 @@ test('short answers, greetings and menus need no model', async () => {
   expect([text().includes('/a'), text().includes('/b')]).toEqual([true, false])
   chat.pause()
   expect(asked).toEqual(['A shop'])
+})
+
+test('a model of the user’s own suggests what to do when it is asked to', async () => {
+  const suggested = {
+    greeting: 'Sell it',
+    groups: [{ id: 'design', items: [{ action: 'design.yaml', title: 'Write' }] }],
+  }
+  replies.push(suggested)
+  for (const kind of ['service', 'own'] as const) {
+    useAiBackend.setState({ backend: { kind } as AiBackend })
+    chat.act({ type: 'capability', card: cards()[0], action: 'refresh' } as never)
+    await vi.waitFor(() => expect(isRunning(state())).toBe(false))
+    expect([asked.length, cards().at(-1)?.greeting === 'Sell it']).toEqual(
+      kind === 'own' ? [1, true] : [0, false],
+    )
+  }
 })
 
 test('pasted requests become a proposal of what is missing', async () => {
