@@ -8,8 +8,9 @@ export function announceSavedFiles() {
     appToaster.create({
       type: 'info',
       title: i18n.t('fileChooser.saved', { name: path.slice(nameAt) }),
-      description: path.slice(0, nameAt),
+      description: path.slice(0, nameAt - 1) || path.slice(0, nameAt),
       closable: true,
+      duration: 6000,
       // In a browser tab the folder may be on another machine.
       ...(window.shellApi?.seesFilePaths && {
         action: {
