@@ -68,11 +68,12 @@ export function ImportDialogHost() {
     if (pathname === '/' || pathname === '/quality') void navigate('/spec')
   }
 
-  const finishDropped = useEffectEvent(finish)
+  // Chosen here or dropped on the window, an import ends in the same place.
+  const finishImport = useEffectEvent(finish)
   useEffect(
     () =>
       useImportNoticeStore.subscribe(({ notice }, before) => {
-        if (notice?.kind === 'success' && notice !== before.notice) finishDropped()
+        if (notice?.kind === 'success' && notice !== before.notice) finishImport()
       }),
     [],
   )
