@@ -1,3 +1,4 @@
+import { hasModel } from '../../ai/ai-backend'
 import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ButtonAction, SemanticButton } from '../../chat/model/action-buttons'
@@ -10,9 +11,11 @@ import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { goTo } from '../../platform/navigation'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import { downloadDocs } from '../../reference/docs-tool/download-docs'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
 import { isReportLanguage } from '../../scenario/model/report/report-languages'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { documentState } from '../document-text'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import type { Stage } from '../stage'
@@ -46,7 +49,16 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
       stage.setState({ isOpen: true })
       openInText(currentOperation())
     },
-    'design.extend': ({ label }) => sendPrepared(extendDesign, label),
+    'design.extend'({ label }) {
+      if (hasModel()) sendPrepared(extendDesign, label)
+      else {
+        // The list of endpoints takes the place of the conversation, and begins with a new one.
+        changeAndFocus(
+          () => useViewModeStore.setState({ showsExplorer: true }),
+          () => document.querySelector<HTMLElement>('.kr-explorer-new'),
+        )
+      }
+    },
     'docs.open': () => goTo('/docs'),
     'datamodel.open': () => goTo('/models'),
     async 'docs.generate'({ label }) {
