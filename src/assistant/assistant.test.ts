@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useAiBackend } from '../ai/ai-backend'
+import type { AiBackend } from '../bridge/services/ai'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
@@ -33,19 +35,24 @@ const question = (text: string) => ({
 
 /** What the model was asked last in each request, and how it answers: at once what stands here, else when told. */
 let asked: string[] = []
+/** How each request told it to answer. */
+let prompts: string[] = []
 let replies: object[] = []
 let answer: (reply: object) => void
 let chat: LiveConversation
 
 beforeEach(async () => {
   asked = []
+  prompts = []
   replies = []
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
   useAssistantPreferences.getState().setSendMode('interrupt')
   const post = async ({ url, body }: { url: string; body: string }) => {
     if (!url.endsWith('/chat/completions'))
       return { success: true, status: 404, statusText: '', bodyText: '' }
-    asked.push(JSON.parse(body).messages.at(-1).content)
+    const { messages } = JSON.parse(body)
+    asked.push(messages.at(-1).content)
+    prompts.push(messages[0].content)
     const reply = replies.shift() ?? (await new Promise<object>((done) => (answer = done)))
     const content = JSON.stringify({ message: 'Here you are.', ...reply })
     const bodyText = JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] })
@@ -208,6 +215,18 @@ test('what is sent while it works goes out once and in order', async () => {
   ])
 })
 
+test('a plan of tests is written in the language of the interface', async () => {
+  await i18n.changeLanguage('de-DE')
+  const actions = [{ label: 'Plan', action: 'scenario.plan' }]
+  await ask('A shop', { cards: [{ type: 'action', title: 'Next', actions }, endpoint('/a')] })
+  apply('Add /a')
+  const next = cards().find(({ type }) => type === 'action')
+  chat.act({ type: 'action', card: next, action: actions[0] } as never)
+  await vi.waitFor(() => expect(prompts.at(-1)).toMatch(/^You design executable.* in German\./s))
+  chat.pause()
+  await i18n.changeLanguage('en-US')
+})
+
 test('short answers, greetings and menus need no model', async () => {
   chat.send('hello')
   await status('ready')
@@ -217,6 +236,22 @@ test('short answers, greetings and menus need no model', async () => {
   expect([text().includes('/a'), text().includes('/b')]).toEqual([true, false])
   chat.pause()
   expect(asked).toEqual(['A shop'])
+})
+
+test('a model of the user’s own suggests what to do when it is asked to', async () => {
+  const suggested = {
+    greeting: 'Sell it',
+    groups: [{ id: 'design', items: [{ action: 'design.yaml', title: 'Write' }] }],
+  }
+  replies.push(suggested)
+  for (const kind of ['service', 'own'] as const) {
+    useAiBackend.setState({ backend: { kind } as AiBackend })
+    chat.act({ type: 'capability', card: cards()[0], action: 'refresh' } as never)
+    await vi.waitFor(() => expect(isRunning(state())).toBe(false))
+    expect([asked.length, cards().at(-1)?.greeting === 'Sell it']).toEqual(
+      kind === 'own' ? [1, true] : [0, false],
+    )
+  }
 })
 
 test('pasted requests become a proposal of what is missing', async () => {
@@ -233,9 +268,15 @@ test('pasted requests become a proposal of what is missing', async () => {
   chat.send('curl https://shop.test/a')
   await status('nothingToImport')
   convert.mockRejectedValueOnce(new Error('Not a command.'))
-  chat.send('curl')
+  chat.send('curl --nonsense')
   await status('importFailed')
-  chat.pause()
+
+  chat.send('{"info":{"name":"How do I use this?"},"item":[]}')
+  await vi.waitFor(() => expect(convert).toHaveBeenLastCalledWith('postman', expect.any(String)))
+  await status('nothingToImport')
+  await ask('curl: (7) Failed to connect to localhost port 3000', {})
+  await ask('curl fails with 401, why?', {})
+  expect(asked).toHaveLength(2)
 })
 
 test('a failed step of a test becomes the task, whatever its names say', async () => {
