@@ -26,6 +26,7 @@ const screenful = 40
 
 /** The file that was chosen, with its changes and all that is known of them. */
 export function CodeView({ snapshot, workspace }: CodeViewProps) {
+  const { t } = useTranslation()
   const path = useReviewView(({ selected }) => selected)
   const change = changeOf(workspace, path)
   const text = change?.after ?? fileOf(snapshot, path)?.content ?? ''
@@ -40,6 +41,7 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
     }
   }, [path, change, text])
   const file = useOnceColored(next)
+  if (!path) return <p className="kr-code-empty">{t('qualityReview.empty')}</p>
   return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }
 
