@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { EmptyState } from '../../ui-kit/empty-state'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
 import { changeOf } from '../model/review-context'
@@ -41,7 +42,7 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
     }
   }, [path, change, text])
   const file = useOnceColored(next)
-  if (!path) return <p className="kr-code-empty">{t('qualityReview.empty')}</p>
+  if (!path) return <EmptyState title={t('qualityReview.empty')} />
   return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }
 
