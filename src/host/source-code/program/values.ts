@@ -224,6 +224,12 @@ export function pathIn(value: Value | undefined): string {
   return hole(one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : 'path')
 }
 
+/** Whether an argument that may be a path or a handler is a path. */
+export function isPath(value: Value | undefined): boolean {
+  const one = oneOf(value)
+  return textOf(value) !== undefined || (one.is === 'outside' && one.path.startsWith('process.env.'))
+}
+
 /** The text without doubt: one with holes is none. */
 export function plainTextOf(value: Value | undefined): string | undefined {
   const found = textOf(value)
