@@ -198,17 +198,22 @@ const reply: Record<string, Native> = {
     noteHeaders(tracer.contract, args)
     return self
   }),
-  write: ({ tracer, args }) => {
-    const { contract } = tracer
-    if (
-      contract.mediaType === 'text/event-stream' &&
-      !contract.replies.some((one) => one.mediaType === 'text/event-stream')
-    ) {
-      contract.reply({ value: args[0] ?? unknown })
-    }
+  write: ({ tracer: { contract }, args }) => {
+    if (contract.mediaType !== 'text/event-stream') return unknown
+    const stream = contract.replies.find(({ mediaType }) => mediaType === contract.mediaType)
+    const event = eventIn(args[0])
+    if (!stream) contract.reply({ value: event })
+    else if (stream.value === unknown) stream.value = event
     return unknown
   },
   ...each('cookie clearCookie append vary location links attachment', ({ self }: Call) => self),
+}
+
+/** What stands behind `data:`; other lines name an event or keep the connection open. */
+function eventIn(value: Value | undefined): Value {
+  const one = oneOf(value)
+  if (one.is !== 'text') return one
+  return /^data:/m.test(one.text) ? (one.holds ?? one) : unknown
 }
 
 function noteHeaders(contract: Call['tracer']['contract'], args: Value[]): void {

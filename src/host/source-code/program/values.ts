@@ -92,8 +92,8 @@ export class Input {
 
 /** What we know of a value without running the program. */
 export type Value =
-  /** Parts that only the running program knows stand in it as holes. */
-  | { is: 'text'; text: string; isSure?: true }
+  /** Parts that only the running program knows stand in it as holes; `holds` is such a part that stands there alone. */
+  | { is: 'text'; text: string; holds?: Value; isSure?: true }
   | { is: 'constant'; value: number | boolean | null; isSure?: true }
   /** `each` is what any other member holds; an open one may have members that we don't know. */
   | {
