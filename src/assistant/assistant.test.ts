@@ -262,3 +262,34 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   await applyScenarioFix(chat, { refinePlan }, { ...fix, planCardId: undefined })
   expect(state().messages.at(-1)?.content).toContain('earlier scenario')
 })
+
+test('a changed plan asks for what it needs besides, and keeps what was typed before', async () => {
+  edit("openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/a: {get: {}}}\n")
+  const step = (name: string) => ({
+    ref: 'GET /a',
+    request: { values: { query: { [name]: `{{${name}}}` } } },
+  })
+  const plan = (...names: string[]) => ({ scenario: { name: 'Buy', steps: names.map(step) } })
+  const fill = (values: object) => {
+    const form = cards().findLast(({ type }) => type === 'data-form')
+    chat.act({ type: 'data-form', card: form, action: values } as never)
+  }
+  const isReady = () => cards().find(({ type }) => type === 'scenario-plan')?.ready
+  const asksFor = (...names: string[]) =>
+    vi.waitFor(() => {
+      const form = cards().findLast(({ type }) => type === 'data-form') as { fields?: object[] } | undefined
+      expect(form?.fields).toMatchObject(names.map((name) => ({ name })))
+    })
+
+  replies.push(plan('user'))
+  chat.scenarios.planScenario('Buy')
+  await asksFor('user')
+  fill({ user: 'Ann' })
+  await vi.waitFor(() => expect(isReady()).toBe(true))
+
+  replies.push(plan('user', 'city'))
+  await chat.scenarios.refinePlan(chat.scenarios.latestPlanCardId()!, 'Ask for the city')
+  await asksFor('city')
+  fill({ city: 'Bonn' })
+  await vi.waitFor(() => expect(isReady()).toBe(true))
+})

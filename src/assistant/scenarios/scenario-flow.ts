@@ -87,7 +87,10 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
 
   async function takeData(planCardId: string, values: Record<string, unknown>): Promise<void> {
     const texts = Object.entries(values).map(([name, value]) => [name, String(value ?? '')])
-    plans.testData.setState({ [planCardId]: Object.fromEntries(texts) })
+    // A changed plan has asked only for what it needs besides.
+    plans.testData.setState((known) => ({
+      [planCardId]: { ...known[planCardId], ...Object.fromEntries(texts) },
+    }))
     await setMeta(planCardId, {})
   }
 
