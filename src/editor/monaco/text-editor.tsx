@@ -69,7 +69,8 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
   })
 
   const [place] = useState(() => (documentId === undefined ? {} : placeIn(documentId)))
-  const latest = useEffectEvent(() => place.text ?? value)
+  /** What was done to the document since then follows step by step, so that cursor and folding keep their words. */
+  const beginning = useEffectEvent(() => place.text ?? value)
   const show = useEffectEvent((created: editor.IStandaloneCodeEditor, start: string, lines: Lines) => {
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(lines, language, documentId)
@@ -114,7 +115,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     let hide: (() => void) | undefined
     function* open(): Steps<void> {
       yield
-      const start = latest()
+      const start = beginning()
       hide = show(created, start, yield* readLines(start))
       parent.onmousedown = null
     }
