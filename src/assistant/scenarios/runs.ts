@@ -86,14 +86,18 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
   ) {
     const { document, fingerprint } = planned
     const plan = analysis.definition
-    if (analysis.steps.every(({ ref }) => isLocalProgram(planned, ref))) return { document, plan }
+    const localSteps = analysis.steps.filter(({ ref }) => isLocalProgram(planned, ref))
+    if (localSteps.length === analysis.steps.length) return { document, plan }
     const { servers, activeServerId } = useVariablesStore.getState()
     const active = servers.find(({ id }) => id === activeServerId)?.url ?? ''
     const { serverUrl = '' } = resolveScenarioServerUrl(document, active, plan, analysis.steps, i18n.t)
 
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
-    const chosen = await chooseRunHost(document, last?.proposed === serverUrl ? last.chosen : serverUrl)
+    const chosen = await chooseRunHost(document, {
+      initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
+      hasLocalSteps: localSteps.length > 0,
+    })
     signal.removeEventListener('abort', dismiss)
     if (chosen === null || signal.aborted) return undefined
     last = { proposed: serverUrl, chosen }
