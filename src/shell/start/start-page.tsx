@@ -6,6 +6,7 @@ import { errorText } from '../../base/error-text'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
+import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
@@ -18,6 +19,7 @@ const shownDocuments = 5
 export function StartPage() {
   const { t } = useTranslation()
   const navigate = useNavigate()
+  const importTitle = useShortcutTitle('file.open', t('shell.sidebar.importFile'))
   const [projects] = useState(readRecentProjects)
   const documents = useDocumentStore((state) => state.documents)
   const listed = documents.filter(isListed)
@@ -84,7 +86,13 @@ export function StartPage() {
           <section>
             <header>
               <h2>{t('start.continue')}</h2>
-              <Button size="xs" variant="ghost" disabled={busy} onClick={openImportDialog}>
+              <Button
+                size="xs"
+                variant="ghost"
+                disabled={busy}
+                title={importTitle}
+                onClick={openImportDialog}
+              >
                 {t('shell.sidebar.importFile')}
               </Button>
               <Button size="xs" variant="ghost" disabled={busy} onClick={() => void chooseProject()}>
