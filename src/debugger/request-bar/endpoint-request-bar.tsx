@@ -54,6 +54,11 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
   useLayoutEffect(() => {
     if (isLocked && document.activeElement === document.body) button.current?.focus()
   }, [isLocked])
+  const saving = useRef<HTMLButtonElement>(null)
+  // Nothing is left to save, and a button that is off loses the focus.
+  useLayoutEffect(() => {
+    if (!isDirty && document.activeElement === saving.current) button.current?.focus()
+  }, [isDirty])
   const sendLabel = props.sendLabel ?? t('debug.send')
   const sendTitle = useShortcutTitle('request.send', sendLabel)
   const send = () => {
@@ -89,6 +94,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         {isPending && showsStop && <div role="progressbar" aria-label={sendLabel} />}
       </div>
       <IconButton
+        ref={saving}
         size="sm"
         icon={<Save />}
         label={t('debug.saveRequest')}
