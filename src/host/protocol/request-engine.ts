@@ -20,9 +20,10 @@ export class RequestEngine {
   /** @param program the script of the process; it lies beside the built host */
   constructor(private readonly program = join(import.meta.dirname, '../engine/main.js')) {}
 
-  /** Starts the process, which the first request would else wait for. */
-  getReady(): void {
+  /** Starts what the first request, or the first with a script, would else wait for. */
+  getReady(withScripts = false): void {
     this.#process ??= this.#start()
+    if (withScripts) this.#process.send({ expectsScripts: true } satisfies ToEngine)
   }
 
   send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {
