@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
 import { openApp } from '../e2e/app'
 import type { Figure } from './frame'
 import { at, framesWhileScrolling } from './scrolling'
@@ -37,13 +38,36 @@ export async function run(): Promise<Figure[]> {
   await page.waitForSelector('.kr-code-rows')
   await new Promise((done) => setTimeout(done, 3000))
   const code = await framesWhileScrolling(page, '.kr-code-rows', 'down')
+  const files = await framesWhileScrolling(page, '.kr-project-sidebar .kre-tree-treeContainer', 'up')
+  const [shown, plain] = await openNext(page)
   await quit()
   rmSync(root, { recursive: true, force: true })
+  const scrolled = (what: string, frames: number[]): Figure => ({
+    name: `a frame while ${what} by (median)`,
+    ms: at(frames, 0.5),
+    note: `slowest of 20: ${at(frames, 0.95).toFixed(0)} ms; ${frames.length} frames`,
+  })
   return [
-    {
-      name: 'a frame while a file of 20,000 lines scrolls by (median)',
-      ms: at(code, 0.5),
-      note: `slowest of 20: ${at(code, 0.95).toFixed(0)} ms; ${code.length} frames`,
-    },
+    scrolled('a file of 20,000 lines scrolls', code),
+    scrolled('a list of 2,000 files scrolls', files),
+    { name: 'the next file, from click to code', ms: shown, note: `${plain} frames of it without colours` },
   ]
 }
+
+/** How long the next file takes to appear, and for how many frames its code is black. */
+const openNext = (page: Page) =>
+  page.evaluate(async () => {
+    const before = document.querySelector('.kr-code-rows')!.textContent
+    const began = performance.now()
+    document.querySelector<HTMLElement>('.kr-project-sidebar [role=treeitem]:not([aria-expanded])')!.click()
+    let shown = 0
+    let plain = 0
+    for (let frame = 0; frame < 120; frame++) {
+      await new Promise(requestAnimationFrame)
+      const rows = document.querySelector('.kr-code-rows')
+      if (!rows || rows.textContent === before) continue
+      shown ||= performance.now() - began
+      if (!rows.querySelector('span[style*=color]')) plain++
+    }
+    return [shown, plain] as const
+  })

@@ -19,6 +19,8 @@ test('every card can be read and used by everybody, in both themes and 360 pixel
   preview = await openBuilderPage('chat-preview.html')
   const { page } = preview
   await page.waitForSelector('::-p-text(Failed to apply)')
+  await page.waitForSelector('::-p-text(HTML report)')
+  expect(await page.$('.kr-chat-messages [role="alert"].kr-empty-state')).toBeNull()
   for (const theme of ['light', 'dark']) {
     await page.locator(`.scene-page nav ::-p-text(${theme})`).click()
     expect(await accessFindings(page)).toEqual([])

@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { openApp } from './app'
@@ -85,6 +87,12 @@ test('a test that was refused leads to where the token is asked for, and has it 
   await expect.poll(() => run!.isIntersectingViewport()).toBe(true)
   await run!.click()
   await named(page, 'Run tests').click()
+  // Without an AI model nothing went wrong when it is not asked.
+  await named(page, 'Debug failure').click()
+  await shown(page, 'Everything else works without one.')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('[role="dialog"]', { hidden: true })
+  expect(await page.$('.kr-chat-progress[data-failed]')).toBeNull()
   await page.locator('.kr-chat-messages ::-p-text(Open in Test)').click()
   await named(page, 'Token', 'textbox').fill('sesame')
   await goTo(page, '/spec')
@@ -93,6 +101,28 @@ test('a test that was refused leads to where the token is asked for, and has it 
   await shown(page, '100%')
   expect(await page.$eval('.kr-chat-messages', (messages) => messages.textContent)).not.toContain('sesame')
   server.close()
+})
+
+test('whoever has no AI model adds an endpoint by hand, and saves the document as a file', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shopAt(1))
+  await goTo(page, '/spec')
+  await page.locator('.kr-capability ::-p-text(Extend or refine the API)').click()
+  await page.waitForSelector('.kr-explorer-new:focus')
+  await page.keyboard.press('Enter')
+  await named(page, 'Operation name', 'textbox').fill('List halls')
+  await named(page, 'Path', 'textbox').fill('/halls')
+  await page.keyboard.press('Enter')
+  await shown(page, 'List halls')
+
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await named(page, 'File name', 'textbox').fill(join(app.home, 'shop.yaml'))
+  await page.keyboard.press('Enter')
+  await shown(page, 'Saved shop.yaml')
+  expect(readFileSync(join(app.home, 'shop.yaml'), 'utf8')).toContain('/halls')
 })
 
 test('from its documentation an endpoint is written in its source, and the keyboard finds the way out', async () => {

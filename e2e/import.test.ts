@@ -30,8 +30,9 @@ const activeDocument = async () => {
 }
 
 async function paste(page: Page, text: string) {
-  const field = await page.waitForSelector('textarea.kr-import-text:focus')
-  await field!.evaluate((element, pasted) => {
+  // Where the keyboard is when the dialog opens: at the first way in.
+  const focused = await page.waitForSelector('.kr-import-dialog :focus')
+  await focused!.evaluate((element, pasted) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text', pasted)
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))

@@ -7,7 +7,7 @@ const root = resolve(import.meta.dirname, '../src/locales')
 
 const fixedTerms =
   `Korrindal HTTP HTTPS HTTP/1.1 HTTP/2 TLS SSL mTLS WebSocket SSE gRPC GraphQL MCP A2A JSON-RPC REST OAuth
-  PKCE JWT JWS JWKS NTLM Hawk AWS ASAP EdgeGrid CORS CSP stdio OpenAPI Swagger JSON YAML XML CSV HTML Markdown
+  PKCE JWT JWS JWKS NTLM Digest Hawk AWS ASAP EdgeGrid CORS CSP stdio OpenAPI Swagger JSON YAML XML CSV HTML Markdown
   PEM CRT PFX/P12 Base64 UTF-8 PNG JPEG SQL DDL DML JSONPath UUID Protobuf Postman GitHub Git cURL MySQL Oracle
   Jenkins Chrome macOS Akamai oneOf anyOf allOf SELECT NULL`.split(/\s+/)
 const fixed = new RegExp(

@@ -31,17 +31,13 @@ async function backendOfPage(): Promise<AiBackend> {
 
 export const connectModel = (): void => useAiBackend.setState({ isConnecting: true })
 
-/** For every button that needs a model: without one it leads to where one is connected. */
-export function needModel(): boolean {
-  if (useAiBackend.getState().backend?.kind !== 'none') return true
-  connectModel()
-  return false
-}
+export const hasModel = (): boolean => useAiBackend.getState().backend?.kind !== 'none'
 
-/** The same for work that can wait: answers whether there is a model once the user had the chance to connect one. */
+/** For whatever needs a model: answers whether there is one once the user had the chance to connect it. */
 export async function modelConnected(): Promise<boolean> {
-  if (useAiBackend.getState().backend?.kind === 'none') await readBackend().catch(() => {})
-  if (needModel()) return true
+  if (!hasModel()) await readBackend().catch(() => {})
+  if (hasModel()) return true
+  connectModel()
   return new Promise((answer) => {
     const stop = useAiBackend.subscribe(({ isConnecting, backend }) => {
       if (isConnecting) return

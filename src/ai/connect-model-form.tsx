@@ -54,6 +54,7 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
   })
   return (
     <form className="kr-connect-model" noValidate onSubmit={(event) => void connect(event)}>
+      {!own && <p>{t('aiModel.needed')}</p>}
       <p>{t('aiModel.intro')}</p>
       <Field
         label={t('aiModel.address')}

@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useAiBackend } from '../ai/ai-backend'
+import type { AiBackend } from '../bridge/services/ai'
 import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
@@ -219,6 +221,22 @@ test('short answers, greetings and menus need no model', async () => {
   expect(asked).toEqual(['A shop'])
 })
 
+test('a model of the user’s own suggests what to do when it is asked to', async () => {
+  const suggested = {
+    greeting: 'Sell it',
+    groups: [{ id: 'design', items: [{ action: 'design.yaml', title: 'Write' }] }],
+  }
+  replies.push(suggested)
+  for (const kind of ['service', 'own'] as const) {
+    useAiBackend.setState({ backend: { kind } as AiBackend })
+    chat.act({ type: 'capability', card: cards()[0], action: 'refresh' } as never)
+    await vi.waitFor(() => expect(isRunning(state())).toBe(false))
+    expect([asked.length, cards().at(-1)?.greeting === 'Sell it']).toEqual(
+      kind === 'own' ? [1, true] : [0, false],
+    )
+  }
+})
+
 test('pasted requests become a proposal of what is missing', async () => {
   const convert = vi.fn(async () => ({
     ...{ success: true, requestCount: 1, warnings: [] },
@@ -233,9 +251,15 @@ test('pasted requests become a proposal of what is missing', async () => {
   chat.send('curl https://shop.test/a')
   await status('nothingToImport')
   convert.mockRejectedValueOnce(new Error('Not a command.'))
-  chat.send('curl')
+  chat.send('curl --nonsense')
   await status('importFailed')
-  chat.pause()
+
+  chat.send('{"info":{"name":"How do I use this?"},"item":[]}')
+  await vi.waitFor(() => expect(convert).toHaveBeenLastCalledWith('postman', expect.any(String)))
+  await status('nothingToImport')
+  await ask('curl: (7) Failed to connect to localhost port 3000', {})
+  await ask('curl fails with 401, why?', {})
+  expect(asked).toHaveLength(2)
 })
 
 test('a failed step of a test becomes the task, whatever its names say', async () => {
@@ -261,4 +285,35 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   expect(asks[0]).toEqual(['plan', 'Send a name'])
   await applyScenarioFix(chat, { refinePlan }, { ...fix, planCardId: undefined })
   expect(state().messages.at(-1)?.content).toContain('earlier scenario')
+})
+
+test('a changed plan asks for what it needs besides, and keeps what was typed before', async () => {
+  edit("openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/a: {get: {}}}\n")
+  const step = (name: string) => ({
+    ref: 'GET /a',
+    request: { values: { query: { [name]: `{{${name}}}` } } },
+  })
+  const plan = (...names: string[]) => ({ scenario: { name: 'Buy', steps: names.map(step) } })
+  const fill = (values: object) => {
+    const form = cards().findLast(({ type }) => type === 'data-form')
+    chat.act({ type: 'data-form', card: form, action: values } as never)
+  }
+  const isReady = () => cards().find(({ type }) => type === 'scenario-plan')?.ready
+  const asksFor = (...names: string[]) =>
+    vi.waitFor(() => {
+      const form = cards().findLast(({ type }) => type === 'data-form') as { fields?: object[] } | undefined
+      expect(form?.fields).toMatchObject(names.map((name) => ({ name })))
+    })
+
+  replies.push(plan('user'))
+  chat.scenarios.planScenario('Buy')
+  await asksFor('user')
+  fill({ user: 'Ann' })
+  await vi.waitFor(() => expect(isReady()).toBe(true))
+
+  replies.push(plan('user', 'city'))
+  await chat.scenarios.refinePlan(chat.scenarios.latestPlanCardId()!, 'Ask for the city')
+  await asksFor('city')
+  fill({ city: 'Bonn' })
+  await vi.waitFor(() => expect(isReady()).toBe(true))
 })

@@ -1,3 +1,4 @@
+import { modelConnected } from '../ai/ai-backend'
 import type { CardEvent, CardHandlers } from '../chat/cards/card-actions'
 import type { ChatActions } from '../chat/conversation/chat-actions'
 import type { Conversation } from '../chat/conversation/conversation'
@@ -54,7 +55,8 @@ export function createAssistant(
   }
   const scenarios = createScenarioFlow(conversation, {
     ...{ stage, openRef },
-    debug: (failure) => debugScenario(conversation, failure, ask),
+    // Who has no model after all leaves no trace in the conversation.
+    debug: async (failure) => (await modelConnected()) && debugScenario(conversation, failure, ask),
   })
   const nextStep = createNextStep(conversation, (text) => ask(text))
   const ask = createRequestRunner(conversation, {

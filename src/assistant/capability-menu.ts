@@ -1,3 +1,4 @@
+import { useAiBackend } from '../ai/ai-backend'
 import { createAiChatClient } from '../ai/create-chat-client'
 import { resolveReplyLanguage, resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
@@ -58,7 +59,8 @@ export function createMenu(conversation: Conversation) {
 
 async function suggest(document: unknown, signal: AbortSignal): Promise<string> {
   const { digest, endpointCount } = buildApiInventory(document) ?? {}
-  if (!digest) return ''
+  // A service counts what it is asked, and a menu is not worth a question.
+  if (!digest || useAiBackend.getState().backend?.kind !== 'own') return ''
   const language = resolveReplyLanguage(useAssistantPreferences.getState().language)
   const place = { desktop: isDesktop(), hasEndpoints: endpointCount! > 0 }
   return suggestCapabilities(createAiChatClient(), { digest, language, signal, ...place }).catch(() => '')

@@ -9,7 +9,8 @@ test('a file that can not be saved is kept until its user has found a better pla
   const [download, taken, free] = ['download', 'taken', 'report.html'].map((name) => join(folder, name))
   writeFileSync(download!, 'content')
   mkdirSync(taken!)
-  host.connect(() => {})
+  const send = vi.fn()
+  host.connect(send)
   const ask = vi
     .spyOn(host, 'ask')
     .mockResolvedValueOnce([taken!])
@@ -23,4 +24,5 @@ test('a file that can not be saved is kept until its user has found a better pla
   expect(ask).toHaveBeenCalledTimes(3)
   expect(readFileSync(free!, 'utf8')).toBe('content')
   expect(existsSync(download!)).toBe(false)
+  expect(send).toHaveBeenCalledExactlyOnceWith({ event: 'shell:saved', payload: { path: free } })
 })

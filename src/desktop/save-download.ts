@@ -23,6 +23,7 @@ async function wantsAnotherPlace(host: Host, caller: Caller, download: string, n
   if (!chosen?.[0]) return false
   try {
     await writeUserFile(host.folder, chosen[0], await readFile(download))
+    caller.send('shell:saved', { path: chosen[0] })
     return false
   } catch (error) {
     return host.ask(caller, {

@@ -206,6 +206,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     },
     flush,
     leave() {
+      clearTimeout(timer)
+      timer = undefined
       if (!isRead) return
       if (latest) collectChanges(latest)
       latest = undefined

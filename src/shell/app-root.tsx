@@ -1,5 +1,6 @@
 import { HashRouter, Navigate, Route, Routes } from 'react-router'
 import { ConnectModelDialog } from '../ai/connect-model-dialog'
+import { GlobalImportDropzone } from '../documents/import/global-import-dropzone'
 import { ImportDialogHost } from '../documents/import/import-dialog-host'
 import { NewApiDialog } from '../documents/new-api-dialog'
 import { RouterAccess } from '../platform/navigation'
@@ -29,6 +30,7 @@ export function AppRoot() {
           <HostQuestions />
           <SettingsDialogHost />
           <ImportDialogHost />
+          <GlobalImportDropzone />
           <NewApiDialog />
           <ConnectModelDialog />
           <NewRequestShortcut />

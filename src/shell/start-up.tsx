@@ -11,6 +11,7 @@ import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
 import { AppRoot } from './app-root'
+import { announceSavedFiles } from './host-questions/saved-files'
 import { receiveQuestions } from './host-questions/waiting-questions'
 import { returnToLastPlace } from './last-place'
 import { isOnlyPage } from './only-page'
@@ -29,6 +30,7 @@ export async function startUp() {
       throw new Error('The page could not reach the program behind it.')
     void i18nReady.then(translateLateNotice)
     receiveQuestions()
+    announceSavedFiles()
     returnToLastPlace()
     const firstPage = fetchFirstPage()
     if (!(await isOnlyPage(flushForNextPage))) {

@@ -1,3 +1,5 @@
+import { hasModel } from '../../ai/ai-backend'
+import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ButtonAction, SemanticButton } from '../../chat/model/action-buttons'
 import { tabActions } from '../../debugger/tabs/workspace-tabs'
@@ -7,14 +9,17 @@ import { readDocument } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { parseOperationRef } from '../../openapi/operation-ref'
-import { isDesktop } from '../../platform/is-desktop'
 import { goTo } from '../../platform/navigation'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import { downloadDocs } from '../../reference/docs-tool/download-docs'
 import { stepRef } from '../../scenario/model/plan/scenario-plan'
+import { isReportLanguage } from '../../scenario/model/report/report-languages'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { documentState } from '../document-text'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import type { Stage } from '../stage'
+import { runCommand } from '../tools/terminal-tools'
 
 export interface ButtonParts {
   stage: Stage
@@ -35,14 +40,25 @@ const exceptFor = (refs: readonly string[]) =>
 export function createButtonActions(conversation: Conversation, parts: ButtonParts) {
   const { store, documentId } = conversation
   const { stage, scenarios, sendPrepared } = parts
-  const fail = (key: string) => store.setState({ error: i18n.t(`aiChat.host.${key}`) })
+  /** Without another try: that asks the model again, which had no part in this. */
+  const fail = (error: string) => store.setState({ error, lastRequest: '' })
+  const succeed = (status = store.getState().status) => store.setState({ status, error: '' })
 
   const actions: Record<ButtonAction, (button: SemanticButton) => void | Promise<void>> = {
     'design.yaml'() {
       stage.setState({ isOpen: true })
       openInText(currentOperation())
     },
-    'design.extend': ({ label }) => sendPrepared(extendDesign, label),
+    'design.extend'({ label }) {
+      if (hasModel()) sendPrepared(extendDesign, label)
+      else {
+        // The list of endpoints takes the place of the conversation, and begins with a new one.
+        changeAndFocus(
+          () => useViewModeStore.setState({ showsExplorer: true }),
+          () => document.querySelector<HTMLElement>('.kr-explorer-new'),
+        )
+      }
+    },
     'docs.open': () => goTo('/docs'),
     'datamodel.open': () => goTo('/models'),
     async 'docs.generate'({ label }) {
@@ -52,22 +68,30 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
       sendPrepared(writeDocs + (others.length > 0 ? exceptFor(others.map(({ id }) => id)) : ''), label)
     },
     'terminal.open': () => useBottomPanelStore.getState().openTab('terminal'),
-    'terminal.run'({ command = '' }) {
-      const { openTab, requestTerminalCommand } = useBottomPanelStore.getState()
-      const text = command.trim()
-      if (text && isDesktop()) requestTerminalCommand(text)
-      else if (text) openTab('terminal')
+    'terminal.run'({ command }) {
+      try {
+        runCommand(command)
+        succeed()
+      } catch (error) {
+        fail(errorText(error))
+      }
     },
     async 'docs.download'({ format }) {
       try {
         await downloadDocs(documentState(conversation).text, format === 'html' ? 'html' : 'markdown')
-        store.setState({ status: i18n.t('aiChat.host.docExported') })
+        succeed(i18n.t('aiChat.host.docExported'))
       } catch {
-        fail('docExportFailed')
+        fail(i18n.t('aiChat.host.docExportFailed'))
       }
     },
     'report.download'({ language }) {
-      if (!scenarios.exportReport(language)) fail('noReportToExport')
+      try {
+        if (!scenarios.exportReport(language)) fail(i18n.t('aiChat.host.noReportToExport'))
+        // For any other language there is a dialog.
+        else if (isReportLanguage(language)) succeed(i18n.t('aiChat.host.reportExported'))
+      } catch {
+        fail(i18n.t('scenario.exportFailed'))
+      }
     },
     'ci.guide': ({ provider }) => scenarios.openCiGuide(provider),
     'mock.start': () => goTo('/mock', { state: { autoStart: true } }),

@@ -19,6 +19,7 @@ export async function rewriteClientCode(
     replaceCard(card.cardId, { ...card, language, client, code })
     store.setState({ error: '' })
   } catch (error) {
-    store.setState({ error: errorText(error) || i18n.t('aiChat.host.cannotGenerateClient') })
+    const problem = errorText(error) || i18n.t('aiChat.host.cannotGenerateClient')
+    store.setState({ error: problem, lastRequest: '' })
   }
 }

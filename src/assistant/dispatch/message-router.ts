@@ -53,9 +53,11 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     if (tool && (reply === 'no' || reply === 'reject all' || (reply && isToolConfirmation(text)))) {
       return () => confirmTool(tool as ToolConfirmCard, isToolConfirmation(text))
     }
+    // Descriptions of requests ask for help, too.
+    const bring = importOf(text)
+    if (bring) return bring
     const isFirst = !messages.some(({ role }) => role === 'user')
-    if (isHelpRequest(text) || (isFirst && isGreeting(text))) return showMenu
-    return importOf(text)
+    return isHelpRequest(text) || (isFirst && isGreeting(text)) ? showMenu : undefined
   }
 
   function decide(reply: ShortReply, { cardId = '' }: ChatCard) {

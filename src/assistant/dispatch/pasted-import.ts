@@ -16,10 +16,14 @@ type Source = 'curl' | 'postman'
 /** In the middle of a line, too: "cd shop && curl …". */
 const laterCommand = /(?:&&|\|)\s*curl\s/i
 
+/** With an option or an address. "curl fails, why?" and what curl itself says of a failure are no commands. */
+const wholeCommand = /\bcurl(?:\.exe)?\s+(?:[-"'$^\\]|localhost\b|\S*[./:]\S)/i
+
 function sourceOf(text: string): Source | undefined {
   const format = importFormatOf('', text)
-  if (format === 'curl' || format === 'postman') return format
-  return format === 'unknown' && laterCommand.test(text) ? 'curl' : undefined
+  if (format === 'postman') return format
+  const isCurl = format === 'curl' || (format === 'unknown' && laterCommand.test(text))
+  return isCurl && wholeCommand.test(text) ? 'curl' : undefined
 }
 
 /** Makes a proposal of requests that somebody has pasted; nothing for any other text. */

@@ -1,6 +1,7 @@
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { changeCards } from '../../chat/model/change-cards'
+import { separatorOf } from '../../chat/model/chosen-labels'
 import { withTurn } from '../../chat/model/conversation-memory'
 import { afterAnswers } from '../../chat/model/own-requests'
 import { i18n } from '../../locales/i18n'
@@ -18,7 +19,7 @@ export function answerQuestion(
   const labels = values.map((value) => asked?.options.find((option) => option.value === value)?.label)
   if (!asked || isRunning(state, 'request') || values.length === 0 || labels.includes(undefined)) return
 
-  const answer = labels.join(labels.some((label) => label!.includes(',')) ? '; ' : ', ')
+  const answer = labels.join(separatorOf(asked.options))
   const text = i18n.t('aiChat.host.answerTo', { question: asked.question, labels: answer })
   const questions = new Map([...state.questions].filter(([id]) => id !== cardId))
   store.setState(({ messages, memory }) => ({

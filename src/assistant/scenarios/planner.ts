@@ -1,3 +1,4 @@
+import { hasModel } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
@@ -71,7 +72,8 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       } catch (error) {
         if (signal.aborted) return
         const { actions } = failureMessage(error)
-        append(say(failure, { message: redactSecrets(errorText(error)) }), [], actions)
+        const message = redactSecrets(errorText(error))
+        append(hasModel() ? say(failure, { message }) : message, [], actions)
       } finally {
         store.setState({ status: '' })
       }

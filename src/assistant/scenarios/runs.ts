@@ -28,8 +28,8 @@ const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlo
 export function createRuns(conversation: Conversation, plans: PlanCards) {
   const { append, replaceCard, store, run, documentId } = conversation
 
-  /** Whoever runs a test again mostly means the same place; it is asked for all the same. */
-  let lastHost: string | undefined
+  /** Whoever runs a test again in the same environment mostly means the same place; it is asked for all the same. */
+  let last: { proposed: string; chosen: string } | undefined
 
   /** @param isForced also for a document that has changed since the plan was made */
   const start = (planCardId: string, isForced = false): void => {
@@ -86,17 +86,21 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
   ) {
     const { document, fingerprint } = planned
     const plan = analysis.definition
-    if (analysis.steps.every(({ ref }) => isLocalProgram(planned, ref))) return { document, plan }
+    const localSteps = analysis.steps.filter(({ ref }) => isLocalProgram(planned, ref))
+    if (localSteps.length === analysis.steps.length) return { document, plan }
     const { servers, activeServerId } = useVariablesStore.getState()
     const active = servers.find(({ id }) => id === activeServerId)?.url ?? ''
     const { serverUrl = '' } = resolveScenarioServerUrl(document, active, plan, analysis.steps, i18n.t)
 
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
-    const chosen = await chooseRunHost(document, lastHost ?? serverUrl)
+    const chosen = await chooseRunHost(document, {
+      initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
+      hasLocalSteps: localSteps.length > 0,
+    })
     signal.removeEventListener('abort', dismiss)
     if (chosen === null || signal.aborted) return undefined
-    lastHost = chosen
+    last = { proposed: serverUrl, chosen }
     if (documentState(conversation).fingerprint !== fingerprint) return void append(say('staleRun'))
     return { document, plan: sentTo(plan, chosen), serverUrl: chosen }
   }

@@ -55,7 +55,7 @@ export interface ScenarioParts {
   stage: Stage
   openRef: (ref: string) => void
   /** Lets the assistant find out why a step has failed. */
-  debug: (failure: ScenarioFailure) => void
+  debug: (failure: ScenarioFailure) => unknown
 }
 
 const say = (key: string): string => i18n.t(`aiChat.scenarioFlow.${key}`)
@@ -87,7 +87,10 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
 
   async function takeData(planCardId: string, values: Record<string, unknown>): Promise<void> {
     const texts = Object.entries(values).map(([name, value]) => [name, String(value ?? '')])
-    plans.testData.setState({ [planCardId]: Object.fromEntries(texts) })
+    // A changed plan has asked only for what it needs besides.
+    plans.testData.setState((known) => ({
+      [planCardId]: { ...known[planCardId], ...Object.fromEntries(texts) },
+    }))
     await setMeta(planCardId, {})
   }
 
@@ -101,7 +104,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     const plan = planCardId ? plans.find(planCardId) : undefined
     if (!report || !plan) return append(say('detailsUnavailable'))
     const failure = firstFailure(report, planCardId!, planOf(plan))
-    if (failure) debug(failure)
+    if (failure) void debug(failure)
     else append(say('noFailedStep'))
   }
 

@@ -7,6 +7,20 @@ import { type AssistantTool, attempt, parametersOf, toolText, trimmedArgument } 
 /** They could make a command look like another one, or press keys. */
 const unseen = /(?![\n\t])[\p{Cc}\p{Cf}]/u
 
+/** Has the terminal run a command that a model has written and the user has read. */
+export function runCommand(given: unknown): string {
+  const command = trimmedArgument(given)
+  if (!command) throw new Error('A non-empty shell command is required.')
+  if (unseen.test(command)) throw new Error('The command holds characters that nobody can see.')
+  const { openTab, requestTerminalCommand } = useBottomPanelStore.getState()
+  if (!isDesktop()) {
+    openTab('terminal')
+    throw new Error(i18n.t('aiChat.host.desktopOnlyAction'))
+  }
+  requestTerminalCommand(command)
+  return command
+}
+
 /** The terminal of the bottom panel. */
 export const terminalTools: AssistantTool[] = [
   {
@@ -55,17 +69,7 @@ export const terminalTools: AssistantTool[] = [
       title: toolText('host.runTerminalTitle'),
       detail: trimmedArgument(command) ?? '—',
     }),
-    run: (args) =>
-      attempt(toolText('host.runTerminalTitle'), () => {
-        const command = trimmedArgument(args.command)
-        if (!command) throw new Error('A non-empty shell command is required.')
-        if (unseen.test(command)) throw new Error('The command holds characters that nobody can see.')
-        if (!isDesktop()) {
-          useBottomPanelStore.getState().openTab('terminal')
-          throw new Error(i18n.t('aiChat.host.desktopOnlyAction'))
-        }
-        useBottomPanelStore.getState().requestTerminalCommand(command)
-        return { command }
-      }),
+    run: ({ command }) =>
+      attempt(toolText('host.runTerminalTitle'), () => ({ command: runCommand(command) })),
   },
 ]

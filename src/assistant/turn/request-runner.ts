@@ -1,3 +1,4 @@
+import { hasModel } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
@@ -43,6 +44,7 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
       } catch (error) {
         if (signal.aborted) return
         say('requestFailed', redactSecrets(errorText(error) || i18n.t('aiChat.host.aiRequestFailed')))
+        if (!hasModel()) store.setState({ status: i18n.t('responseError.modelMissing') })
         const { content, actions } = failureMessage(error)
         append(content, [], actions)
       }

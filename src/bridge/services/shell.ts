@@ -46,6 +46,8 @@ export interface ShellRequests {
 export interface ShellEvents {
   /** A question that the page shows to the user in the application's own look. */
   'shell:ask': ShellQuestion
+  /** A file lies where the user wanted it. */
+  'shell:saved': { path: string }
 }
 
 export function shellApi(line: Line, window: { seesFilePaths: boolean }) {
@@ -54,6 +56,7 @@ export function shellApi(line: Line, window: { seesFilePaths: boolean }) {
     /** Whether a file that the user drops or picks tells where it lies. In a browser tab only the host's chooser does. */
     seesFilePaths: window.seesFilePaths,
     onAsk: subscriber('shell:ask'),
+    onSaved: subscriber('shell:saved'),
     answer: invoker('shell:answer', (questionId: string, paths: string[] | null) => ({
       id: questionId,
       paths,

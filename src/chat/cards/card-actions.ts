@@ -14,7 +14,7 @@ export interface CardActions {
   question: string | string[]
   summary: never
   validation: never
-  /** Its label is a model's: what it runs is shown and asked for first. */
+  /** Its label is a model's: a command that it runs is shown in full. */
   action: ActionButton
   capability: CapabilityItem | 'refresh'
   'official-link': 'open'

@@ -2,6 +2,7 @@ import { Check, CircleHelp } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { separatorOf } from '../model/chosen-labels'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 
@@ -12,8 +13,8 @@ export default memo(function QuestionCard({ card, act, disabled }: CardProps<'qu
   /** In the order of choosing. */
   const [chosen, setChosen] = useState<string[]>([])
   const isOff = disabled || answered
-  /** A label may hold the sign that stands between two. */
-  const isSaid = (label: string) => `, ${answer}, `.includes(`, ${label}, `)
+  const between = separatorOf(options)
+  const isSaid = (label: string) => (between + answer + between).includes(between + label + between)
 
   const choose = (value: string) => {
     if (!multiSelect) return act(value)

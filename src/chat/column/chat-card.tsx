@@ -4,7 +4,7 @@ import { Skeleton } from '../../ui-kit/skeleton'
 import type { CardEvent, CardProps, CardType } from '../cards/card-actions'
 import { cardTable } from '../cards/card-table'
 import type { ChatCard as StoredCard } from '../model/chat-session'
-import { CardsDisabled, useChat, useChatState } from './chat-context'
+import { CardsDisabled, FollowNext, useChat, useChatState } from './chat-context'
 
 type AnyCard = CardProps<CardType>
 
@@ -13,6 +13,7 @@ export function ChatCard({ card }: { card: StoredCard }) {
   const { act } = useChat()
   const { type, cardId = '' } = card
   const disabled = useContext(CardsDisabled)
+  const followNext = useContext(FollowNext)
   const error = useChatState(({ patchErrors }) => patchErrors.get(cardId))
   const hasDiff = useChatState(({ appliedDiffs }) => appliedDiffs.has(cardId))
   if (!Object.hasOwn(cardTable, type)) return null
@@ -21,7 +22,11 @@ export function ChatCard({ card }: { card: StoredCard }) {
     <ChunkErrorBoundary scope="chat-card" shows={card} loading={<Skeleton width="100%" height={96} />}>
       <View
         card={card as unknown as AnyCard['card']}
-        act={(action) => act({ type, card, action } as unknown as CardEvent)}
+        act={(action) => {
+          // What somebody chooses from a menu comes at the end, and the menu may be far above.
+          if (type === 'capability') followNext()
+          act({ type, card, action } as unknown as CardEvent)
+        }}
         {...{ disabled, error, hasDiff }}
       />
     </ChunkErrorBoundary>

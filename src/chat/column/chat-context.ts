@@ -6,6 +6,9 @@ import type { ConversationState } from '../conversation/conversation-state'
 
 export interface Chat extends Conversation, ChatActions {}
 
+/** Brings the next message into view, wherever the reader is by now. */
+export const FollowNext = createContext(() => {})
+
 /** The conversation that a column shows: the same object for as long as it does. */
 export const ChatContext = createContext<Chat | null>(null)
 

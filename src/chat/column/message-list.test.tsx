@@ -53,6 +53,14 @@ test('operations in a text can be opened, and its other words stay as they are',
   expect(buttons[0]!.parentElement!.textContent).toBe(text.replace('get', 'GET'))
 })
 
+test('an answered question shows what was chosen, commas and all', async () => {
+  const options = ['Yes, now', 'Later', 'No'].map((label) => ({ label, value: label }))
+  const question = { type: 'question', cardId: 'q', question: 'When?', options, multiSelect: true }
+  await show(message('assistant', '', { cards: [{ ...question, answered: true, answer: 'No; Yes, now' }] }))
+  const chosen = await screen.findAllByRole('button', { pressed: true })
+  expect(chosen.map(({ textContent }) => textContent)).toEqual(['Yes, now', 'No'])
+})
+
 test('a card asks for what its user chose; a damaged or unknown one takes nothing else along', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const options = ['a', 'b', 'c'].map((value) => ({ value, label: value.toUpperCase() }))

@@ -1,11 +1,20 @@
 import { ArrowDown, Trash2 } from 'lucide-react'
-import { type ReactNode, useDeferredValue, useEffect, useImperativeHandle, useMemo, useState } from 'react'
+import {
+  type ReactNode,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import { editMessage } from '../composer/draft'
-import { useChat, useChatState } from './chat-context'
+import { FollowNext, useChat, useChatState } from './chat-context'
 import { MessageGroup } from './message-group'
 import { groupMessages } from './message-groups'
 import { Dots, type MessageRowProps } from './message-row'
@@ -42,6 +51,14 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   useEffect(() => {
     if (isTesting) toEnd()
   }, [isTesting, toEnd])
+  const follows = useRef(false)
+  const followNext = useCallback(() => {
+    follows.current = true
+  }, [])
+  useEffect(() => {
+    if (follows.current) toEnd()
+    follows.current = false
+  }, [messages.length, toEnd])
 
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
   const row = useSteadyCallbacks<Pick<MessageRowProps, 'onEdit' | 'onMore'>>({
@@ -66,9 +83,11 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
               {t('shell.footer.loading')}
             </p>
           )}
-          {(isSudden ? groups.slice(-firstGroups) : groups).map(({ key, ...group }) => (
-            <MessageGroup key={key} {...group} {...row} />
-          ))}
+          <FollowNext value={followNext}>
+            {(isSudden ? groups.slice(-firstGroups) : groups).map(({ key, ...group }) => (
+              <MessageGroup key={key} {...group} {...row} />
+            ))}
+          </FollowNext>
         </div>
       </div>
       {isAway && (

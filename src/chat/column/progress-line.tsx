@@ -19,12 +19,15 @@ export function ProgressLine() {
   const isBusy = isRunning(state) || goesOn
   const isWaiting = pendingPatches.size + questions.size > 0
   const isRefused = [...patchErrors.values()].includes(error)
+  // That is nobody's mistake.
+  const lacksModel = error === t('aiModel.none')
+  const isWrong = !isBusy && error !== '' && !lacksModel
   const isTold = isRefused || messages.at(-1)?.content.includes(error)
   const isUnfinished = !isWaiting && plan.some((planned) => !isImplemented(document, planned))
   if (!isBusy && !error && !status) return null
   return (
-    <div className="kr-chat-progress" data-failed={(!isBusy && error !== '') || undefined}>
-      {isBusy ? <Spinner /> : error && <TriangleAlert aria-hidden="true" />}
+    <div className="kr-chat-progress" data-failed={isWrong || undefined}>
+      {isBusy ? <Spinner /> : isWrong && <TriangleAlert aria-hidden="true" />}
       {/* A card or the last message may say what is wrong. */}
       <p>{isBusy || isTold || !error ? status : error}</p>
       {isBusy && (

@@ -78,17 +78,47 @@ test('Enter sends, but not while an input method composes, and never nothing', a
 })
 
 test('a message that is taken up again is replaced; the quote goes with what was sent', async () => {
-  const { field, draft, store, editMessage } = await open()
+  const { field, draft, store, editMessage, send } = await open()
   const message = { id: 'm1', role: 'user' as const, content: 'Add pets', timestamp: 1 }
+  const quote = { kind: 'endpoint' as const, target: 'GET /pets', title: 'GET /pets' }
   act(() => {
+    store.setState({ messages: [message], quote })
     draft.setState({ text: message.content, editing: message })
-    store.setState({ quote: { kind: 'endpoint', target: 'GET /pets', title: 'GET /pets' } })
   })
   expect(document.activeElement).toBe(field)
   await userEvent.keyboard(' and dogs{Enter}')
   expect(editMessage.mock.calls).toEqual([['m1', 'Add pets and dogs']])
   expect(screen.queryByText('GET /pets')).toBeNull()
   expect(screen.queryByText('Editing message')).toBeNull()
+
+  act(() => draft.setState({ text: 'Add cats', editing: message }))
+  expect(screen.getByText('Editing message')).toBeTruthy()
+  // Deleted while it is written anew.
+  act(() => store.setState({ messages: [] }))
+  await userEvent.keyboard('{Enter}')
+  expect(send.mock.calls).toEqual([['Add cats']])
+})
+
+test('a picture is waited for before its message goes, and nothing goes once it is removed', async () => {
+  const { field, draft, send } = await open()
+  const attach = (...states: { isReading: boolean }[]) =>
+    act(() =>
+      draft.setState({
+        attachments: states.map((state) => ({ id: 'a', name: 'a.png', kind: 'image', text: '', ...state })),
+      }),
+    )
+  attach({ isReading: true })
+  await userEvent.type(field, '{Enter}')
+  attach()
+  attach({ isReading: true })
+  attach({ isReading: false })
+  expect(send).not.toHaveBeenCalled()
+
+  attach({ isReading: true })
+  await userEvent.type(field, '{Enter}')
+  expect(send).not.toHaveBeenCalled()
+  attach({ isReading: false })
+  expect(send.mock.calls).toEqual([['[Image: a.png]']])
 })
 
 test('of eight files six are attached, and the reason is said', async () => {

@@ -49,7 +49,9 @@ let wasWriting = false
 export function Composer({ onSent }: { onSent: () => void }) {
   const { t } = useTranslation()
   const { draft, store, send, editMessage, pause } = useChat()
-  const { text, attachments, editing } = useStore(draft)
+  const { text, attachments, editing: taken } = useStore(draft)
+  // Once the message is gone, what was to replace it is a new one.
+  const editing = useChatState(({ messages }) => taken && messages.find(({ id }) => id === taken.id))
   const disabled = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
   const queued = useChatState((state) => state.queued?.text)
@@ -88,9 +90,8 @@ export function Composer({ onSent }: { onSent: () => void }) {
   /** Sent before a picture was read: it goes as soon as its text is there. */
   const [isWaiting, setWaiting] = useState(false)
   function submit() {
-    if (!canSend) return
-    setWaiting(isReading)
-    if (isReading) return
+    setWaiting(canSend && isReading)
+    if (!canSend || isReading) return
     const message = withAttachments(text, attachments)
     clearDraft(draft)
     picker.close()

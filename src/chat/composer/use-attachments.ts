@@ -40,7 +40,8 @@ export function useAttachments(draft: Draft) {
       if (kind === 'text') return learn({ text: await file.text(), isReading: false })
       const { compressImage } = await import('./compress-image')
       const { image, width, height } = await compressImage(file)
-      learn({ width, height, previewUrl: URL.createObjectURL(image) })
+      // Nobody would release the preview of one that was removed meanwhile.
+      replace(id, (attachment) => [{ ...attachment, width, height, previewUrl: URL.createObjectURL(image) }])
       const { recognizeText } = await import('./recognize-text')
       const text = await recognizeText(image).catch((error) => {
         console.warn('[chat] no text was recognized:', error)

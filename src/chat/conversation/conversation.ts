@@ -82,6 +82,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
       }))
     }
     await onRestored(session).catch((error) => console.error('[chat] nobody takes it up:', error))
+    if (hasEnded) return
     store.setState(({ history, error }) => ({
       history: 'read',
       error: history === 'unreadable' ? '' : error,

@@ -1,6 +1,6 @@
 import { uniqueName } from '../../base/unique-name'
 import type { Translate } from '../../request/model/translate'
-import type { DataTableCard, TableCell } from './cards'
+import type { DataTableCard } from './cards'
 
 export type DataTable = Pick<DataTableCard, 'columns' | 'rows'>
 
@@ -9,13 +9,14 @@ export const tableLimits = { columns: 50, rows: 1000, cell: 2000 } as const
 /** Why a table can't be kept; nothing for one that can. */
 export function tableProblem({ columns, rows }: DataTable, t: Translate): string | undefined {
   const say = (key: string, values?: object) => t(`aiChat.cards.dataTable.${key}`, { ...values })
-  const tooMany = (key: string, count: number, max: number) => (count > max ? say(key, { count, max }) : '')
   if (columns.length === 0) return say('csvNoHeader')
   if (columns.length > tableLimits.columns) {
-    return tooMany('csvTooManyColumns', columns.length, tableLimits.columns)
+    return say('csvTooManyColumns', { count: columns.length, max: tableLimits.columns })
   }
   if (rows.length === 0) return say('csvNoData')
-  if (rows.length > tableLimits.rows) return tooMany('csvTooManyRows', rows.length, tableLimits.rows)
+  if (rows.length > tableLimits.rows) {
+    return say('csvTooManyRows', { count: rows.length, max: tableLimits.rows })
+  }
   for (const [row, cells] of rows.entries()) {
     const column = cells.findIndex((cell) => String(cell ?? '').length > tableLimits.cell)
     if (column >= 0) return say('csvCellTooLong', { row: row + 1, column: column + 1, max: tableLimits.cell })
@@ -60,5 +61,3 @@ export function guessTableName({ ref, title }: Pick<DataTableCard, 'ref' | 'titl
     .map((word) => word.replace(/[^\w$#]/g, ''))
     .findLast(Boolean)
 }
-
-export const cellText = (cell: TableCell): string => (cell === null ? 'NULL' : String(cell))

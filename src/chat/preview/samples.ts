@@ -1,7 +1,12 @@
 import type { PlanCardStep } from '../../scenario/model/cards/plan-card'
-import type { ScenarioReport } from '../../scenario/model/run/scenario-report'
 import type { CardOf, CardType } from '../cards/card-actions'
 import type { ChatCard, ChatMessage } from '../model/chat-session'
+
+const outcome = {
+  name: 'A customer orders a pet',
+  status: 'failed' as const,
+  summary: { total: 12, passed: 9, failed: 2, errors: 0, skipped: 1, passRate: 75, durationMs: 1234 },
+}
 
 const cards: { [Type in CardType]: CardOf<Type>[] } = {
   patch: [
@@ -280,9 +285,7 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
       type: 'scenario-report',
       cardId: 'report-1',
       runCardId: 'run-failed',
-      name: 'A customer orders a pet',
-      status: 'failed',
-      summary: { total: 12, passed: 9, failed: 2, errors: 0, skipped: 1, passRate: 75, durationMs: 1234 },
+      ...outcome,
       steps: [
         { index: 0, ref: 'POST /login', name: '', status: 'passed', assertions: 4, assertionsFailed: 0 },
         {
@@ -290,7 +293,7 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
           ...{ assertions: 8, assertionsFailed: 2 },
         },
       ],
-      report: {} as ScenarioReport,
+      report: { ...outcome, variables: {}, steps: [] },
     },
   ],
   'scenario-fix': [

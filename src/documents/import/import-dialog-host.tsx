@@ -1,6 +1,6 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { Modal } from '../../ui-kit/modal'
@@ -12,6 +12,7 @@ import { useImportNoticeStore } from './import-notice-store'
 import { ImportSources } from './import-sources'
 import { failureText, importNotice } from './import-texts'
 import { ImportUrlForm } from './import-url-form'
+import { openFiles } from './open-files'
 import { openImportEvent } from './open-import-dialog'
 import { type ErrorText, urlErrorText } from './url-error-text'
 import './import-dialog.css'
@@ -20,17 +21,19 @@ import './import-dialog.css'
 export function ImportDialogHost() {
   const { t } = useTranslation()
   const navigate = useNavigate()
+  const { pathname } = useLocation()
   const [mode, setMode] = useState<'closed' | 'sources' | 'url'>('closed')
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<ErrorText | null>(null)
   const [url, setUrl] = useState('')
   const download = useRef<AbortController>(null)
   const body = useRef<HTMLDivElement>(null)
-  const field = () => body.current?.querySelector<HTMLElement>('textarea, input[type="url"]') ?? null
+  /** The first way in, or the address. */
+  const first = () => body.current?.querySelector<HTMLElement>('input, .kr-import-file') ?? null
   useLayoutEffect(() => {
     // What is switched off meanwhile loses the focus.
     if (isBusy || document.activeElement !== document.body) return
-    field()?.focus()
+    first()?.focus()
   }, [isBusy])
 
   const show = (next: 'sources' | 'url') => {
@@ -59,8 +62,24 @@ export function ImportDialogHost() {
     setMode('closed')
   }
 
-  async function bringIn(file: File) {
-    const outcome = await importFiles([file])
+  /** Whoever brings a document into a tool wants to see it there. */
+  function finish() {
+    setMode('closed')
+    if (pathname === '/' || pathname === '/quality') void navigate('/spec')
+  }
+
+  // Chosen here or dropped on the window, an import ends in the same place.
+  const finishImport = useEffectEvent(finish)
+  useEffect(
+    () =>
+      useImportNoticeStore.subscribe(({ notice }, before) => {
+        if (notice?.kind === 'success' && notice !== before.notice) finishImport()
+      }),
+    [],
+  )
+
+  async function bringIn(files: File[]) {
+    const outcome = await importFiles(files)
     if (outcome.failures.length > 0) {
       const texts = outcome.failures.map((failure) => {
         const text = failureText(failure, t)
@@ -71,16 +90,14 @@ export function ImportDialogHost() {
     }
     const notice = importNotice(outcome, t)
     if (notice) useImportNoticeStore.getState().report(notice)
-    setMode('closed')
-    void navigate('/spec')
   }
 
-  async function importFile(file: File | Promise<File>) {
+  async function importChosen(files: File[] | Promise<File[]>) {
     if (isBusy) return
     setBusy(true)
     setError(null)
     try {
-      await bringIn(await file)
+      await bringIn(await files)
     } finally {
       setBusy(false)
     }
@@ -88,9 +105,8 @@ export function ImportDialogHost() {
 
   async function openWithHost() {
     setMode('closed')
-    const { open } = useDocumentStore.getState()
     // What could not be opened is told there, too.
-    if ((await open()) || useDocumentStore.getState().error) void navigate('/spec')
+    if ((await openFiles()) || useDocumentStore.getState().error) finish()
   }
 
   async function importUrl(address: string) {
@@ -108,7 +124,7 @@ export function ImportDialogHost() {
       const file = await downloadImportFile(address, own.signal)
       clearTimeout(timer)
       download.current = null
-      await bringIn(file)
+      await bringIn([file])
     } catch (failure) {
       // Whoever closed the dialog wants to hear no more of it.
       if (!own.signal.aborted || hasTimedOut) setError(urlErrorText(failure, t))
@@ -123,8 +139,7 @@ export function ImportDialogHost() {
     <Modal
       open={mode !== 'closed'}
       onClose={close}
-      // Whoever has copied something pastes it at once.
-      initialFocusEl={field}
+      initialFocusEl={first}
       title={t(mode === 'url' ? 'shortcuts.actions.file.openFromUrl' : 'workspace.importWelcomeTitle')}
     >
       <div ref={body} className="kr-import-dialog" aria-busy={isBusy}>
@@ -139,7 +154,7 @@ export function ImportDialogHost() {
         ) : (
           <ImportSources
             isBusy={isBusy}
-            onFile={importFile}
+            onFiles={importChosen}
             onOpen={window.shellApi?.seesFilePaths === false ? openWithHost : undefined}
             onUrl={(address) => {
               show('url')

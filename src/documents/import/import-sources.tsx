@@ -1,5 +1,5 @@
 import { FileJson2, FolderCode, Link2, Waypoints } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { type ClipboardEvent, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textBlob } from '../../base/text-blob'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
@@ -8,7 +8,7 @@ import { TextArea } from '../../ui-kit/text-area'
 
 interface ImportSourcesProps {
   isBusy: boolean
-  onFile: (file: File | Promise<File>) => void
+  onFiles: (files: File[] | Promise<File[]>) => void
   /** Opens documents where they lie, when the page can't tell that of a file. */
   onOpen?: () => void
   /** Gets the address when it is known already. */
@@ -23,7 +23,7 @@ const openApi = { icon: <FileJson2 />, title: 'OpenAPI / Swagger（OAS）', note
 const longestShown = 100_000
 
 /** Where an API may come from. What a file or text is, its content tells. */
-export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportSourcesProps) {
+export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: ImportSourcesProps) {
   const { t } = useTranslation()
   const fieldId = useId()
   const [text, setText] = useState('')
@@ -32,11 +32,21 @@ export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportS
   function importText(pasted: string) {
     const address = /^\s*(https?:\/\/\S+)\s*$/i.exec(pasted)?.[1]
     if (address) onUrl(address)
-    else onFile(fileOf(pasted))
+    else onFiles(fileOf(pasted).then((file) => [file]))
+  }
+
+  /** Wherever the keyboard is: whoever has copied something pastes it at once. */
+  function paste(event: ClipboardEvent) {
+    const pasted = event.clipboardData.getData('text')
+    // Whoever adds to a text imports it when it is complete.
+    if (isBusy || text.trim() || !pasted.trim()) return
+    event.preventDefault()
+    setText(pasted.length > longestShown ? '' : pasted)
+    importText(pasted)
   }
 
   return (
-    <>
+    <div className="kr-import-sources" onPaste={paste}>
       <p className="kr-import-label">{t('workspace.importFormatsLabel')}</p>
       <div className="kr-import-files">
         {onOpen ? (
@@ -44,7 +54,7 @@ export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportS
             <SourceFace {...openApi} />
           </button>
         ) : (
-          <FileSource {...openApi} accept=".json,.yaml,.yml" disabled={isBusy} onFile={onFile} />
+          <FileSource {...openApi} accept=".json,.yaml,.yml" disabled={isBusy} onFiles={onFiles} />
         )}
         <FileSource
           icon={<Waypoints />}
@@ -52,7 +62,7 @@ export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportS
           note="Collection JSON → OpenAPI"
           accept=".json"
           disabled={isBusy || !canConvert}
-          onFile={onFile}
+          onFiles={onFiles}
         />
         <button type="button" className="kr-import-file" disabled={isBusy} onClick={onScan}>
           <SourceFace icon={<FolderCode />} title={t('codeScan.menuTitle')} note={t('codeScan.folderHint')} />
@@ -70,14 +80,6 @@ export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportS
         spellCheck={false}
         placeholder={t('import.paste.placeholder')}
         onChange={(event) => setText(event.target.value)}
-        onPaste={(event) => {
-          // Whoever adds to a text imports it when it is complete.
-          if (text.trim()) return
-          event.preventDefault()
-          const pasted = event.clipboardData.getData('text')
-          setText(pasted.length > longestShown ? '' : pasted)
-          importText(pasted)
-        }}
       />
       <div className="kr-import-actions">
         <Button variant="ghost" leadingIcon={<Link2 />} disabled={isBusy} onClick={() => onUrl()}>
@@ -89,7 +91,7 @@ export function ImportSources({ isBusy, onFile, onOpen, onUrl, onScan }: ImportS
         </Button>
       </div>
       {!canConvert && <DesktopRequiredNotice feature="import" />}
-    </>
+    </div>
   )
 }
 
@@ -118,22 +120,23 @@ const SourceFace = ({ icon, title, note }: SourceFaceProps) => (
 interface FileSourceProps extends SourceFaceProps {
   accept: string
   disabled: boolean
-  onFile: (file: File) => void
+  onFiles: (files: File[]) => void
 }
 
-function FileSource({ accept, disabled, onFile, ...face }: FileSourceProps) {
+function FileSource({ accept, disabled, onFiles, ...face }: FileSourceProps) {
   return (
     <label className="kr-import-file">
       <SourceFace {...face} />
       <input
         type="file"
+        multiple
         accept={accept}
         disabled={disabled}
         onChange={({ target }) => {
-          const file = target.files?.[0]
-          // The same file can then be chosen again.
+          const files = [...(target.files ?? [])]
+          // The same files can then be chosen again.
           target.value = ''
-          if (file) onFile(file)
+          if (files.length > 0) onFiles(files)
         }}
       />
     </label>

@@ -46,7 +46,10 @@ export function serveDocuments(host: Host): DocumentFiles {
     guarded(async () => {
       if (await files.pathOf(id)) return files.save(id, value, hash)
       const path = await askForFile(caller, name)
-      return path ? files.saveAs(id, value, path) : { success: true, canceled: true }
+      if (!path) return { success: true, canceled: true }
+      const answer = await files.saveAs(id, value, path)
+      if (answer.success) caller.send('shell:saved', { path })
+      return answer
     }),
   )
   async function askForFile(caller: Caller, name: string): Promise<string | undefined> {

@@ -9,7 +9,7 @@ import { publicExample } from '../secrets/value'
 import { joinUrl } from '../server-url'
 import { expandVariables } from './expand-variables'
 import { groupBy } from './group-by'
-import { mergeSchemas, schemaOf, typedValue } from './infer-schema'
+import { type HoldsPlace, mergeSchemas, schemaOf, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
 import { readPairs } from './read-address'
 import { readLooseJson } from './read-json'
@@ -92,9 +92,10 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
       const json = readLooseJson(text)
       const isStructure = isRecord(json?.value) || Array.isArray(json?.value)
       const mediaType = stated || (isStructure ? 'application/json' : body.mediaType) || 'text/plain'
-      if (json && mediaType.includes('json')) return sampleOf(mediaType, json.value)
+      if (json && mediaType.includes('json')) return sampleOf(mediaType, json.value, json.holdsPlace)
       // A curl command that says nothing sends everything as a form, and people send JSON all the same.
-      if (json && isStructure && mediaType === formType) return sampleOf('application/json', json.value)
+      if (json && isStructure && mediaType === formType)
+        return sampleOf('application/json', json.value, json.holdsPlace)
       if (mediaType === formType && text.includes('=')) return readForm(formType, readPairs(text), variables)
       const parts = mediaType === multipart ? readParts(text, declared) : undefined
       if (parts) return readForm(multipart, parts, variables)
@@ -103,9 +104,9 @@ function readBody(body: SourceBody, declared: string, variables: ReadonlyMap<str
   }
 }
 
-const sampleOf = (mediaType: string, value: unknown): ReadBody => ({
+const sampleOf = (mediaType: string, value: unknown, holdsPlace?: HoldsPlace): ReadBody => ({
   mediaType,
-  schema: schemaOf(value),
+  schema: schemaOf(value, holdsPlace),
   example: publicExample(value, asReference),
 })
 

@@ -68,7 +68,7 @@ function readSample({ name: label, headers, text }: SourceResponse): Sample {
     ? {
         label,
         mediaType: mediaType || 'application/json',
-        schema: schemaOf(json.value),
+        schema: schemaOf(json.value, json.holdsPlace),
         example: publicExample(json.value, asRemoved),
       }
     : { label, mediaType: mediaType || 'text/plain', schema: { type: 'string' }, example: publicMarkup(text) }

@@ -21,7 +21,7 @@ test.each([
       'Variables of server addresses have no value here: set a default, or choose an environment: region.',
       'Requests with the same method and path share one operation: POST /orders/{orderId}/items.',
       'Files are not part of a document and have to be chosen again: Upload, Replace.',
-      'Define these variables in an environment before you send requests: count, password.',
+      'Define these variables in an environment before you send requests: count, sku, password.',
     ],
   ],
   [

@@ -1,21 +1,26 @@
 import { isRecord, type JsonObject } from '../../base/record'
 
+/** Whether a text only holds the place of a value, which may be of any kind. */
+export type HoldsPlace = (text: string) => boolean
+
+const isVariable: HoldsPlace = (text) => /^\{\{[^{}]+\}\}$/.test(text)
+
 /** The plainest schema that a value satisfies. */
-export function schemaOf(value: unknown): JsonObject {
+export function schemaOf(value: unknown, holdsPlace = isVariable): JsonObject {
   if (value === null) return { type: 'null' }
   // An empty list says nothing about its items.
-  if (Array.isArray(value)) return { type: 'array', ...(value.length > 0 && { items: schemaOfAll(value) }) }
+  if (Array.isArray(value))
+    return { type: 'array', ...(value.length > 0 && { items: schemaOfAll(value, holdsPlace) }) }
   if (isRecord(value)) {
-    const properties = Object.entries(value).map(([name, member]) => [name, schemaOf(member)])
+    const properties = Object.entries(value).map(([name, member]) => [name, schemaOf(member, holdsPlace)])
     return { type: 'object', properties: Object.fromEntries(properties) }
   }
-  // A variable's value may be of any kind.
-  if (typeof value === 'string' && /^\{\{[^{}]+\}\}$/.test(value)) return {}
+  if (typeof value === 'string' && holdsPlace(value)) return {}
   return { type: Number.isInteger(value) ? 'integer' : typeof value }
 }
 
-export const schemaOfAll = (values: readonly unknown[]): JsonObject =>
-  values.length > 0 ? values.map(schemaOf).reduce(mergeSchemas) : {}
+export const schemaOfAll = (values: readonly unknown[], holdsPlace?: HoldsPlace): JsonObject =>
+  values.length > 0 ? values.map((value) => schemaOf(value, holdsPlace)).reduce(mergeSchemas) : {}
 
 /** A schema for whatever satisfies one of the two. */
 export function mergeSchemas(one: JsonObject, other: JsonObject): JsonObject {

@@ -1,18 +1,27 @@
 import { type ParseError, parse } from 'jsonc-parser'
 import { assertTree } from '../tree-limits'
 
+interface LooseJson {
+  value: unknown
+  /** Tells the variables that stand without quotes, in the place of any value, from those within a text. */
+  holdsPlace: (text: string) => boolean
+}
+
 /** JSON as people type it: with comments, a comma too many, and variables where a value belongs. */
-export function readLooseJson(text: string): { value: unknown } | undefined {
+export function readLooseJson(text: string): LooseJson | undefined {
   if (!/^\s*(?:[[{"\d-]|\/[/*]|true|false|null)/.test(text)) return undefined
   const errors: ParseError[] = []
-  const quoted = text.replace(/"(?:[^"\\\n]|\\.)*"|\{\{[^{}\n]+\}\}/g, (part) =>
-    part.startsWith('"') ? part : JSON.stringify(part),
-  )
+  const bare = new Set<string>()
+  const quoted = text.replace(/"(?:[^"\\\n]|\\.)*"|\{\{[^{}\n]+\}\}/g, (part) => {
+    if (part.startsWith('"')) return part
+    bare.add(part)
+    return JSON.stringify(part)
+  })
   try {
     const value: unknown = parse(quoted, errors, { allowTrailingComma: true })
     if (errors.length > 0) return undefined
     assertTree(value, text.length)
-    return { value }
+    return { value, holdsPlace: (part) => bare.has(part) }
   } catch {
     return undefined // Nested too deeply to be more than a text.
   }

@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
@@ -36,15 +35,12 @@ export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProp
   const hasDocuments = useFrozenDocuments(({ documents }) => documents.some(({ closed }) => !closed))
   const { edit, editor } = useProtocolDocsEditor()
   const hosting = useHosting()
-  const [importError, setImportError] = useState('')
-  useEffect(() => setImportError(''), [activeId])
 
   return (
     <div className="kr-tool kr-docs-tool">
       {editor}
       <div className="kr-tool-bar kr-docs-tools">
         {hasDocuments ? <WorkspaceDocumentSelect /> : <span>{t('shell.sidebar.currentDocument')}</span>}
-        {importError && <span role="alert">{importError}</span>}
         <HostingControls {...hosting} />
         {selfHostPageUrl && (
           <Button variant="ghost" onClick={() => void openExternal(selfHostPageUrl!)}>
@@ -59,7 +55,7 @@ export default function DocsToolBody({ renderOperationStatus }: DocsToolBodyProp
       {activeId ? (
         <Documentation key={activeId} onEditOperation={edit} renderOperationStatus={renderOperationStatus} />
       ) : (
-        <NoDocument onError={setImportError} />
+        <NoDocument />
       )}
     </div>
   )

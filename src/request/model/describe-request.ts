@@ -43,8 +43,8 @@ function bodySchema(body: string, bodyType: string): Schema {
   if (!bodyType.includes('json')) return { type: 'string' }
   const value = tryJson(body)
   if (value === undefined) return {}
-  // Before 3.1 there is but one type, and none for null.
-  return JSON.parse(JSON.stringify(schemaOf(value)), (key, member) =>
+  // A variable stands in quotes there, and is text. Before 3.1 there is but one type, and none for null.
+  return JSON.parse(JSON.stringify(schemaOf(value, () => false)), (key, member) =>
     key === 'type' && (Array.isArray(member) || member === 'null') ? undefined : member,
   )
 }

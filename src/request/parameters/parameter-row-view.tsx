@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, useContext, useMemo } from 'react'
+import { type KeyboardEvent, memo, useContext, useMemo, useRef } from 'react'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { changeSchemaType } from '../../schema-designer/model/change-schema-type'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -45,6 +45,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
   const send = useContext(SubmitRequest)
   const { id, parameter } = row
   const name = parameter.name ?? ''
+  const nameBefore = useRef(name)
   const isNew = isBlank(row)
   const isPath = parameter.in === 'path'
   const example = useMemo(() => parameterExample(parameter, document), [parameter, document])
@@ -66,7 +67,10 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       data-mark={mark}
       data-off={entry?.enabled === false || undefined}
       aria-rowindex={place + 2}
-      onKeyDown={skipToValue}
+      onFocus={() => {
+        nameBefore.current = name
+      }}
+      onKeyDown={(event) => leaveName(event, name !== nameBefore.current)}
     >
       <td>
         {!isNew && (
@@ -155,13 +159,15 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
   )
 })
 
-/** Who has typed a name goes on with the value. The way back leads by what stands between them. */
-function skipToValue(event: KeyboardEvent<HTMLTableRowElement>) {
+/** Who has typed a name goes on with the value, everybody else first with the switch that sends it. */
+function leaveName(event: KeyboardEvent<HTMLTableRowElement>, isTyped: boolean) {
   if (event.key !== 'Tab' || event.shiftKey || event.defaultPrevented) return
-  const [name, value] = event.currentTarget.querySelectorAll<HTMLElement>('[role="textbox"]')
+  const row = event.currentTarget
+  const [name, value] = row.querySelectorAll<HTMLElement>('[role="textbox"]')
   if (!name?.contains(event.target as Node)) return
   event.preventDefault()
-  value?.focus()
+  const sends = row.querySelector<HTMLElement>('[role="switch"]:enabled:not([hidden])')
+  ;((!isTyped && sends) || value)?.focus()
 }
 
 function TypeCell({ row: { id, parameter }, mode, document, readOnly, actions, t }: ParameterRowViewProps) {

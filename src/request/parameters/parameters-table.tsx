@@ -102,7 +102,7 @@ export function ParametersTable(props: ParametersTableProps) {
           </Button>
         </div>
       )}
-      <table aria-rowcount={rows.length + 1} {...handlers}>
+      <table aria-rowcount={rows.length + 1} data-choosing={selected.length > 0 || undefined} {...handlers}>
         <ParametersHead
           {...sizing}
           visible={visible}

@@ -17,6 +17,11 @@ test.each([
   ["don't run it yet, loop 5 times", { iterations: 5 }],
   ['continue on failure', { stopOnFailure: false }],
   ["don't stop when it fails", { stopOnFailure: false }],
+  // As keyboards write it that mean it well.
+  ['don’t run it yet', {}],
+  ['Don’t stop on errors', { stopOnFailure: false }],
+  ["When a step fails, don't stop", { stopOnFailure: false }],
+  ['When can I run it?', {}],
   ['stop on first error', { stopOnFailure: true }],
   ['遇到错误不要停', { stopOnFailure: false }],
   ['遇到错误就停', { stopOnFailure: true }],

@@ -25,7 +25,8 @@ const questions = [
   chinese('其实|仍然|还是停了|只运行了|只跑了|只执行了|又说|我说过|(?:刚才|之前)[让说]|上次'),
   english('<bug|issue|problem>'),
   // "How do I run this in CI?"
-  english('^<how|why|what|when|where|which|who>'),
+  english('^<how|why|what|where|which|who>'),
+  english('^<when> <do|does|did|is|are|can|should|will>'),
   chinese('怎么|怎样|如何'),
 ]
 
@@ -86,14 +87,14 @@ const stops = [
 
 const holds = [
   /(?:不要|别|不必|无需|不)(?:立即|马上|现在)?(?:运行|执行|启动)/,
-  english("<do not|don't|not yet|never>\\s+<run|execute|start>"),
+  english("<do not|don'?t|not yet|never>\\s+<run|execute|start>"),
 ]
 
 const runVerb = /执行|运行|跑|重复|run|execute|loop|repeat/i
 
 /** Reads English and Chinese. A question about a run asks for nothing. */
 export function parseScenarioInstruction(message: string): ScenarioInstruction {
-  const text = message.trim()
+  const text = message.trim().replaceAll('’', "'")
   const says = (phrases: readonly RegExp[]) => phrases.some((phrase) => phrase.test(text))
   if (!text || says(questions)) return { run: false, refine: false }
   const isCounted = says(counts)

@@ -6,10 +6,12 @@ import { collectPlaceholders } from '../model/flow/placeholders'
 import type { ScenarioExtract } from '../model/plan/scenario-plan'
 import { PlanStepHeading } from './plan-step-heading'
 
+const sources = { extract: 'fromEarlierStep', initial: 'fromPlan', user: 'provided' }
+
 /** Where each value comes from, and where it goes. */
 export function PlanVariables({ plan }: { plan: ScenarioDataFlow }) {
   const { t } = useTranslation()
-  const { definition, steps, missing, unused } = plan
+  const { definition, steps, edges, unused } = plan
   const seeded = Object.keys(definition.variables ?? {})
   return (
     <>
@@ -41,14 +43,14 @@ export function PlanVariables({ plan }: { plan: ScenarioDataFlow }) {
                 </li>
               ))}
               {consumed.map((name) => {
-                const isMissing = missing.some((consumer) => consumer.name === name)
+                const edge = edges.find(({ variable, toIndex }) => variable === name && toIndex === index)
                 return (
                   <li key={`use-${name}`}>
                     <span
                       className="kr-scenario-chip"
-                      data-tone={isMissing ? 'danger' : 'info'}
+                      data-tone={edge ? 'info' : 'danger'}
                     >{`{{${name}}}`}</span>
-                    <small>{t(`scenario.${isMissing ? 'userMustProvide' : 'fromEarlierStep'}`)}</small>
+                    <small>{t(`scenario.${edge ? sources[edge.via] : 'userMustProvide'}`)}</small>
                   </li>
                 )
               })}

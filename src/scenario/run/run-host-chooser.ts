@@ -9,6 +9,8 @@ export interface RunHost {
 export interface RunHostRequest {
   options: RunHost[]
   initialUrl: string
+  /** Some steps call programs of this machine, wherever the others go. */
+  hasLocalSteps?: boolean
   resolve: (url: string | null) => void
 }
 
@@ -16,15 +18,15 @@ export interface RunHostChooser {
   /** The question that waits for its answer. */
   request: RunHostRequest | null
   /** Asks where a scenario is to run; null when the user dismisses the question or another one takes its place. */
-  choose: (options: RunHost[], initialUrl: string) => Promise<string | null>
+  choose: (request: Omit<RunHostRequest, 'resolve'>) => Promise<string | null>
   finish: (url: string | null) => void
 }
 
 export const useRunHostChooser = create<RunHostChooser>()((set, get) => ({
   request: null,
-  choose(options, initialUrl) {
+  choose(request) {
     get().finish(null)
-    return new Promise((resolve) => set({ request: { options, initialUrl, resolve } }))
+    return new Promise((resolve) => set({ request: { ...request, resolve } }))
   },
   finish(url) {
     const { request } = get()

@@ -50,7 +50,7 @@ interface HostFormProps {
 
 function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
   const { t } = useTranslation()
-  const { options, initialUrl } = request
+  const { options, initialUrl, hasLocalSteps } = request
   const [url, setUrl] = useState(initialUrl)
   const [optionId, setOptionId] = useState(options.find((option) => option.url === initialUrl)?.id ?? '')
   const fieldId = useId()
@@ -64,6 +64,7 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
   return (
     <form id={id} className="kr-run-host" onSubmit={submit}>
       <p>{t('debug.runHostDescription')}</p>
+      {hasLocalSteps && <p>{t('debug.runHostLocal')}</p>}
       <EnvironmentSelect
         appearance="chip"
         servers={options}

@@ -14,7 +14,7 @@ test('a run goes to an environment or to any server that the document names, eac
     { url: 'https://{region}.example' },
   ]
   const paths = { '/a': { servers: [own], get: { servers: [{ url: 'https://a.example/v1' }, null] } } }
-  const chosen = chooseRunHost({ servers, paths } as never, '')
+  const chosen = chooseRunHost({ servers, paths } as never, { initialUrl: '' })
   expect(useRunHostChooser.getState().request?.options).toEqual([
     staging,
     { id: 'spec-server-0', name: 'Server 1', url: 'https://a.example/v1' },
@@ -26,8 +26,8 @@ test('a run goes to an environment or to any server that the document names, eac
 
 test('a second question answers the first with null', async () => {
   const { choose, finish } = useRunHostChooser.getState()
-  const first = choose([], 'https://a.example')
-  const second = choose([], '')
+  const first = choose({ options: [], initialUrl: 'https://a.example' })
+  const second = choose({ options: [], initialUrl: '' })
   expect(await first).toBeNull()
   finish('https://b.example')
   expect(await second).toBe('https://b.example')

@@ -4,7 +4,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { serverRows } from '../../request/model/server-rows'
-import { type RunHost, useRunHostChooser } from './run-host-chooser'
+import { type RunHost, type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 
 /** Every server that the document names, for itself or for some of its operations, once. */
 export function documentHosts(document: OpenApiDocument): RunHost[] {
@@ -18,7 +18,11 @@ export function documentHosts(document: OpenApiDocument): RunHost[] {
 }
 
 /** Asks where a run is to go: to an environment of the user's or a server of the document. Null calls it off. */
-export const chooseRunHost = (document: OpenApiDocument, initialUrl: string): Promise<string | null> =>
-  useRunHostChooser
-    .getState()
-    .choose([...useVariablesStore.getState().servers, ...documentHosts(document)], initialUrl)
+export const chooseRunHost = (
+  document: OpenApiDocument,
+  request: Pick<RunHostRequest, 'initialUrl' | 'hasLocalSteps'>,
+): Promise<string | null> =>
+  useRunHostChooser.getState().choose({
+    ...request,
+    options: [...useVariablesStore.getState().servers, ...documentHosts(document)],
+  })

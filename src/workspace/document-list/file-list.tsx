@@ -1,14 +1,11 @@
 import { FilePlus2, FolderCode, Import, Plus } from 'lucide-react'
-import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
-import { openPickedFile } from '../../documents/active-document/open-picked-file'
-import { openFiles } from '../../documents/import/open-files'
+import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { openNewApiDialog } from '../../documents/new-api-dialog'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
-import { workspaceHost } from '../../documents/workspace-host'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
@@ -36,11 +33,10 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
     useShallow(({ documents }) => inListOrder(documents.filter(isListed)).map(({ id }) => id)),
   )
   const { openMenu, menu } = useRowMenu()
-  const filePicker = useRef<HTMLInputElement>(null)
 
   const additions = {
     new: openNewApiDialog,
-    import: () => (workspaceHost() ? void openFiles() : filePicker.current!.click()),
+    import: openImportDialog,
     scan: () => useCodeScanDialogOpenStore.getState().setOpen(true),
   }
   return (
@@ -54,19 +50,6 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
         <AppLogo />
         {!collapsed && 'Korrindal'}
       </button>
-      <input
-        ref={filePicker}
-        type="file"
-        accept=".yaml,.yml,.json"
-        aria-label={t('shell.sidebar.importAria')}
-        hidden
-        onChange={({ currentTarget }) => {
-          const file = currentTarget.files?.[0]
-          if (file) void openPickedFile(file)
-          // The same file can be chosen again.
-          currentTarget.value = ''
-        }}
-      />
       <WorkModeToggle collapsed={collapsed} onDataModel={onDataModel} />
       <header>
         {!collapsed && <h2>{t('shell.sidebar.workspace')}</h2>}

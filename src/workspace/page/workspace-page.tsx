@@ -5,7 +5,6 @@ import { CodeScanDialog } from '../../codescan/code-scan-dialog'
 import { useCodeScanRequest } from '../../codescan/use-code-scan-request'
 import '../../documents/active-document/follow-title'
 import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
-import { GlobalImportDropzone } from '../../documents/import/global-import-dropzone'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { CiGuideDialog } from '../../scenario/ci/ci-guide-dialog'
@@ -66,7 +65,6 @@ export function WorkspacePage() {
       )}
       <RunHostDialog />
       <FileSyncDialog />
-      <GlobalImportDropzone />
       <CodeScanDialog open={codeScan.open} onClose={() => codeScan.setOpen(false)} />
       <ReportExportDialog />
       <CiGuideDialog />

@@ -1,5 +1,5 @@
 import { FileCode2, Route, TriangleAlert, X } from 'lucide-react'
-import type { ComponentProps, ReactNode, Ref } from 'react'
+import { type ComponentProps, type ReactNode, type Ref, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { partOf } from '../../base/text-change'
 import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
@@ -14,6 +14,7 @@ import { DocumentSettings } from '../../reference/translated/document-settings'
 import { LocalizedSpecleaf } from '../../reference/translated/localized-specleaf'
 import { DocumentSchemas } from '../../schema-designer/document/document-schemas'
 import { Button } from '../../ui-kit/button'
+import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -84,6 +85,7 @@ export function PreviewPane(props: PreviewPaneProps) {
   const { viewMode, onViewModeChange, onClosePreview, errorMessage, onDismissError } = props
   const { diff, proposal, scenario } = props
   const { t } = useTranslation()
+  const pane = useRef<HTMLElement>(null)
   const theme = useThemeStore((state) => state.currentTheme)
   const { yamlGhost, setYamlGhost } = useEditorPreferencesStore()
   const { edit, editor } = useProtocolDocsEditor()
@@ -106,6 +108,13 @@ export function PreviewPane(props: PreviewPaneProps) {
       />
     </ChunkErrorBoundary>
   )
+
+  /** The button that added the first operation goes with the empty view. */
+  const focusView = () =>
+    changeAndFocus(
+      () => {},
+      () => pane.current?.querySelector<HTMLElement>('[role="radio"][aria-checked="true"]'),
+    )
 
   function visualContent(): ReactNode {
     if (diff) {
@@ -142,14 +151,16 @@ export function PreviewPane(props: PreviewPaneProps) {
       <EmptyState tone="danger" icon={<TriangleAlert />} title={errorMessage} action={toText} />
     ) : (
       <EmptyState icon={<Route />} title={t('preview.emptyTitle')} description={t('preview.emptyText')}>
-        {props.documentId !== undefined && <NewOperationButton documentId={props.documentId} />}
+        {props.documentId !== undefined && (
+          <NewOperationButton documentId={props.documentId} onAdded={focusView} />
+        )}
         {toText}
       </EmptyState>
     )
   }
 
   return (
-    <section className="kr-preview-pane">
+    <section ref={pane} className="kr-preview-pane">
       {editor}
       <header>
         <SegmentedControl

@@ -26,8 +26,6 @@ export async function suggestCapabilities(
   client: AiChatClient,
   { desktop, hasEndpoints, userHint, digest, language, signal }: MenuRequest,
 ): Promise<string> {
-  // The menu appears unasked: nobody is to pay for it.
-  if (client.isHosted) return ''
   const rule = languageDirective(language)
   const ask = {
     platform: desktop ? 'desktop' : 'web',
