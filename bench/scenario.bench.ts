@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { RequestEngine } from '../src/host/protocol/request-engine'
 import { runScenario } from '../src/host/scenario/run-scenario'
 import type { OpenApiDocument } from '../src/openapi/document'
-import type { ScenarioDefinition } from '../src/scenario/model/plan/scenario-plan'
+import type { ScenarioDefinition, ScenarioStep } from '../src/scenario/model/plan/scenario-plan'
 import { type Figure, median, peakMemory } from './frame'
 import { largeDocument } from './large-document'
 import { startSmallServer } from './small-server'
@@ -30,8 +30,9 @@ export async function run(): Promise<Figure[]> {
     data: Array.from({ length: rows }, (_, index) => ({ page: String(index) })),
     steps: Array(steps).fill(step),
   }
-  const scripts = { after: 'pm.test("id", () => pm.expect(pm.response.json().id).to.eql(1))' }
-  const scripted = { name: 'Scripts', steps: Array(10).fill({ ref: 'GET /user', request: { scripts } }) }
+  const scripts = { test: 'pm.test("id", () => pm.expect(pm.response.json().id).to.eql(1))' }
+  const scriptedStep: ScenarioStep = { ref: 'GET /user', request: { scripts } }
+  const scripted = { name: 'Scripts', steps: Array(10).fill(scriptedStep) }
   const runWith = async (spec: OpenApiDocument, scenario: ScenarioDefinition = all) => {
     const { status, summary } = await runScenario(
       {

@@ -11,7 +11,7 @@ interface Run {
   resolve(answer: ProtocolSendAnswer): void
 }
 
-/** The host's end of the process that sends requests: started with the first one, then kept. */
+/** The host's end of the process that sends requests: started for the first one, then kept. */
 export class RequestEngine {
   #process: ChildProcess | undefined
   readonly #runs = new Map<number, Run>()
