@@ -38,7 +38,8 @@ const status = (page: Page) => page.$eval('.kr-chat-progress p', ({ textContent 
 const expectStatus = (page: Page, text: string) => expect.poll(() => status(page)).toContain(text)
 const press = (page: Page, label: string) => page.locator(`.kr-chat-pane button ::-p-text(${label})`).click()
 async function say(page: Page, text: string) {
-  await page.type('.kr-composer textarea', text, { delay: 10 })
+  const field = await page.waitForSelector('.kr-composer textarea')
+  await field!.type(text, { delay: 10 })
   await page.keyboard.press('Enter')
 }
 

@@ -80,6 +80,14 @@ test('keys lead from change to change and on to the next file, and what was read
     .toEqual([expect.stringContaining('price.ts')])
 })
 
+test('a module of the project leads to its files', async () => {
+  const { page } = app
+  await openProject(page)
+  await click(page, 'Project structure')
+  await page.locator('.kr-module-box').click()
+  await expect.poll(() => text(page, '.kr-structure-tools h3')).toBe('src')
+})
+
 test('a finding stands at its line, goes to an agent, and comes back with a verdict', async () => {
   const { page } = app
   const finding = {

@@ -35,19 +35,24 @@ const question = (text: string) => ({
 
 /** What the model was asked last in each request, and how it answers: at once what stands here, else when told. */
 let asked: string[] = []
+/** How each request told it to answer. */
+let prompts: string[] = []
 let replies: object[] = []
 let answer: (reply: object) => void
 let chat: LiveConversation
 
 beforeEach(async () => {
   asked = []
+  prompts = []
   replies = []
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
   useAssistantPreferences.getState().setSendMode('interrupt')
   const post = async ({ url, body }: { url: string; body: string }) => {
     if (!url.endsWith('/chat/completions'))
       return { success: true, status: 404, statusText: '', bodyText: '' }
-    asked.push(JSON.parse(body).messages.at(-1).content)
+    const { messages } = JSON.parse(body)
+    asked.push(messages.at(-1).content)
+    prompts.push(messages[0].content)
     const reply = replies.shift() ?? (await new Promise<object>((done) => (answer = done)))
     const content = JSON.stringify({ message: 'Here you are.', ...reply })
     const bodyText = JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] })
@@ -208,6 +213,18 @@ test('what is sent while it works goes out once and in order', async () => {
     '',
     'Done.',
   ])
+})
+
+test('a plan of tests is written in the language of the interface', async () => {
+  await i18n.changeLanguage('de-DE')
+  const actions = [{ label: 'Plan', action: 'scenario.plan' }]
+  await ask('A shop', { cards: [{ type: 'action', title: 'Next', actions }, endpoint('/a')] })
+  apply('Add /a')
+  const next = cards().find(({ type }) => type === 'action')
+  chat.act({ type: 'action', card: next, action: actions[0] } as never)
+  await vi.waitFor(() => expect(prompts.at(-1)).toMatch(/^You design executable.* in German\./s))
+  chat.pause()
+  await i18n.changeLanguage('en-US')
 })
 
 test('short answers, greetings and menus need no model', async () => {

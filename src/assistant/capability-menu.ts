@@ -1,8 +1,8 @@
 import { useAiBackend } from '../ai/ai-backend'
 import { createAiChatClient } from '../ai/create-chat-client'
-import { resolveReplyLanguage, resolveReplyLocale } from '../ai/reply-languages'
+import { resolveReplyLocale } from '../ai/reply-languages'
 import { newId } from '../base/id'
-import { useAssistantPreferences } from '../chat/composer/assistant-preferences'
+import { replyLanguage } from '../chat/composer/assistant-preferences'
 import type { Conversation } from '../chat/conversation/conversation'
 import { isRunning } from '../chat/conversation/conversation-state'
 import { buildCapabilityCard } from '../chat/model/capabilities/build-capability-card'
@@ -61,14 +61,18 @@ async function suggest(document: unknown, signal: AbortSignal): Promise<string> 
   const { digest, endpointCount } = buildApiInventory(document) ?? {}
   // A service counts what it is asked, and a menu is not worth a question.
   if (!digest || useAiBackend.getState().backend?.kind !== 'own') return ''
-  const language = resolveReplyLanguage(useAssistantPreferences.getState().language)
   const place = { desktop: isDesktop(), hasEndpoints: endpointCount! > 0 }
-  return suggestCapabilities(createAiChatClient(), { digest, language, signal, ...place }).catch(() => '')
+  return suggestCapabilities(createAiChatClient(), {
+    digest,
+    language: replyLanguage(),
+    signal,
+    ...place,
+  }).catch(() => '')
 }
 
 /** In the language of the replies. */
 async function greetingLine(): Promise<string> {
-  const lng = resolveReplyLocale(useAssistantPreferences.getState().language)
+  const lng = resolveReplyLocale(replyLanguage())
   await i18n.loadLanguages(lng)
   return i18n.t(`aiChat.capability.line${Date.now() % 3}`, { lng })
 }

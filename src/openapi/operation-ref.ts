@@ -12,12 +12,15 @@ export function parseOperationRef(reference: string): EndpointLocation | null {
 
 const mentions = methodMentionPattern()
 
+/** Chinese, Japanese and Korean sentences go on without a blank: "GET /pets的描述". */
+const nextWord = /(?<=[\w}])[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}].*$/u
+
 /** The operations that a text names, and where: "Now change post /pets/{id}." */
 export const mentionsIn = (text: string): { ref: string; start: number; end: number }[] =>
   Array.from(text.matchAll(mentions)).flatMap(({ 0: found, 1: method = '', 2: path = '', index }) => {
     if (!isKnownMethodName(method)) return []
-    // A full stop ends the sentence, not the path.
-    const named = path.replace(/(?<=.)\.+$/, '')
+    // A full stop or a colon ends the sentence, not the path.
+    const named = path.replace(nextWord, '').replace(/(?<=.)[.:]+$/, '')
     const end = index + found.length - (path.length - named.length)
     return [{ ref: formatOperationRef(method, named), start: index, end }]
   })

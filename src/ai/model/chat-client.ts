@@ -20,7 +20,7 @@ export interface CompletionOptions {
   continuation?: boolean
   /** Definitions of function tools. */
   tools?: readonly object[]
-  /** Gets the calls as the model wrote them. */
+  /** Gets the calls of the last reply as the model wrote them. */
   meta?: { nativeToolCalls?: NativeToolCall[]; beside?: string }
 }
 
@@ -113,9 +113,9 @@ export class AiChatClient {
       const answer = tryJson(text)
       if (answer === undefined) throw requestError('model_connection', noReply)
       const { toolCalls, beside, ...result } = readCompletion(answer)
-      if (options.meta && toolCalls.length > 0) {
+      if (options.meta) {
         options.meta.nativeToolCalls = toolCalls
-        if (beside) options.meta.beside = beside
+        options.meta.beside = beside
       }
       return result
     } catch (error) {
@@ -185,8 +185,7 @@ export class AiChatClient {
       if (finishReason !== 'length' || signal?.aborted) break
       onPhase('continuing')
       const rest = await askAfter(joined.slice(-shownAgain), continueExactly, {
-        ...options,
-        tools: undefined,
+        maxTokens: options.maxTokens,
         continuation: true,
       })
       finishReason = rest.finishReason

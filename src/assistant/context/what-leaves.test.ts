@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import { createHostedProvider } from '../../ai/hosted-provider'
+import { AiChatClient } from '../../ai/model/chat-client'
 import { fitToLeave } from '../../ai/model/fit-to-leave'
+import { httpResponse, type PostOptions } from '../../ai/model/transport'
 import { appliedDigest, turnDigest } from '../../chat/model/turn-digest'
+import { designDataModel } from '../../datamodel/designs/design-data-model'
 import type { OpenApiDocument } from '../../openapi/document'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { digestFor } from '../../openapi/inventory/question-digest'
@@ -40,17 +44,38 @@ paths:
           content: { application/json: { example: { session: { token: ${secrets[5]} } } } }
 `
 
-test('whatever of a document a model gets to know, no secret is in it', () => {
+/** What the designer of tables is asked. */
+async function databaseQuestion(): Promise<string> {
+  let asked = ''
+  const post = async (_: string, { body }: PostOptions) => {
+    asked = JSON.parse(body).messages.at(-1).content
+    return httpResponse(503, '', '')
+  }
+  const client = new AiChatClient({ ...createHostedProvider(), apiKey: 'key' }, { post })
+  const ask = { spec: document, dialect: 'mysql', instructions: '', language: 'en' }
+  await designDataModel(client, { ...ask, signal: new AbortController().signal }).catch(() => {})
+  return asked
+}
+
+test('whatever of a document a model gets to know, no secret is in it', async () => {
   const parsed = parseSpec(document).document as OpenApiDocument
   const inventory = buildApiInventory(parsed)!
   const { spec, targetContext } = budgetSpecForPrompt(document, undefined, 'GET /orders')
   const ops = [
     { op: 'add' as const, path: ['a', 'b', 'apiKey'], value: { password: secrets[0], note: secrets[2] } },
   ]
+  // What a proposal leaves unsaid is filled in from the document.
+  const get = {
+    op: 'replace' as const,
+    path: ['paths', '/orders', 'get'],
+    value: parsed.paths!['/orders']!.get,
+  }
+  const rewritten = { type: 'patch' as const, summary: '', ops: [get], affects: { paths: [], resources: [] } }
   const contents = [
     ...[spec, targetContext!, digestFor(inventory, 'orders'), appliedDigest(ops)],
     operationDetails(parsed, ['GET /orders']),
-    turnDigest({ message: `Use ${secrets[2]}.`, cards: [] }),
+    turnDigest({ message: `Use ${secrets[2]}.`, cards: [rewritten] }),
+    await databaseQuestion(),
   ]
   const messages = contents.map((content) => ({ role: 'system', content }))
   const left: typeof messages = JSON.parse(fitToLeave(JSON.stringify({ messages }), [])).messages
@@ -64,4 +89,5 @@ test('whatever of a document a model gets to know, no secret is in it', () => {
   expect(left[0]!.content).toContain('description: All of them')
   expect(JSON.parse(left[1]!.content)).toMatchObject({ target: 'GET /orders' })
   expect(JSON.parse(left[2]!.content)).toMatchObject({ title: 'Shop', endpointCount: 1 })
+  expect(left.at(-1)!.content).toContain('description: All of them')
 })

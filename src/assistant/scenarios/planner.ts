@@ -1,7 +1,7 @@
 import { hasModel } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
-import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import { replyLanguage } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { i18n } from '../../locales/i18n'
 import { digestFor, endpointsFor } from '../../openapi/inventory/question-digest'
@@ -62,7 +62,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
             ...{ signal, hasEndpoints: true, digest: digestFor(inventory, question), tables },
             operations: operationDetails(document, concerned),
             ...(await liveContexts(conversation.documentId, document)),
-            language: useAssistantPreferences.getState().language,
+            language: replyLanguage(),
           },
           i18n.t,
         )

@@ -14,6 +14,7 @@ import { variableTools } from './variable-tools'
 
 /** All that the model may ask for, in the order in which it reads them. */
 export const assistantToolCatalog: readonly AssistantTool[] = [
+  ...qualityTools,
   ...documentTools,
   clientCodeTool,
   ...officialLinkTools,
@@ -26,7 +27,6 @@ export const assistantToolCatalog: readonly AssistantTool[] = [
   ...settingsTools,
   ...externalLinkTools,
   ...fileTools,
-  ...qualityTools,
 ]
 
 const registry = new Map(assistantToolCatalog.map((tool) => [tool.id, tool]))

@@ -1,6 +1,5 @@
 import type { AiChatClient } from '../../ai/model/chat-client'
-import { resolveReplyLanguage } from '../../ai/reply-languages'
-import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import { replyLanguage } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ConversationMemory } from '../../chat/model/chat-session'
 import { compactMemory } from '../../chat/model/conversation-memory'
@@ -58,9 +57,8 @@ export async function compactedMemory(
   signal: AbortSignal,
 ): Promise<ConversationMemory> {
   const before = store.getState().memory
-  const language = resolveReplyLanguage(useAssistantPreferences.getState().language)
   const { memory, compacted } = await compactMemory(before, (ask) =>
-    summarizeConversation(client, { ...ask, language, signal }),
+    summarizeConversation(client, { ...ask, language: replyLanguage(), signal }),
   )
   if (!compacted) return before
   const since = store.getState().memory.turns.slice(before.turns.length)

@@ -102,7 +102,10 @@ test('a provider that refuses functions is asked in words, now and later', async
 
 test('it ends after three rounds, and when a model only repeats itself', async () => {
   const wishes = ['a.a', 'b.b', 'c.c', 'd.d'].map((tool) => wish(call(tool)))
-  expect((await turn(wishes)).calls).toEqual(['a.a', 'b.b', 'c.c'])
+  const { calls, asked } = await turn(wishes)
+  expect(calls).toEqual(['a.a', 'b.b', 'c.c'])
+  const isLast = ({ messages }: (typeof asked)[number]) => /^No more tools/.test(messages.at(-1)!.content!)
+  expect(asked.map(isLast)).toEqual([false, false, false, true])
   const args = [
     { a: 1, b: { c: 1, d: 2 } },
     { b: { d: 2, c: 1 }, a: 1 },

@@ -30,6 +30,9 @@ export interface ToolLoop {
 type Result = { call: ToolCall; isRepeated?: true } & ToolCallOutcome
 
 const patienceMs = 90_000
+/** Otherwise a model that still wants to look something up would end without an answer. */
+const noMoreCalls =
+  'No more tools can be called in this turn. Give your final response now, from what you know.'
 const longestResult = 16_000
 const repeated = 'This exact call was already made; reuse its result or finish instead of repeating it.'
 
@@ -72,9 +75,9 @@ async function runRounds(
   const made = new Set<string>()
 
   let { toolCalls, ...envelope } = await ask()
-  for (let round = 0; toolCalls?.length; round++) {
+  for (let left = harness.maxRounds ?? 3; toolCalls?.length; left--) {
     assertWanted(signal)
-    if (round === (harness.maxRounds ?? 3)) break
+    if (left === 0) break
     const results: Result[] = []
     for (const call of toolCalls) {
       assertWanted(signal)
@@ -92,8 +95,7 @@ async function runRounds(
     if (native?.length === toolCalls.length) messages.push(...nativeAnswers(native, results, beside))
     else if (results.every(({ isRepeated }) => isRepeated)) break
     else messages.push(...answersInWords({ ...envelope, toolCalls }, results))
-    delete meta.nativeToolCalls
-    delete meta.beside
+    if (left === 1) messages.push({ role: 'system', content: noMoreCalls })
     ;({ toolCalls, ...envelope } = await ask())
   }
   return envelope
@@ -108,9 +110,9 @@ function assertWanted(signal: AbortSignal): void {
 const nativeAnswers = (
   calls: NativeToolCall[],
   results: Result[],
-  beside: string | null = null,
+  beside: string | undefined,
 ): CompletionMessage[] => [
-  { role: 'assistant', content: beside, tool_calls: calls },
+  { role: 'assistant', content: beside || null, tool_calls: calls },
   ...results.map((result, index) => ({
     role: 'tool' as const,
     tool_call_id: calls[index]?.id ?? newCallId(),

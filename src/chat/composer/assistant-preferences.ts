@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { normalizeReplyLanguage } from '../../ai/reply-languages'
+import { normalizeReplyLanguage, resolveReplyLanguage } from '../../ai/reply-languages'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 
 /** What happens to a message that is sent while the assistant works: it waits, or the work stops. */
@@ -29,3 +29,6 @@ export const useAssistantPreferences = create<AssistantPreferences>()((set) => (
     forgivingStorage.setItem(sendModeKey, sendMode)
   },
 }))
+
+/** In which language the assistant answers now, never "auto". */
+export const replyLanguage = (): string => resolveReplyLanguage(useAssistantPreferences.getState().language)

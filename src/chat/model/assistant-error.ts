@@ -1,3 +1,4 @@
+import { RepairFailedError } from '../../ai/model/chat-client'
 import { newId } from '../../base/id'
 import { isFilled, isRecord } from '../../base/record'
 import { redactSecrets } from '../../request/model/redact-secrets'
@@ -25,15 +26,17 @@ export function assistantErrorMessage(error: unknown, t: Translate, time = Date.
   const said = [own, error].find(isFilled) ?? t('aiChat.error.fallback')
   const message = redactSecrets(said)
   const kind = noModel.test(message) ? 'model_missing' : classifyRequestError({ code, message })
-  const heading = headings[kind]
+  // Such a message was written for the model, and tells few users whose fault it is.
+  const heading =
+    error instanceof RepairFailedError
+      ? t('aiChat.errors.unusableReply')
+      : headings[kind] && t(`responseError.${headings[kind]}`)
   const isForSettings =
     aboutSettings.test(message) || ['network_error', 'timeout', 'model_missing'].includes(kind)
   return {
     id: newId(),
     role: 'assistant',
-    content: heading
-      ? `${t(`responseError.${heading}`)}\n\n${message}`
-      : t('aiChat.error.prefix', { message }),
+    content: heading ? `${heading}\n\n${message}` : t('aiChat.error.prefix', { message }),
     cards: [],
     timestamp: time,
     ...(isForSettings && { actions: [{ id: 'open-ai-settings', label: t('aiChat.error.configure') }] }),

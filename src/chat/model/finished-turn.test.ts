@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { RepairFailedError } from '../../ai/model/chat-client'
 import { requestError } from '../../request/model/request-error'
 import { assistantErrorMessage } from './assistant-error'
 import type { WorkingTask } from './chat-session'
@@ -10,6 +11,11 @@ test.each<[unknown, string, boolean]>([
   [new Error('fetch failed'), 'Model service connection failed\n\nfetch failed', true],
   [requestError('timeout', 'Gave up.'), 'Model service connection failed\n\nGave up.', true],
   [new Error('Contract violation in reply'), 'Contract check failed\n\nContract violation in reply', false],
+  [
+    new RepairFailedError('Not so.', ''),
+    expect.stringMatching(/^The AI model’s reply .*\n\nNot so\.$/),
+    false,
+  ],
   ['Quota exceeded', 'Error: Quota exceeded', true],
   [{}, 'Error: Failed to get AI response', false],
   [new Error('Refused, api_key=1f2e3d4c5b6a7988'), 'Error: Refused, api_key=[redacted]', false],

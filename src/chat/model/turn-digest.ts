@@ -1,4 +1,5 @@
 import { clipped } from '../../base/clipped'
+import { publicPart } from '../../openapi/secrets/document'
 import type { ActionButton } from './action-buttons'
 import type { ModelCard, PatchOp } from './cards'
 import type { WorkingTask } from './chat-session'
@@ -14,7 +15,7 @@ function opsDigest(ops: readonly PatchOp[], hasValues = false): string {
   const lines = ops.slice(0, mostOps).map(({ op, path, value }) => {
     const place = path.join('/').replace(/\/{2,}/g, '/') || '(root)'
     const shown = hasValues && op !== 'remove' && value !== undefined && path.length >= 3
-    return `${op} ${place}${shown ? ` = ${clip(jsonOf(value), 900)}` : ''}`
+    return `${op} ${place}${shown ? ` = ${clip(jsonOf(publicPart(value)), 900)}` : ''}`
   })
   if (ops.length > mostOps) lines.push(`+${ops.length - mostOps} more`)
   return lines.join('; ')

@@ -22,8 +22,9 @@ test.each<[string, WorkingTask | undefined, string | undefined, Partial<WorkingT
   ['go on', focused, 'POST /b', { id: 'f', target: 'get /a', status: 'proposed', intent: 'go on' }],
   ['now GET /a, please', focused, undefined, { id: 'f' }],
   ['now change post /b.', focused, undefined, { type: 'api-edit', target: 'POST /b', status: 'planning' }],
-  ['NOTE /tmp is full', undefined, undefined, { target: 'NOTE /tmp' }],
-  ['note /tmp is full', undefined, undefined, undefined],
+  ['Why is the API /pets so slow?', undefined, undefined, undefined],
+  ['Why is the API /pets slower than GET /b?', undefined, undefined, { target: 'GET /b' }],
+  ['Add LINK /b', undefined, undefined, { target: 'LINK /b' }],
   ['go on', guided, undefined, { id: 'g' }],
   ['go on', guided, 'GET /b', { type: 'api-edit', mode: 'focused' }],
   ['POST /b', debugging, undefined, { id: 'd', target: 'POST /b', scenarioDebug }],
@@ -38,8 +39,9 @@ test('a task is held to an operation as the document names it', () => {
   const currentSpec = 'paths: { "/pets/{id}": { get: {} } }'
   const targetOf = (userMessage: string) =>
     resolveWorkingTask({ userMessage, globalIntent: false, currentSpec })?.target
-  const messages = ['Why does GET /pets/1 fail?', 'Add GET /pets/mine', 'Add GET /pets']
-  expect(messages.map(targetOf)).toEqual(['GET /pets/{id}', 'GET /pets/mine', 'GET /pets'])
+  const messages = ['Why does GET /pets/1 fail?', 'GET /pets/{id}: add a limit', '修改GET /pets/{id}的描述']
+  for (const message of messages) expect(targetOf(message), message).toBe('GET /pets/{id}')
+  expect(['Add GET /pets/mine', 'Add GET /pets'].map(targetOf)).toEqual(['GET /pets/mine', 'GET /pets'])
 })
 
 test('a message about the whole API ends what was going on', () => {

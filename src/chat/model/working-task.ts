@@ -1,6 +1,7 @@
 import { clipped } from '../../base/clipped'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
+import { HTTP_METHODS } from '../../openapi/method'
 import { isSameOperation, mentionedRefs, parseOperationRef } from '../../openapi/operation-ref'
 import { readSpecTree } from '../../openapi/parse-spec'
 import type { WorkingTask } from './chat-session'
@@ -56,8 +57,7 @@ export function resolveWorkingTask({
     }
   }
   if (globalIntent) return begin()
-  const [named] = mentionedRefs(userMessage)
-  const mentioned = named && (ownRef(named, currentSpec) ?? named)
+  const mentioned = namedIn(userMessage, currentSpec)
   const target = mentioned ?? current?.target ?? selectedPath
   if (!current) return target ? begin(target) : undefined
 
@@ -65,6 +65,15 @@ export function resolveWorkingTask({
   const isOtherMode = current.mode !== (target ? 'focused' : 'guided')
   if (current.type !== 'scenario-debug' && (isOther || isOtherMode)) return begin(target)
   return { ...current, ...(target && { target }), ...latest }
+}
+
+/** The first operation that a message names. "The API /pets" names one only where the document has such a method. */
+function namedIn(message: string, spec: string): string | undefined {
+  for (const ref of mentionedRefs(message)) {
+    const own = ownRef(ref, spec)
+    if (own || HTTP_METHODS.some((method) => ref.startsWith(`${method} `))) return own ?? ref
+  }
+  return undefined
 }
 
 /** "GET /pets/1" is "GET /pets/{id}", while "GET /pets/mine" may be one that is still to be made. */

@@ -48,5 +48,8 @@ export function isCompleteSchema(schema: unknown, document: unknown, path: reado
 /** Whether there is any media type, and each one's schema is complete. */
 export function isCompleteContent(content: unknown, document: unknown): boolean {
   const media = Object.values(recordOf(content))
-  return media.length > 0 && media.every((one) => isCompleteSchema(recordOf(one).schema, document))
+  return (
+    media.length > 0 &&
+    media.map(recordOf).every(({ schema, itemSchema }) => isCompleteSchema(schema ?? itemSchema, document))
+  )
 }

@@ -86,6 +86,12 @@ test.each<[string, Partial<ScanOperation>, Operation, string[]]>([
     ['odd'],
   ],
   ['a path without names is closed at once', { gaps: ['path-param-untyped'] }, {}, []],
+  [
+    'a stream whose events are typed',
+    {},
+    { responses: { 200: { content: { 'text/event-stream': { itemSchema: text } } } } },
+    ['auth-unknown'],
+  ],
   ['a body with all its types', { gaps: ['body-unknown'] }, { requestBody: { content: json(text) } }, []],
 ])('gaps after an edit: %s', (_, before, edited, gaps) => {
   const base = scanned({ gaps: ['response-unknown', 'auth-unknown'], ...before })
@@ -111,7 +117,10 @@ test('names the places whose schemas say nothing', () => {
       { in: 'query', name: 'filter', content: {} },
     ],
     requestBody: { content: json({ type: 'array', items: { properties: { name: { example: 1 } } } }) },
-    responses: { 200: { content: json({ anyOf: [{ $ref: '#/x' }, {}, { default: 1 }] }) } },
+    responses: {
+      200: { content: json({ anyOf: [{ $ref: '#/x' }, {}, { default: 1 }] }) },
+      201: { content: { 'text/event-stream': { itemSchema: text } } },
+    },
   }
   expect(untypedSchemaLocations(operation)).toEqual([
     'query.id',

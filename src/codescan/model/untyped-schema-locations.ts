@@ -28,7 +28,8 @@ export function untypedSchemaLocations(operation: unknown): string[] {
   }
   const visitContent = (content: unknown, location: string) => {
     for (const [mediaType, media] of Object.entries(recordOf(content))) {
-      visit(recordOf(media).schema, `${location} (${mediaType})`)
+      const { schema, itemSchema } = recordOf(media)
+      visit(schema ?? itemSchema, `${location} (${mediaType})`)
     }
   }
 

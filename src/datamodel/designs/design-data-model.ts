@@ -1,5 +1,6 @@
 import type { AiChatClient, RepairPhase } from '../../ai/model/chat-client'
 import { languageDirective } from '../../ai/model/language-rule'
+import { publicSpecText } from '../../openapi/secrets/spec-text'
 import { type DatabaseDesign, validateDatabaseDesign } from '../core/design/database-design'
 import { DatabaseDesignPrompt } from '../core/design/database-design-prompt'
 import { buildSchemaSourceIndex } from '../core/design/schema-source-index'
@@ -37,7 +38,7 @@ export async function designDataModel(
     )
   }
   const rule = languageDirective(language)
-  const ask = { ...given, sourceIndex: buildSchemaSourceIndex(given.spec) }
+  const ask = { ...given, spec: publicSpecText(given.spec), sourceIndex: buildSchemaSourceIndex(given.spec) }
   return client.inTask((task) =>
     task.requestWithRepair(
       [

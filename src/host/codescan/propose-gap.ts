@@ -71,7 +71,8 @@ export async function proposeGap(
     return readResolution(content)
   } catch (error) {
     if (signal.aborted) return failure('network', 'Stopped.')
-    return failure(reasonFor(last, error), errorText(error))
+    const reason = reasonFor(last, error)
+    return failure(reason, errorText(error), reason === 'parse' ? 'INVALID_RESPONSE_ENVELOPE' : undefined)
   }
 }
 

@@ -210,6 +210,12 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
 
 test.each<[string, ReturnType<typeof httpResponse>, object, number]>([
   ['words', reply('I think …'), { reason: 'parse', diagnostic: 'INVALID_JSON' }, 1],
+  [
+    'a page for people',
+    httpResponse(200, 'OK', '<html>'),
+    { reason: 'parse', diagnostic: 'INVALID_RESPONSE_ENVELOPE' },
+    1,
+  ],
   ['a list', reply('[]'), { reason: 'parse', diagnostic: 'UNSUPPORTED_REVIEW_SHAPE' }, 1],
   [
     'a text for a schema',

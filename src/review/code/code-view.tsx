@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { EmptyState } from '../../ui-kit/empty-state'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { fileOf } from '../model/related-code'
 import { changeOf } from '../model/review-context'
@@ -26,6 +27,7 @@ const screenful = 40
 
 /** The file that was chosen, with its changes and all that is known of them. */
 export function CodeView({ snapshot, workspace }: CodeViewProps) {
+  const { t } = useTranslation()
   const path = useReviewView(({ selected }) => selected)
   const change = changeOf(workspace, path)
   const text = change?.after ?? fileOf(snapshot, path)?.content ?? ''
@@ -40,6 +42,7 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
     }
   }, [path, change, text])
   const file = useOnceColored(next)
+  if (!path) return <EmptyState title={t('qualityReview.empty')} />
   return file && <FileCode key={file.path} {...{ snapshot, workspace, file }} />
 }
 

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { snapshotOf, workspaceOf } from '../model/test/records'
+import { change, snapshotOf, workspaceOf } from '../model/test/records'
 import type { FileReviewState } from './file-review-state'
+import { blockId, isAllRead, markRead, useReadMarks } from './read-marks'
 import { readStoredMap, writeStoredMap } from './stored-map'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({
@@ -68,4 +69,12 @@ test('where room is short, the oldest reviews go', () => {
   writeStoredMap('map', new Map([['d', {}]]))
   setItem.mockRestore()
   expect(localStorage.getItem('map')).toBeNull()
+})
+
+test('an edit that was read in one file is still to be read in another', () => {
+  const changes = ['a.ts', 'b.ts'].map((path) => change(path, 'one\n', 'two\n'))
+  const workspace = workspaceOf(snapshotOf({}), changes)
+  markRead(blockId(workspace, changes[0]!, 0), true)
+  const { marks } = useReadMarks.getState()
+  expect(changes.map((one) => isAllRead(marks, workspace, one))).toEqual([true, false])
 })

@@ -21,8 +21,9 @@ export function openReadMarks(root: string): void {
   useReadMarks.setState({ root, marks: isRecord(stored) ? (stored as ReadMarks['marks']) : {} })
 }
 
+/** The same edit in another file is one that nobody has read there. */
 export const blockId = ({ revision }: ReviewWorkspace, { path, hunks }: FileChange, block: number): string =>
-  hunks[block]?.id ?? `${revision}:${path}:${block}`
+  `${path}:${hunks[block]?.id ?? `${revision}:${block}`}`
 
 export function markRead(id: string, isRead: boolean): void {
   const { root, marks } = useReadMarks.getState()

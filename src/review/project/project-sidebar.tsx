@@ -106,12 +106,13 @@ function ProjectFileTree({ items, isOpen }: ProjectFileTreeProps) {
   const labels = useTreeLabels()
   const tree = useRef<TreeViewHandle<FileTreeMetadata>>(null)
   const nodes = useMemo(() => buildFileTree(items), [items])
-  const selected = useReviewView((state) => state.selected)
+  /** Nobody has asked for the file that lies behind an overview. */
+  const shown = useReviewView(({ panel, selected }) => (panel === 'source' ? selected : ''))
 
   useEffect(() => {
-    if (selected === tree.current!.getSelectedNode()?.id) return
-    if (findTreeNode(nodes, selected)) tree.current!.locateNode(({ id }) => id === selected)
-  }, [selected, nodes])
+    if (shown === tree.current!.getSelectedNode()?.id) return
+    if (findTreeNode(nodes, shown)) tree.current!.locateNode(({ id }) => id === shown)
+  }, [shown, nodes])
 
   // Folders that an agent has just made open like the others.
   const known = useRef<ReadonlySet<string>>(new Set(isOpen ? collectExpandableIds(nodes) : []))

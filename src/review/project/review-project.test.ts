@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { change, snapshotOf, workspaceOf } from '../model/test/records'
 import { useQualityStore } from '../quality-store'
+import { openFile, useReviewView } from '../workbench/review-view'
 import { followProject, useReviewProject } from './review-project'
 
 const busy = { success: false, error: 'A project operation is already in progress.' }
@@ -52,8 +53,10 @@ test('another project gets its own changes, not those that were still on their w
   useQualityStore.setState({ snapshot: projectAt('/a') })
   stop = followProject()
   await settled()
+  openFile('a.ts')
   useQualityStore.setState({ snapshot: projectAt('/b') })
   await settled()
+  expect(useReviewView.getState()).toMatchObject({ selected: '', panel: 'overview' })
   // One question at a time.
   expect(asked).toHaveLength(1)
   asked[0]!.answer(loaded('/a'))

@@ -6,6 +6,7 @@ import { i18n } from '../../locales/i18n'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import type { ProjectSnapshot, ReviewScope, ReviewWorkspace, ScanProgress } from '../model/records'
 import { useQualityStore } from '../quality-store'
+import { beginAnew } from '../workbench/review-view'
 
 interface ReviewProject {
   snapshot?: ProjectSnapshot
@@ -86,6 +87,7 @@ function openProject(root: string | undefined): void {
   latest++
   isOutdated = false
   useReviewProject.setState(nothing)
+  beginAnew()
   if (!root) return
   const scope = forgivingStorage.getItem(scopeKey(root)) === 'git' ? 'git' : 'round'
   void loadChanges({ scope, roundId: '' })

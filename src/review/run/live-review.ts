@@ -99,7 +99,6 @@ async function reviewAll(
       }
     }
   } finally {
-    // What was found is found, whether or not the service hears that this was all.
-    await pool?.finish().catch(() => {})
+    await pool?.finish()
   }
 }

@@ -27,6 +27,7 @@ export class ReviewTaskPool implements AiTransport {
     this.#task = undefined
     this.#calls = 0
     this.#inputBytes = 0
-    await task?.finish(true)
+    // What was asked is answered, whether or not the service hears that this was all.
+    await task?.finish(true).catch(() => {})
   }
 }

@@ -9,7 +9,7 @@ import type { ReviewWorkspace } from '../model/records'
 import type { FileReviewState } from '../progress/file-review-state'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { reviewStateLabel } from '../progress/review-state-label'
-import { openChange, toggleOpen, useReviewView } from './review-view'
+import { openChange, openChanges, toggleOpen, useReviewView } from './review-view'
 import { UpgradeButton } from './upgrade-button'
 
 /** How the review of each changed file went. */
@@ -53,7 +53,12 @@ const FileResult = memo(function FileResult({ path, review }: { path: string; re
   const count = t('qualityReview.findingCount', { count: findings.length })
   return (
     <div className="kr-file-result" data-tone={tone}>
-      <button type="button" aria-expanded={isOpen} title={path} onClick={() => toggleOpen(key, !isOpen)}>
+      <button
+        type="button"
+        aria-expanded={review && isOpen}
+        title={path}
+        onClick={() => (review ? toggleOpen(key, !isOpen) : openChanges(path))}
+      >
         <ChevronRight className="kr-directional" />
         <FileName path={path} />
         <em>{label}</em>

@@ -40,15 +40,23 @@ const layoutKey = 'quality.diffLayout'
 const stored = <Value extends string>(key: string, values: readonly Value[], otherwise: Value): Value =>
   values.find((value) => value === forgivingStorage.getItem(key)) ?? otherwise
 
+/** What belongs to one project. */
+const atStart: Omit<ReviewView, 'codeView' | 'diffLayout'> = {
+  ...{ selected: '', panel: 'overview', pane: 'code', jump: undefined, open: {} },
+  ...{ isPacketOpen: false, isFollowing: false },
+  structure: { filter: 'files', limit: 60, module: '', query: '' },
+}
+
 /** What the screens of the review show. */
 export const useReviewView = create<ReviewView>()(() => ({
-  ...{ selected: '', panel: 'overview', pane: 'code', open: {}, isPacketOpen: false, isFollowing: false },
+  ...atStart,
   codeView: stored(viewKey, codeViews, 'full'),
   diffLayout: stored(layoutKey, diffLayouts, 'unified'),
-  structure: { filter: 'files', limit: 60, module: '', query: '' },
 }))
 
 const show = useReviewView.setState
+
+export const beginAnew = (): void => show(atStart)
 
 export function setCodeView(codeView: CodeView): void {
   forgivingStorage.setItem(viewKey, codeView)

@@ -71,6 +71,38 @@ test('a secret that the model was not shown stays where it stands', () => {
   expect(seen('Never show [redacted]')).toBe('Never show [redacted]')
 })
 
+test('an operation is changed where it stands, when its path only refers to it', () => {
+  const text = `${pets}  /animals: { $ref: '#/components/pathItems/Animals' }
+components:
+  pathItems:
+    Animals:
+      get: { summary: Old, responses: { 200: { description: All } } } # shared
+`
+  const changed = text.replace('Old', 'New')
+  expect(applyProposal(text, text, [replace(['paths', '/animals', 'get', 'summary'], 'New')])).toBe(changed)
+  const whole = add(['paths', '/animals'], { get: { summary: 'New' } })
+  expect(applyProposal(text, text, [whole], { ...focused, target: 'GET /animals' })).toBe(changed)
+})
+
+test('secrets move with what they belong to', () => {
+  const url = 'https://three.test'
+  const keys = [
+    { name: 'old', in: 'header', example: 'k-1f2e3d4c' },
+    { name: 'new', in: 'header', example: 'k-5b6a7988' },
+  ]
+  const servers = [{ url: 'https://ana:tulip@one.test' }, { url: 'https://bob:rose@two.test' }]
+  const head = { openapi: '3.2.0', info: { title: 'A', version: '1' }, paths: {} }
+  const text = JSON.stringify({ ...head, 'x-keys': keys, servers })
+  const ops = [
+    replace(['x-keys'], [{ ...keys[1], example: '[redacted]' }]),
+    replace(['servers'], [{ url }, { url: 'https://two.test' }, { url: 'https://one.test' }]),
+  ]
+  expect(JSON.parse(applyProposal(text, text, ops))).toMatchObject({
+    'x-keys': [keys[1]],
+    servers: [{ url }, ...servers.toReversed()],
+  })
+})
+
 test('an empty text becomes a document', () => {
   const item = { get: { responses: { 200: { description: 'All' } } } }
   const { yaml, affectedRefs } = previewProposal('', '', [add(['paths', '/pets'], item)])

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../base/record'
 import { valueAt } from '../../../openapi/json-pointer'
+import { findOperation, operationKeys } from '../../../openapi/operations-of'
 import { applyOperation } from '../../../openapi/patch-text'
 import { isStandardMethod } from '../../../openapi/path-item'
 import type { PatchOp } from '../cards'
@@ -11,10 +12,7 @@ import type { PatchOp } from '../cards'
 export const applyOps = (document: unknown, ops: readonly PatchOp[]): unknown => ops.reduce(applyOp, document)
 
 function applyOp(document: unknown, { op, path: written, value }: PatchOp): unknown {
-  const path = written.map((key, index) =>
-    // "GET" would be no operation.
-    index === 2 && written[0] === 'paths' && isStandardMethod(key) ? key.toLowerCase() : key,
-  )
+  const path = placeOf(written, document)
   if (op === 'remove') {
     return valueAt(document, path) === undefined ? document : applyOperation(document, { op, path })
   }
@@ -41,4 +39,15 @@ function applyOp(document: unknown, { op, path: written, value }: PatchOp): unkn
   }
   const isThere = valueAt(changed, path) !== undefined
   return applyOperation(changed, { op: isThere ? op : 'add', path, value })
+}
+
+/** Where a change is written: a path may only refer to its operations, and "GET" would be none. */
+export function placeOf(written: readonly string[], document: unknown): string[] {
+  const [section, path, key, additional] = written
+  if (section !== 'paths' || path === undefined || key === undefined) return [...written]
+  const isAdditional = key === 'additionalOperations'
+  const method = isAdditional ? additional : key
+  const found = method && findOperation(document, { method, path })
+  if (found) return [...operationKeys(document, found), ...written.slice(isAdditional ? 4 : 3)]
+  return [section, path, isStandardMethod(key) ? key.toLowerCase() : key, ...written.slice(3)]
 }

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { ownMember, setMember } from '../../../openapi/document'
 import { valueAt } from '../../../openapi/json-pointer'
-import { parameterKey } from '../../../openapi/operations-of'
+import { findOperation, parameterKey } from '../../../openapi/operations-of'
 import { readSpecTree } from '../../../openapi/parse-spec'
 import { getOperation, operationKeyPath } from '../../../openapi/path-item'
 import type { PatchOp } from '../cards'
@@ -18,7 +18,7 @@ export function mergeFocusedOps(ops: PatchOp[], task: WorkingTask | undefined, t
   if (!target || !isRecord(document)) return ops
 
   const itemKeys = ['paths', target.path]
-  let item = valueAt(document, itemKeys)
+  let item = valueAt(document, findOperation(document, target)?.itemKeys ?? itemKeys)
   const merge = (keys: string[], change: (current: unknown) => unknown): PatchOp => {
     const current = valueAt(item, keys)
     const value = change(current)

@@ -1,8 +1,10 @@
-import { isRecord } from '../../../base/record'
+import { isRecord, isText, recordOf } from '../../../base/record'
 import { ownMember, setMember } from '../../../openapi/document'
 import { valueAt } from '../../../openapi/json-pointer'
 import { removed } from '../../../openapi/secrets/stand-in'
+import { publicText } from '../../../openapi/secrets/text'
 import type { PatchOp } from '../cards'
+import { placeOf } from './fit-ops'
 
 /**
  * A model sees the document without its secrets, and writes back what it saw. Where the text around a secret is still
@@ -15,18 +17,20 @@ export const restoreSecrets = (
   document: unknown,
   otherwise: (text: string) => string = (text) => text,
 ): PatchOp[] =>
-  ops.map((op) =>
-    op.op === 'remove' ? op : { ...op, value: restore(op.value, valueAt(document, op.path), otherwise) },
-  )
+  ops.map((op) => {
+    if (op.op === 'remove') return op
+    const current = valueAt(document, placeOf(op.path, document))
+    return { ...op, value: restore(op.value, current, otherwise) }
+  })
 
 function restore(proposed: unknown, current: unknown, otherwise: (text: string) => string): unknown {
   if (typeof proposed === 'string') {
-    if (!proposed.includes(removed)) return proposed
-    return typeof current === 'string' && isSeenAs(current, proposed) ? current : otherwise(proposed)
+    if (typeof current === 'string' && isSeenAs(current, proposed)) return current
+    return proposed.includes(removed) ? otherwise(proposed) : proposed
   }
   if (Array.isArray(proposed)) {
     const old = Array.isArray(current) ? current : []
-    return proposed.map((item, index) => restore(item, old[index], otherwise))
+    return proposed.map((item, index) => restore(item, itemBefore(item, old) ?? old[index], otherwise))
   }
   if (!isRecord(proposed)) return proposed
   const restored = {}
@@ -36,8 +40,21 @@ function restore(proposed: unknown, current: unknown, otherwise: (text: string) 
   return restored
 }
 
-/** Whether the pieces between what was removed follow each other in the text, from its start to its end. */
+/** Parameters and servers may have moved in their list, and each has secrets of its own. */
+function itemBefore(item: unknown, old: unknown[]): unknown {
+  const { in: place, name, url } = recordOf(item)
+  return old.find((each) => {
+    const before = recordOf(each)
+    return isText(name)
+      ? before.name === name && before.in === place
+      : isText(url) && isText(before.url) && isSeenAs(before.url, url)
+  })
+}
+
+/** Whether a text looks like this without its secrets: all of it but for what was removed. */
 function isSeenAs(text: string, seen: string): boolean {
+  // Of an address with a password, nothing tells that there was one.
+  if (!seen.includes(removed)) return publicText(text) === seen
   const pieces = seen.split(removed)
   const end = pieces.pop()!
   let at = 0

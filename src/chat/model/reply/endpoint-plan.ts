@@ -24,7 +24,7 @@ export function touchedEndpoints({ op, path: keys, value }: PatchOp): EndpointLo
     listOperationMethods(item).map((each) => ({ method: each, path: of }))
   if (path === undefined) return isRecord(value) ? Object.keys(value).flatMap((of) => all(value[of], of)) : []
   if (key === undefined) return all(value, path)
-  if (isStandardMethod(key) && key === key.toLowerCase()) return [{ method: key, path }]
+  if (isStandardMethod(key)) return [{ method: key.toLowerCase(), path }]
   return key === 'additionalOperations' && isMethodToken(method)
     ? [{ method: method.toLowerCase(), path }]
     : []

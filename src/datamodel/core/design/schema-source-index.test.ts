@@ -22,7 +22,7 @@ components: { schemas: { Pet/Cat: { $ref: '#/components/schemas/Animal' } } }`
     { operation: 'GET /pets/{id}', location: `${place}/parameters/0`, ...id },
     {
       operation: 'GET /pets/{id}',
-      location: `${place}/get/responses/200/content/text~1event-stream/schema`,
+      location: `${place}/get/responses/200/content/text~1event-stream/itemSchema`,
       kind: 'response',
       fields: ['at'],
     },

@@ -33,9 +33,10 @@ export function buildSchemaSourceIndex(text: string): SchemaSourceEntry[] {
     const ownKeys = operationKeys(document, placed)
     const addContent = (kind: string, keys: string[], holder: JsonObject) => {
       for (const [type, media] of Object.entries(recordOf(holder.content))) {
-        const { schema, itemSchema } = recordOf(media)
-        const described = schema ?? (kind === 'response' ? itemSchema : undefined)
-        add(label, kind, [...keys, 'content', type, 'schema'], described)
+        const described = recordOf(media)
+        // A stream says what one of its items is.
+        const key = described.schema === undefined ? 'itemSchema' : 'schema'
+        add(label, kind, [...keys, 'content', type, key], described[key])
       }
     }
     const holders: [string[], unknown][] = [

@@ -1,6 +1,7 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
+  isPath,
   itemsOf,
   type Module,
   type Outside,
@@ -113,10 +114,9 @@ function routerIn(value: Value, tracer: Tracing, module: Module, depth = 0): Rou
 const use: Native = ({ tracer, self, args, module }) => {
   const router = routerOf({ tracer, self })
   const first = args[0]
-  const isPath =
-    first && (first.is === 'text' || (first.is === 'list' && itemsOf(first).every(({ is }) => is === 'text')))
-  const rest = handlersIn(isPath ? args.slice(1) : args)
-  const paths = isPath ? pathsOf(first) : ['']
+  const hasPath = first?.is === 'list' ? itemsOf(first).every(isPath) : isPath(first)
+  const rest = handlersIn(hasPath ? args.slice(1) : args)
+  const paths = hasPath ? pathsOf(first) : ['']
   const guards: Value[] = []
   const found = rest.flatMap(allOf).map((one) => routerIn(one, tracer, module) ?? one)
   for (const one of found) {
@@ -132,7 +132,7 @@ const use: Native = ({ tracer, self, args, module }) => {
     } else guards.push(one)
   }
   if (!found.some((one) => one instanceof Router)) {
-    router.add({ is: 'guards', guards, ...(isPath && { path: paths[0] ?? '' }) })
+    router.add({ is: 'guards', guards, ...(hasPath && { path: paths[0] ?? '' }) })
   }
   return self
 }
@@ -198,17 +198,22 @@ const reply: Record<string, Native> = {
     noteHeaders(tracer.contract, args)
     return self
   }),
-  write: ({ tracer, args }) => {
-    const { contract } = tracer
-    if (
-      contract.mediaType === 'text/event-stream' &&
-      !contract.replies.some((one) => one.mediaType === 'text/event-stream')
-    ) {
-      contract.reply({ value: args[0] ?? unknown })
-    }
+  write: ({ tracer: { contract }, args }) => {
+    if (contract.mediaType !== 'text/event-stream') return unknown
+    const stream = contract.replies.find(({ mediaType }) => mediaType === contract.mediaType)
+    const event = eventIn(args[0])
+    if (!stream) contract.reply({ value: event })
+    else if (stream.value === unknown) stream.value = event
     return unknown
   },
   ...each('cookie clearCookie append vary location links attachment', ({ self }: Call) => self),
+}
+
+/** What stands behind `data:`; other lines name an event or keep the connection open. */
+function eventIn(value: Value | undefined): Value {
+  const one = oneOf(value)
+  if (one.is !== 'text') return one
+  return /^data:/m.test(one.text) ? (one.holds ?? one) : unknown
 }
 
 function noteHeaders(contract: Call['tracer']['contract'], args: Value[]): void {

@@ -1,11 +1,11 @@
 import { type Call, methodsOf, type Native } from '../program/natives'
 import {
+  isPath,
   membersOf,
   oneOf,
   outside,
   pathIn,
   plainTextOf,
-  textOf,
   unknown,
   type Value,
 } from '../program/values'
@@ -42,7 +42,7 @@ const route =
 
 const use: Native = (call) => {
   const [first] = call.args
-  const path = textOf(first)
+  const path = isPath(first) ? pathIn(first) : undefined
   for (const one of handlersIn(call.args.slice(path === undefined ? 0 : 1))) {
     const data = one.is === 'outside' ? one.data : undefined
     routerOf(call).add(

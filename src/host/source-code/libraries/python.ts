@@ -5,6 +5,7 @@ import { checked, Shape, shapeValue } from '../program/shape'
 import {
   constant,
   eitherOf,
+  hole,
   isTrue,
   itemsOf,
   type Located,
@@ -14,6 +15,7 @@ import {
   oneOf,
   plainTextOf,
   shaped,
+  text,
   textOf,
   unknown,
   type Value,
@@ -232,6 +234,10 @@ export const pythonLibrary: Knowledge = {
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),
+    ),
+    ...each(
+      'os.getenv os.environ.get',
+      (({ args: [name, usual] }) => usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
     ),
     ...each('int', becomes(integer)),
     ...each('float', becomes(number)),

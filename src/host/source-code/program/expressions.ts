@@ -169,7 +169,12 @@ export class Expressions {
     const isText = values.some(
       (part) => part.is === 'text' || (part.is === 'shaped' && part.schema.type === 'string'),
     )
-    return isText ? text(pieces.join('')) : unknown
+    if (!isText) return unknown
+    const [holds, another] = values.flatMap((part) => {
+      if (part.is === 'text') return part.holds ?? []
+      return part.is === 'constant' ? [] : part
+    })
+    return { is: 'text', text: pieces.join(''), ...(holds && !another && { holds }) }
   }
 
   /** What a name stands for here. */

@@ -92,8 +92,8 @@ export class Input {
 
 /** What we know of a value without running the program. */
 export type Value =
-  /** Parts that only the running program knows stand in it as holes. */
-  | { is: 'text'; text: string; isSure?: true }
+  /** Parts that only the running program knows stand in it as holes; `holds` is such a part that stands there alone. */
+  | { is: 'text'; text: string; holds?: Value; isSure?: true }
   | { is: 'constant'; value: number | boolean | null; isSure?: true }
   /** `each` is what any other member holds; an open one may have members that we don't know. */
   | {
@@ -222,6 +222,12 @@ export function pathIn(value: Value | undefined): string {
   if (said !== undefined || value === undefined) return said ?? ''
   const one = oneOf(value)
   return hole(one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : 'path')
+}
+
+/** Whether an argument that may be a path or a handler is a path. */
+export function isPath(value: Value | undefined): boolean {
+  const one = oneOf(value)
+  return textOf(value) !== undefined || (one.is === 'outside' && one.path.startsWith('process.env.'))
 }
 
 /** The text without doubt: one with holes is none. */
