@@ -1,4 +1,5 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
+import { latinKey } from '../base/latin-key'
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
 import { sealedStorage, sealWith } from './page-seal'
@@ -59,5 +60,5 @@ for (const type of ['dragover', 'drop']) {
 window.addEventListener('keydown', (event) => {
   // On a Mac the control key moves the cursor.
   const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
-  if (isCommand && !event.altKey && 'dhjlnostuw'.includes(event.key.toLowerCase())) event.preventDefault()
+  if (isCommand && !event.altKey && 'dhjlnostuw'.includes(latinKey(event))) event.preventDefault()
 })
