@@ -202,8 +202,8 @@ paths:
 test('a document with a long name leaves room for new requests', async () => {
   await (await documentStoreOf(app.page)).call('create', 'Payments and refunds of all our shops.openapi')
   await shows('Payments and refunds')
-  await button('New quick request')
-  await shows('WEBSOCKET')
+  const beyond = (header: Element) => header.scrollWidth - header.clientWidth
+  expect(await app.page.$eval('.kr-explorer > header', beyond)).toBe(0)
 })
 
 test('the first request needs no document, and no environment moves its address', async () => {
