@@ -30,6 +30,9 @@ test.each([
   [{ key: 'ArrowRight', ctrlKey: true, altKey: true }, 'mod+alt+arrowright'],
   [{ key: ' ', altKey: true }, 'alt+space'],
   [{ key: 'Control', ctrlKey: true }, null],
+  [{ key: 'Ы', code: 'KeyS', ctrlKey: true }, 'mod+s'],
+  [{ key: 'б', code: 'Comma', ctrlKey: true }, 'mod+,'],
+  [{ key: 'ö', code: 'Comma', ctrlKey: true }, 'mod+ö'],
 ])('pressing %j makes %s', (keys, combo) => {
   expect(comboFromEvent(new KeyboardEvent('keydown', keys))).toBe(combo)
 })

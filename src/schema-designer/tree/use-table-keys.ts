@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
+import { pressedKey } from '../../base/pressed-key'
 import type { Dialect } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
@@ -36,10 +37,11 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
   const input =
     target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined
   const isCommand = event.ctrlKey || event.metaKey
-  if (isCommand && /^[zy]$/i.test(key)) {
+  const letter = pressedKey(event)
+  if (isCommand && (letter === 'z' || letter === 'y')) {
     // What is still being typed is the input's own to undo.
     if (input?.dataset.ownEscape) return false
-    step(event.shiftKey || key.toLowerCase() === 'y' ? 'future' : 'past')
+    step(event.shiftKey || letter === 'y' ? 'future' : 'past')
     return true
   }
 
