@@ -1,10 +1,9 @@
-const onlyForeign = /^[^\p{ASCII}\p{Script=Latin}]+$/u
-
 /**
- * The name of a pressed key in small letters. A keyboard of another script gives its commands by the place of the key,
- * as every program does there: what is Ctrl+S elsewhere is Ctrl+Ы on a Russian one.
+ * The name of a pressed key in small letters. One that writes no plain sign gives its command by its place, as in every
+ * program: what is Ctrl+S elsewhere is Ctrl+Ы on a Russian keyboard, and with ⌥ a Mac writes ƒ for F.
  */
 export function pressedKey({ key = '', code = '' }: { key?: string; code?: string }): string {
-  const place = /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? (code === 'Comma' ? ',' : undefined)
-  return (place && onlyForeign.test(key) ? place : key).toLowerCase()
+  const isPlain = /\p{ASCII}/u.test(key) && key !== 'Dead'
+  const place = code === 'Comma' ? ',' : /^(?:Key|Digit)(.)$/.exec(code)?.[1]
+  return (isPlain ? key : (place ?? key)).toLowerCase()
 }

@@ -32,7 +32,7 @@ test.each([
   [{ key: 'Control', ctrlKey: true }, null],
   [{ key: 'Ы', code: 'KeyS', ctrlKey: true }, 'mod+s'],
   [{ key: 'б', code: 'Comma', ctrlKey: true }, 'mod+,'],
-  [{ key: 'ö', code: 'Comma', ctrlKey: true }, 'mod+ö'],
+  [{ key: 'ƒ', code: 'KeyF', metaKey: true, altKey: true }, 'mod+alt+f'],
 ])('pressing %j makes %s', (keys, combo) => {
   expect(comboFromEvent(new KeyboardEvent('keydown', keys))).toBe(combo)
 })
