@@ -1,5 +1,5 @@
 // Runs in our own window before the page, and again on every reload. Publishes the host's services.
-import { pressedKey } from '../base/pressed-key'
+import { latinKey } from '../base/latin-key'
 import { learnFilePaths } from './file-paths'
 import { fetchMissingCode } from './missing-code'
 import { sealedStorage, sealWith } from './page-seal'
@@ -61,5 +61,5 @@ const browserKeys = [...'dhjlnostuw', 'f4']
 window.addEventListener('keydown', (event) => {
   // On a Mac the control key moves the cursor.
   const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
-  if (isCommand && !event.altKey && browserKeys.includes(pressedKey(event))) event.preventDefault()
+  if (isCommand && !event.altKey && browserKeys.includes(latinKey(event))) event.preventDefault()
 })

@@ -43,8 +43,8 @@ export async function serveUpdates(host: Host): Promise<void> {
     const [refusal] = await flushWindows(host)
     if (refusal) return { success: false, error: refusal.error }
     restarts = true
-    // Not awaited: the program ends only once this request has its answer. If the user stays after all, the next end is
-    // one.
+    // Not awaited: the program ends only once this request has its answer. The user may stay after all, and whoever quits
+    // later wants no new start.
     void host.shell.close().finally(() => {
       restarts = false
     })

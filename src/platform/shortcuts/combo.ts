@@ -1,4 +1,4 @@
-import { pressedKey } from '../../base/pressed-key'
+import { latinKey } from '../../base/latin-key'
 
 const token =
   /^(mod|alt|shift|control|[a-z0-9]|space|enter|tab|escape|backspace|delete|f\d{1,2}|arrow(up|down|left|right)|[,./;'[\]\\`-])$/
@@ -10,9 +10,9 @@ const modifiers = ['meta', 'control', 'alt', 'shift']
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
 /** The combination that a key press makes; null for a modifier pressed alone. */
-export function comboFromEvent(press: KeyPress): string | null {
-  const { key, metaKey, ctrlKey, altKey, shiftKey } = press
-  const name = key === ' ' ? 'space' : pressedKey(press)
+export function comboFromEvent(event: KeyPress): string | null {
+  const { key, metaKey, ctrlKey, altKey, shiftKey } = event
+  const name = key === ' ' ? 'space' : latinKey(event)
   if (!name || modifiers.includes(name)) return null
   return [(metaKey || ctrlKey) && 'mod', altKey && 'alt', shiftKey && 'shift', name].filter(Boolean).join('+')
 }

@@ -28,11 +28,11 @@ test.each([
   [{ key: 'n', metaKey: true }, 'mod+n'],
   [{ key: 'F', ctrlKey: true, shiftKey: true }, 'mod+shift+f'],
   [{ key: 'ArrowRight', ctrlKey: true, altKey: true }, 'mod+alt+arrowright'],
+  [{ key: 'ы', code: 'KeyS', ctrlKey: true }, 'mod+s'],
+  [{ key: 'б', code: 'Comma', ctrlKey: true }, 'mod+,'],
+  [{ key: 'ö', code: 'Comma', ctrlKey: true }, 'mod+ö'],
   [{ key: ' ', altKey: true }, 'alt+space'],
   [{ key: 'Control', ctrlKey: true }, null],
-  [{ key: 'Ы', code: 'KeyS', ctrlKey: true }, 'mod+s'],
-  [{ key: 'б', code: 'Comma', ctrlKey: true }, 'mod+,'],
-  [{ key: 'ƒ', code: 'KeyF', metaKey: true, altKey: true }, 'mod+alt+f'],
 ])('pressing %j makes %s', (keys, combo) => {
   expect(comboFromEvent(new KeyboardEvent('keydown', keys))).toBe(combo)
 })

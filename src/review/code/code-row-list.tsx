@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
-import { pressedKey } from '../../base/pressed-key'
+import { latinKey } from '../../base/latin-key'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -95,12 +95,12 @@ export function CodeRowList(props: CodeRowListProps) {
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    const { target, altKey, ctrlKey, metaKey } = event
+    const { target, key, altKey, ctrlKey, metaKey } = event
     if (altKey || ctrlKey || metaKey || !(target as Element).matches('.kr-code-rows, .kr-symbol')) return
-    const key = pressedKey(event)
-    if (key === 'n' || key === 'p') props.onStep(key === 'n' ? 1 : -1)
-    else if (key === 'r') props.onRead()
-    else if (key === 'arrowright' || key === 'arrowleft') focusSymbol(area.current!, key === 'arrowright')
+    const letter = latinKey(event)
+    if (letter === 'n' || letter === 'p') props.onStep(letter === 'n' ? 1 : -1)
+    else if (letter === 'r') props.onRead()
+    else if (key === 'ArrowRight' || key === 'ArrowLeft') focusSymbol(area.current!, key === 'ArrowRight')
     else return
     event.preventDefault()
   }

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
-import { pressedKey } from '../../base/pressed-key'
+import { latinKey } from '../../base/latin-key'
 import { readingKey } from '../../ui-kit/reading-direction'
 import type { Dialect } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
@@ -38,7 +38,7 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
   const input =
     target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined
   const isCommand = event.ctrlKey || event.metaKey
-  const letter = pressedKey(event)
+  const letter = latinKey(event)
   if (isCommand && (letter === 'z' || letter === 'y')) {
     // What is still being typed is the input's own to undo.
     if (input?.dataset.ownEscape) return false
