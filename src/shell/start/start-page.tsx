@@ -1,5 +1,5 @@
 import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
@@ -11,6 +11,7 @@ import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
+import { SkipLink } from '../../ui-kit/skip-link'
 import { HomeSidebar } from '../../workspace/home-sidebar'
 import './start-page.css'
 
@@ -24,6 +25,7 @@ export function StartPage() {
   const documents = useDocumentStore((state) => state.documents)
   const listed = documents.filter(isListed)
   const ready = useDocumentStore((state) => state.ready)
+  const content = useRef<HTMLElement>(null)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
 
@@ -60,10 +62,11 @@ export function StartPage() {
 
   return (
     <div className="kr-start">
+      <SkipLink content={content} />
       <DesktopTitleBar title={t('start.home')} />
       <div className="kr-start-body">
         <HomeSidebar />
-        <main>
+        <main ref={content} tabIndex={-1}>
           <p className="kr-start-eyebrow">KORRINDAL</p>
           <h1>{t('start.title')}</h1>
           <p className="kr-start-intro">{t('start.subtitle')}</p>
