@@ -30,6 +30,8 @@ export class DeltaWriter<Value> {
   async write(entries: ReadonlyMap<string, DeltaEntry<Value>>, known: string): Promise<Delta> {
     const after = known === this.#state ? known : ''
     if (!after) this.#told.clear()
+    // Who is interrupted has told nothing, and begins anew.
+    this.#state = ''
     const gone = [...this.#told.keys()].filter((key) => !entries.has(key))
     for (const key of gone) this.#told.delete(key)
     const pieces: string[] = []

@@ -7,6 +7,7 @@ import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { ScanPanel } from '../../review/project/scan-panel'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
@@ -23,6 +24,7 @@ export function StartPage() {
   const listed = documents.filter(isListed)
   const ready = useDocumentStore((state) => state.ready)
   const [busy, setBusy] = useState(false)
+  const scanning = useQualityStore((state) => state.scanning)
   const [error, setError] = useState('')
 
   useEffect(() => void bootstrapWorkspace(), [])
@@ -91,7 +93,7 @@ export function StartPage() {
                 {t('quality.choose')}
               </Button>
             </header>
-            {(busy || !ready) && <p role="status">{t('common.loading')}</p>}
+            {scanning ? <ScanPanel /> : (busy || !ready) && <p role="status">{t('common.loading')}</p>}
             {error && (
               <p role="alert" className="kr-start-error">
                 {error}
