@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { errorText } from '../../base/error-text'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
-import { type DeltaEntry, DeltaWriter } from '../../review/model/delta'
+import { type DeltaEntry, DeltaWriter, type Pieces } from '../../review/model/delta'
 import type { KnownStates, SnapshotDelta, WorkspaceDelta } from '../../review/model/project-copy'
 import type {
   FileChange,
@@ -80,6 +80,14 @@ export class OpenProject {
     this.#watcher.close()
     this.#closing.abort()
     this.symbols.close()
+  }
+
+  /** The next pieces of an answer that was too long for one message. */
+  takePieces(name: string): Pieces {
+    const writers = [this.#files, this.#symbols, this.#changes]
+    const pieces = writers.map((writer) => writer.take(name)).find(Boolean)
+    if (!pieces) throw new Error('Part of the project did not arrive. Try again.')
+    return pieces
   }
 
   /** Finds out what the files define and use, unless that is under way. A page that had to do without hears of it. */

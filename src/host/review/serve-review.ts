@@ -124,6 +124,14 @@ export function serveReview(host: Host, reader: ReaderProgram = {}): void {
     })
   })
 
+  host.handle('quality:take-pieces', ({ name }, caller) =>
+    answering(async () => {
+      const { open } = windowOf(caller)
+      if (!open) throw new Error(notChosen)
+      return open.takePieces(name)
+    }),
+  )
+
   host.handle('quality:reveal-file', ({ relativePath }, caller) =>
     answering(async () => {
       await host.shell.revealPath(await ownPath(rootOf(caller), relativePath))

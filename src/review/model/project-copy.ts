@@ -1,5 +1,5 @@
 import { inSteps } from '../../base/steps'
-import { type Delta, DeltaReader } from './delta'
+import { type Delta, DeltaReader, type Pieces } from './delta'
 import { importGraph } from './import-graph'
 import type {
   FileChange,
@@ -43,15 +43,22 @@ export interface KnownStates {
 
 /** The page's copy of the project that the host reads. */
 export class ProjectCopy {
-  #files = new DeltaReader<ProjectFile>()
-  #symbols = new DeltaReader<SymbolFileEntry>()
-  #changes = new DeltaReader<FileChange>()
+  readonly #files: DeltaReader<ProjectFile>
+  readonly #symbols: DeltaReader<SymbolFileEntry>
+  readonly #changes: DeltaReader<FileChange>
   #snapshot: ProjectSnapshot | undefined
   #fileList = lastOf((files: ReadonlyMap<string, ProjectFile>) => sorted(files).map(([, file]) => file))
   #symbolMap = lastOf((files: ReadonlyMap<string, SymbolFileEntry>) => ({
     files: Object.fromEntries(sorted(files)),
   }))
   #graph: { of: SymbolMap; graph: ImportGraph } | undefined
+
+  /** @param take gets the pieces of a delta that wait under a name */
+  constructor(take: (name: string) => Promise<Pieces>) {
+    this.#files = new DeltaReader(take)
+    this.#symbols = new DeltaReader(take)
+    this.#changes = new DeltaReader(take)
+  }
 
   get known(): KnownStates {
     return { files: this.#files.state, symbols: this.#symbols.state, changes: this.#changes.state }
