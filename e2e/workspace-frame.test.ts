@@ -166,6 +166,50 @@ test('a document is found as it was left: its operation, its text and the undo s
   await expect.poll(text).not.toContain('typed')
 })
 
+test('undo in the text leads to what was done before it opened, and redo back to the newest word', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  const paths = Array.from({ length: 60 }, (_, index) => `  /${index}: {get: {summary: Thing ${index}}}\n`)
+  const textOf = (tag: string) =>
+    `openapi: 3.2.0\ninfo: {title: a, version: "1"}\npaths:\n${paths.join('')}  /last: {get: {tags: [${tag}]}}\n`
+  await documents.call('importText', 'a.yaml', textOf('Start'))
+  await click(page, 'Endpoints')
+  for (const [old, name] of [
+    ['Start', 'Shelf'],
+    ['Shelf', 'Rack'],
+  ] as const) {
+    const folder = `.kr-explorer [role="treeitem"][aria-label$="${old}"]`
+    await (await page.waitForSelector(folder))!.click({ button: 'right' })
+    await click(page, 'Rename folder')
+    await page.locator('.kr-modal input').fill(name)
+    await page.keyboard.press('Enter')
+    await page.waitForSelector(folder, { hidden: true })
+  }
+
+  await click(page, 'YAML')
+  await page.locator('.monaco-editor .view-line').click()
+  await page.keyboard.type('#')
+  const text = async () => (await documents.state()).documents[0]!.value
+  const typed = await text()
+  expect(typed.replace('#', '')).toBe(textOf('Rack'))
+  const chord = async (...keys: KeyInput[]) => {
+    for (const key of keys) await page.keyboard.down(key)
+    for (const key of keys.reverse()) await page.keyboard.up(key)
+  }
+  for (const expected of ['Rack', 'Shelf', 'Start', 'Start'].map(textOf)) {
+    await chord('Control', 'z')
+    await expect.poll(text).toBe(expected)
+  }
+  // The cursor is where the text has changed.
+  await page.waitForSelector('.active-line-number ::-p-text(64)')
+  await chord('Control', 'y')
+  await expect.poll(text).toBe(textOf('Shelf'))
+  await chord('Control', 'Shift', 'z')
+  await expect.poll(text).toBe(textOf('Rack'))
+  await chord('Control', 'y')
+  await expect.poll(text).toBe(typed)
+})
+
 test('folders stay open through a new name and another document, and Design says when the text is broken', async () => {
   const { page } = app
   const documents = await documentStoreOf(page)

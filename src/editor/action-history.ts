@@ -1,10 +1,4 @@
-import {
-  applyTextChange,
-  editText,
-  noteChange,
-  type TextChange,
-  wholeChangeBetween,
-} from '../base/text-change'
+import { editText, noteChange, partOf, type TextChange, wholeChangeBetween } from '../base/text-change'
 
 /** What was changed beside the editor: in the explorer, the reference or by the assistant. */
 export interface Action {
@@ -27,6 +21,8 @@ export interface Place {
   /** As only that kind of editor knows it. */
   view?: unknown
   text?: string
+  /** What it was at the steps of a kind of editor that can't hold each text as it is. */
+  sources?: Map<number, string>
 }
 const places = new Map<string, Place>()
 
@@ -61,17 +57,19 @@ export const inverse = ({ start, removed, inserted }: Action): Action => ({
 const copy = (part: string, whole: string): string =>
   part.length * 2 > whole.length ? part : ` ${part}`.slice(1)
 
+export function actionBetween(before: string, after: string): Action {
+  const { start, end, inserted } = wholeChangeBetween(before, after)
+  return { start, removed: copy(partOf(before, start, end), before), inserted: copy(inserted, after) }
+}
+
 /** Remembers an action, so that one undo takes back it alone, whether or not an editor shows the document. */
 export function recordAction(documentId: string, before: string, after: string): void {
   if (before === after) return
-  const change = wholeChangeBetween(before, after)
-  noteChange(before, change, after)
-  const { start, end } = change
-  const removed = copy(before.slice(start, end), before)
-  const inserted = copy(change.inserted, after)
+  const action = actionBetween(before, after)
+  noteChange(before, changeOf(action), after)
   const known = histories.get(documentId)
   const done = known?.text === before ? known.done.slice(1 - maxActions(after.length)) : []
-  histories.set(documentId, { text: after, done: [...done, { start, removed, inserted }], undone: [] })
+  histories.set(documentId, { text: after, done: [...done, action], undone: [] })
 }
 
 /** The text without its last action; undefined when there is none, or somebody has typed since. */
@@ -96,24 +94,22 @@ export function redoAction(documentId: string, text: string): string | undefined
 /** The actions that led to `text`, oldest first: those since `start`, and nothing if they did not begin there. */
 export function actionsUpTo(documentId: string, text: string, start?: string): Action[] {
   const history = histories.get(documentId)
-  if (history?.text !== text) return []
-  if (start === undefined) return history.done
-  // Put together, each state of a long text would hold up the page.
-  let pieces = [text]
-  for (let index = history.done.length - 1; index >= 0; index--) {
-    const change = changeOf(inverse(history.done[index]!))
-    pieces = [...cut(pieces, 0, change.start), change.inserted, ...cut(pieces, change.end)]
-    if (isText(pieces, start)) return history.done.slice(index)
-  }
-  return []
+  const end = history && actionsBefore(history, text)
+  const begin = start === undefined ? 0 : history && actionsBefore(history, start)
+  return end === undefined || begin === undefined ? [] : history!.done.slice(begin, end)
 }
 
-/** The text before all actions that led to this one. */
-export const beginningOf = (documentId: string, text: string): string =>
-  actionsUpTo(documentId, text).reduceRight(
-    (later, action) => applyTextChange(later, changeOf(inverse(action))),
-    text,
-  )
+/** How many led to a text, unless none ever did. */
+function actionsBefore({ text: latest, done }: History, text: string): number | undefined {
+  // Put together, each state of a long text would hold up the page.
+  let pieces = [latest]
+  for (let count = done.length; ; count--) {
+    if (isText(pieces, text)) return count
+    if (count === 0) return undefined
+    const change = changeOf(inverse(done[count - 1]!))
+    pieces = [...cut(pieces, 0, change.start), change.inserted, ...cut(pieces, change.end)]
+  }
+}
 
 function cut(pieces: string[], start: number, end = Number.POSITIVE_INFINITY): string[] {
   let at = 0

@@ -71,6 +71,18 @@ test('a moved operation takes along what it had from its path, and references fo
   expect(moved.paths!['/health']).toBe(document.paths!['/health'])
 })
 
+test('a shared parameter of the path gives way to the same one of the operation', () => {
+  const limit = { name: 'limit', in: 'query' }
+  const $ref = '#/components/parameters/limit'
+  const moved = moveOperation(
+    { components: { parameters: { limit } }, paths: { '/a': { parameters: [{ $ref }], get: {} } } },
+    { path: '/a', method: 'get' },
+    { path: '/b', method: 'get' },
+    { parameters: [{ ...limit, required: true }] },
+  )
+  expect(moved.paths!['/b']!.get).toEqual({ parameters: [{ ...limit, required: true }] })
+})
+
 test('in the text, what moves takes along how it was written', () => {
   const before = `openapi: 3.1.0
 paths:

@@ -1,8 +1,10 @@
-import { isRecord } from '../base/record'
+import { isRecord, listOf } from '../base/record'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
 import { fragmentKeys, fragmentTo, pointerKeys, pointerTo } from './json-pointer'
 import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
+import { templateNames } from './path-template'
 import { plainCopy } from './plain-copy'
+import { dereference } from './references/resolve-reference'
 import { stripDebugRequest } from './strip-debug-request'
 import { assertTree } from './tree-limits'
 import { withVersionForMethod } from './version-for-method'
@@ -37,13 +39,13 @@ export function moveOperation(
   }
   if (!isRecord(source) || !getOperation(source, from.method)) throw new Error('Endpoint no longer exists.')
   if (isMoved && getOperation(target, to.method)) throw new Error('The target operation already exists.')
-  if (templateNames(from.path) !== templateNames(to.path)) {
+  if (namesIn(from.path) !== namesIn(to.path)) {
     throw new Error('Change path template parameters in the design editor before moving this operation.')
   }
   const versioned = withVersionForMethod(document, to.method)
 
   const own = stripDebugRequest(plainCopy(operation))
-  const stored = isNewPath ? withMembersOfPath(own, source) : own
+  const stored = isNewPath ? withMembersOfPath(own, source, document) : own
   const left = isMoved ? withoutOperation(source, from.method) : source
   const host = isNewPath ? (isRecord(target) ? target : pathMembers(source)) : left
   const changed = withOperation(host, to.method, stored)
@@ -63,9 +65,9 @@ export function moveOperation(
   )
 }
 
-const isReferenced = (pathItem: unknown): boolean => isRecord(pathItem) && Object.hasOwn(pathItem, '$ref')
+const namesIn = (path: string): string => templateNames(path).sort().join()
 
-const templateNames = (path: string): string => (path.match(/\{[^{}]+\}/g) ?? []).sort().join()
+const isReferenced = (pathItem: unknown): boolean => isRecord(pathItem) && Object.hasOwn(pathItem, '$ref')
 
 function withoutOperation(pathItem: PathItem, method: string): PathItem {
   const copy = { ...pathItem }
@@ -82,14 +84,17 @@ const pathMembers = (pathItem: PathItem): PathItem =>
   )
 
 /** Takes along what the operation had from its path: parameters, unless it has its own, and servers. */
-function withMembersOfPath(operation: Operation, pathItem: PathItem): Operation {
-  const listOf = (value: unknown): Parameter[] => (Array.isArray(value) ? value : [])
-  const keyOf = (parameter: Parameter) => parameter?.$ref ?? `${parameter?.in}:${parameter?.name}`
+function withMembersOfPath(operation: Operation, pathItem: PathItem, document: OpenApiDocument): Operation {
+  // One may be a reference and the other not.
+  const keyOf = (written: unknown) => {
+    const parameter = dereference(written, document) as Parameter
+    return parameter?.$ref ?? `${parameter?.in}:${parameter?.name}`
+  }
   const parameters = new Map(
     [...listOf(pathItem.parameters), ...listOf(operation.parameters)].map((each) => [keyOf(each), each]),
   )
   const result = { ...operation }
-  if (parameters.size > 0) result.parameters = [...parameters.values()]
+  if (parameters.size > 0) result.parameters = [...parameters.values()] as Parameter[]
   if (!result.servers && pathItem.servers) result.servers = pathItem.servers
   return result
 }

@@ -1,3 +1,4 @@
+import { fillTemplate } from '../openapi/path-template'
 import type { SnippetBody, SnippetRequest, SnippetSecurity } from './request'
 import { type Pair, sanitizeHeaderValue, serializeParameter } from './serialize-parameter'
 import { encodeComponent, encodeCookieComponent } from './text'
@@ -30,10 +31,7 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const headers = [...request.headers.flatMap(serializeParameter), ...sentIn('header')]
   if (cookies.length > 0) headers.push(['Cookie', assignments(cookies).join('; ')])
 
-  const path = request.path.replace(
-    /\{([^{}]+)\}/g,
-    (placeholder, name: string) => inPath.get(name) ?? placeholder,
-  )
+  const path = fillTemplate(request.path, (name) => inPath.get(name))
   const url = joinSnippetUrl(request.baseUrl, path)
   const separator = url.includes('?') ? '&' : '?'
   return {

@@ -1,6 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, listOf, recordOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { templateNames } from '../../openapi/path-template'
 import { isCompleteContent, isCompleteSchema } from './complete-schema'
 import { fromScanBody, fromScanResponses, toScanBody, toScanResponses } from './media-lists'
 import type { ScanOperation } from './records'
@@ -41,7 +42,7 @@ export function recomputeGaps(before: ScanOperation, edited: Operation, document
   ) {
     closed.add('body-unknown').add('body-schema-unknown')
   }
-  if (pathNames(before.path).every((name) => isTyped(name, edited, document)))
+  if (templateNames(before.path).every((name) => isTyped(name, edited, document)))
     closed.add('path-param-untyped')
   return (before.gaps ?? []).filter((gap) => !closed.has(gap))
 }
@@ -60,8 +61,6 @@ function isAnswered(responses: unknown, document: OpenApiDocument): boolean {
     )
   )
 }
-
-const pathNames = (path: string): string[] => [...path.matchAll(/\{([^}]+)\}/g)].map(([, name]) => name!)
 
 const isTyped = (name: string, operation: Operation, document: OpenApiDocument): boolean =>
   listOf(operation.parameters).some(

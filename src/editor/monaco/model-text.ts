@@ -1,13 +1,16 @@
+import { applyTextChange, changeBetween, partOf } from '../../base/text-change'
 import {
-  applyTextChange,
-  changeBetween,
-  partOf,
-  type TextChange,
-  wholeChangeBetween,
-} from '../../base/text-change'
-import { actionsUpTo, changeOf } from '../action-history'
+  type Action,
+  actionBetween,
+  actionsUpTo,
+  changeOf,
+  inverse,
+  type Place,
+  placeIn,
+} from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import { type HeldChange, type HeldText, holdEdit } from '../pending-edits'
+import { addStep } from './action-steps'
 import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
 import type { editor } from './monaco'
@@ -33,7 +36,7 @@ export class ModelText implements HeldText {
   /** The text itself where the model holds a simplified one. */
   #source: string | undefined
   /** What it was in earlier states, by the model's numbers for them: undo would else bring back simplified lines. */
-  readonly #sources = new Map<number, string>()
+  readonly #sources: Map<number, string>
   /** The text of the model. */
   #edited = new EditedText('')
   #replacing = false
@@ -46,7 +49,13 @@ export class ModelText implements HeldText {
     this.#model = model
     this.#handOut = handOut
     this.#echoes = [text]
+    // The component may have kept the steps of this text since its last editor was closed.
+    const hasSteps = model.canUndo() || model.canRedo()
+    const place: Place = documentId !== undefined && model.uri.scheme === 'file' ? placeIn(documentId) : {}
+    this.#sources = (hasSteps && place.sources) || new Map()
+    place.sources = this.#sources
     this.#keepSource(text)
+    if (documentId !== undefined && !hasSteps) this.#take(actionsUpTo(documentId, text), text, true)
     this.#subscription = model.onDidChangeContent(({ changes }) => this.#changed(changes))
   }
 
@@ -66,16 +75,14 @@ export class ModelText implements HeldText {
     this.#forgetPending()
     const { documentId } = this
     const old = this.#text
-    const oldState = this.#model.getAlternativeVersionId()
     this.#echoes = [text]
     this.#replacing = true
     if (documentId === undefined) {
       this.#model.setValue(text)
       this.#keepSource(text)
     } else {
-      const actions = actionsUpTo(documentId, text, old).map(changeOf)
-      this.#take(actions.length > 0 ? actions : [wholeChangeBetween(old, text)], text)
-      if (this.#source !== undefined) this.#remember(old, oldState)
+      const actions = actionsUpTo(documentId, text, old)
+      this.#take(actions.length > 0 ? actions : [actionBetween(old, text)], text)
     }
     this.#replacing = false
   }
@@ -121,39 +128,32 @@ export class ModelText implements HeldText {
     return this.#source ?? this.#edited.toString()
   }
 
-  /** Replaces only what differs, so that cursor, folding and markers stay where they are. */
-  #take(changes: TextChange[], text: string) {
+  /** Notes actions that led to `text`, and does them if the model does not hold it yet. */
+  #take(actions: Action[], text: string, areDone = false) {
     const model = this.#model
-    for (const change of changes) {
-      model.pushStackElement()
-      model.pushEditOperations([], [this.#place(change)], () => null)
-      model.pushStackElement()
+    const lineEnd = model.getEOL()
+    const isPlain = (part: string) =>
+      lineEnd === '\n' ? !part.includes('\r') : !/[\r\n]/.test(part.replaceAll(lineEnd, ''))
+    const arePlain = actions.every(({ removed, inserted }) => isPlain(removed) && isPlain(inserted))
+    if (this.#source === undefined && arePlain) {
+      for (const action of actions) addStep(model, action, areDone)
+      this.#edited = new EditedText(text)
+      return
     }
-    if (this.#source === undefined) this.#edited = new EditedText(text)
-    else this.#keepSource(text)
-  }
-
-  /** A change of the owner's text as one of the model. */
-  #place(change: TextChange) {
-    const model = this.#model
-    const isSimplified = /[\r\n]/.test(change.inserted.replaceAll(model.getEOL(), ''))
-    if (isSimplified) this.#source ??= model.getValue()
-    let own = change
-    if (this.#source !== undefined) {
-      this.#remember(this.#source)
-      this.#source = applyTextChange(this.#source, change)
-      const simplified = this.#source.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, model.getEOL())
-      own = wholeChangeBetween(model.getValue(), simplified)
+    const sources = [text]
+    for (const action of actions.toReversed()) {
+      sources.unshift(applyTextChange(sources[0]!, changeOf(inverse(action))))
     }
-    const from = model.getPositionAt(own.start)
-    const to = model.getPositionAt(own.end)
-    const range = {
-      startLineNumber: from.lineNumber,
-      startColumn: from.column,
-      endLineNumber: to.lineNumber,
-      endColumn: to.column,
+    let before: string | undefined
+    for (const source of sources) {
+      const simplified = source.replace(/^\uFEFF/, '').replace(/\r\n?|\n/g, lineEnd)
+      if (before !== undefined && simplified !== before) {
+        addStep(model, actionBetween(before, simplified), areDone)
+      }
+      this.#remember(source)
+      before = simplified
     }
-    return { range, text: own.inserted }
+    this.#keepSource(text)
   }
 
   #keepSource(text: string) {
@@ -162,8 +162,8 @@ export class ModelText implements HeldText {
     else this.#remember(text)
   }
 
-  #remember(source: string, state = this.#model.getAlternativeVersionId()) {
-    this.#sources.set(state, source)
+  #remember(source: string) {
+    this.#sources.set(this.#model.getAlternativeVersionId(), source)
     const [oldest] = this.#sources.keys()
     if (this.#sources.size * source.length > mostRemembered) this.#sources.delete(oldest!)
   }

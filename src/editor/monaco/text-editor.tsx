@@ -1,7 +1,7 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { atOnce, inSteps, type Steps } from '../../base/steps'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
-import { beginningOf, placeIn } from '../action-history'
+import { placeIn } from '../action-history'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
@@ -69,10 +69,8 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
   })
 
   const [place] = useState(() => (documentId === undefined ? {} : placeIn(documentId)))
-  /** What was done to the document since then follows step by step, so that undo can take it back. */
-  const beginning = useEffectEvent(
-    () => place.text ?? (documentId === undefined ? value : beginningOf(documentId, value)),
-  )
+  /** What was done to the document since then follows step by step, so that cursor and folding keep their words. */
+  const beginning = useEffectEvent(() => place.text ?? value)
   const show = useEffectEvent((created: editor.IStandaloneCodeEditor, start: string, lines: Lines) => {
     // Only now: a model takes its tab size, and whether a long text gets colours, from the last editor's options.
     const model = createModel(lines, language, documentId)

@@ -5,6 +5,8 @@ interface Place {
   fixed: Map<string, Place>
   /** Segments with parameters, "{id}.json" before "{id}". */
   open: { literals: string[]; place: Place }[]
+  /** Behind "{path+}", which takes all segments that are left. */
+  rest?: Place
   routes: Map<string, MockRoute>
 }
 
@@ -34,7 +36,7 @@ export function routeFinder(routes: readonly MockRoute[]) {
         const match = holds(segment, literals) ? find(next, at + 1) : undefined
         if (match) return match
       }
-      return undefined
+      return place.rest && segments.slice(at).some(Boolean) ? find(place.rest, segments.length) : undefined
     }
     return find(root, 0)
   }
@@ -48,6 +50,10 @@ function placeBelow(place: Place, segment: string): Place {
     const next = place.fixed.get(text) ?? newPlace()
     place.fixed.set(text, next)
     return next
+  }
+  if (/^\{[^{}]+\+\}$/.test(segment)) {
+    place.rest ??= newPlace()
+    return place.rest
   }
   const literals = segment.split(/\{[^{}]*\}/)
   const written = literals.join('{}')

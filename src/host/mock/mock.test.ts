@@ -20,6 +20,8 @@ paths:
     delete: { responses: { 204: { description: Gone } } }
   /pets/{from}-{to}.csv:
     get: { responses: { 200: { content: { text/csv: { example: 'a,b' } } } } }
+  /pets/{id}/{rest+}:
+    get: { responses: { 200: { content: { text/plain: { example: rest } } } } }
   /news:
     get: { responses: { 200: { content: { text/event-stream: { itemSchema: { const: 1 } } } } } }
   /socket:
@@ -55,7 +57,7 @@ test('each operation answers what the document says, below the path of its serve
   const { start } = openMocks()
   const { mock, get } = await start()
   expect(mock).toMatchObject({ basePath: '/v1', requestCount: 0 })
-  expect(mock.routes).toHaveLength(9)
+  expect(mock.routes).toHaveLength(10)
   const json = 'application/json'
   expect(await get('/v1/pets?limit=1')).toEqual([200, json, '["cat"]'])
   expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
@@ -63,6 +65,7 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets/a%2Fb')).toEqual([200, 'text/plain', 'any'])
   expect(await get('/v1/pets/1-7.csv')).toEqual([200, 'text/csv', 'a,b'])
   expect(await get('/v1/pets/-7.csv')).toEqual([200, 'text/plain', 'any'])
+  expect(await get('/v1/pets/7/photos/1')).toEqual([200, 'text/plain', 'rest'])
   expect(await get('/v1/pets/7', { method: 'DELETE' })).toEqual([204, null, ''])
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter, Server } from '../document'
 import type { EndpointLocation } from '../move-operation'
 import { getOperation, withOperation } from '../path-item'
+import { templateNames } from '../path-template'
 import { documentServers } from '../upgrade/servers-20-to-30'
 import { detectVersion } from '../version'
 import { fitOperation } from './fit-operation'
@@ -28,9 +29,7 @@ function withPathParameters(path: string, own: Parameter[] = [], shared: Paramet
   const isDeclared = (name: string) =>
     // What a reference leads to may be any of them.
     [own, shared].flat().some((known) => known?.$ref || (known?.in === 'path' && known.name === name))
-  const missing = [...path.matchAll(/\{([^{}]+)\}/g)]
-    .map(([, name]) => name!)
-    .filter((name) => !isDeclared(name))
+  const missing = templateNames(path).filter((name) => !isDeclared(name))
   return [
     ...missing.map((name) => ({ name, in: 'path', required: true, schema: { type: 'string' } })),
     ...own,

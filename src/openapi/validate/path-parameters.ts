@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { listOperations, operationKeyPath } from '../path-item'
+import { templateNames } from '../path-template'
 import { dereference } from '../references/resolve-reference'
 import { type ValidationIssue, withoutRepeats } from './issue'
 
@@ -19,11 +20,10 @@ export function pathItemIssues(template: string, value: unknown, document: JsonO
   if (!isRecord(pathItem)) return []
   const operations = listOperations(pathItem)
   if (operations.length === 0) return []
-  // "{path+}" takes the rest of the address, slashes included.
-  const names = new Set([...template.matchAll(/{([^}]+)}/g)].map(([, name]) => name!.replace(/\+$/, '')))
+  const names = templateNames(template)
   const unknown = (parameters: PathParameter[]): ValidationIssue[] =>
     parameters
-      .filter(({ name }) => !names.has(name))
+      .filter(({ name }) => !names.includes(name))
       .map(({ name, path }) => ({
         path,
         message: `Path parameter "${name}" must have the corresponding {${name}} segment in the "${template}" path`,

@@ -2,6 +2,7 @@ import { isFilled, isRecord, type JsonObject, textOf } from '../../base/record'
 import { type Operation, ownMember } from '../document'
 import { formatOperationRef } from '../operation-ref'
 import { getOperation, isMethodToken, pathItemMethods } from '../path-item'
+import { templateNames } from '../path-template'
 import { resolveLocalPointer } from '../references/local-reference'
 
 /**
@@ -91,8 +92,7 @@ function* operationProblems(
       else declared.set(`${textOf(target.in)}:${textOf(target.name)}`, target)
     }
   }
-  // "{path+}" takes the rest of the address, slashes included.
-  const names = new Set(Array.from(path.matchAll(/\{([^{}]+)\}/g), ([, name]) => name!.replace(/\+$/, '')))
+  const names = templateNames(path)
   for (const name of names) {
     if (isSure && !declared.has(`path:${name}`)) {
       yield `${ref}: path parameter "${name}" must be declared with in: path, required: true and a schema.`
@@ -105,7 +105,7 @@ function* operationProblems(
     }
     const place = `${ref}: ${textOf(parameter.in)} parameter "${textOf(parameter.name)}"`
     if (parameter.in === 'path') {
-      if (!names.has(textOf(parameter.name))) yield `${place} is not present in the path template.`
+      if (!names.includes(textOf(parameter.name))) yield `${place} is not present in the path template.`
       if (parameter.required !== true) yield `${place} must set required: true.`
     }
     if (!isRecord(parameter.schema) && !isRecord(parameter.content))

@@ -1,3 +1,5 @@
+import { latinKey } from '../../base/latin-key'
+
 const token =
   /^(mod|alt|shift|control|[a-z0-9]|space|enter|tab|escape|backspace|delete|f\d{1,2}|arrow(up|down|left|right)|[,./;'[\]\\`-])$/
 
@@ -5,11 +7,12 @@ export const isComboToken = (text: string) => token.test(text)
 
 const modifiers = ['meta', 'control', 'alt', 'shift']
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
 /** The combination that a key press makes; null for a modifier pressed alone. */
-export function comboFromEvent({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress): string | null {
-  const name = key === ' ' ? 'space' : key?.toLowerCase()
+export function comboFromEvent(event: KeyPress): string | null {
+  const { key, metaKey, ctrlKey, altKey, shiftKey } = event
+  const name = key === ' ' ? 'space' : latinKey(event)
   if (!name || modifiers.includes(name)) return null
   return [(metaKey || ctrlKey) && 'mod', altKey && 'alt', shiftKey && 'shift', name].filter(Boolean).join('+')
 }

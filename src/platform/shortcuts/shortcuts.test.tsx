@@ -28,6 +28,9 @@ test.each([
   [{ key: 'n', metaKey: true }, 'mod+n'],
   [{ key: 'F', ctrlKey: true, shiftKey: true }, 'mod+shift+f'],
   [{ key: 'ArrowRight', ctrlKey: true, altKey: true }, 'mod+alt+arrowright'],
+  [{ key: 'ы', code: 'KeyS', ctrlKey: true }, 'mod+s'],
+  [{ key: 'б', code: 'Comma', ctrlKey: true }, 'mod+,'],
+  [{ key: 'ö', code: 'Comma', ctrlKey: true }, 'mod+ö'],
   [{ key: ' ', altKey: true }, 'alt+space'],
   [{ key: 'Control', ctrlKey: true }, null],
 ])('pressing %j makes %s', (keys, combo) => {

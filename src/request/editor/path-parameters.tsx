@@ -5,6 +5,7 @@ import type { EditorVariable } from '../model/editor-variables'
 import { parameterExample } from '../model/parameter-example'
 import { parameterTypeLabel } from '../model/parameter-schema'
 import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
+import { pathPlaceholders } from '../model/sending/url-parameters'
 import { valueText } from '../model/value-text'
 import { SubmitRequest } from '../submit-request'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
@@ -55,7 +56,7 @@ export function PathParameters(props: PathParametersProps) {
                 onSubmit={send}
                 onChange={(value) => onValuesChange({ ...values, [key]: { value, enabled: true } })}
               />
-              {address !== undefined && !address.includes(`{${name}}`) && (
+              {address !== undefined && !pathPlaceholders(address).includes(name) && (
                 <p role="alert">{t('debug.pathPlaceholderMissing', { name })}</p>
               )}
             </div>

@@ -1,5 +1,6 @@
 import { isRecord } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
+import { templateNames } from '../../openapi/path-template'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
 import { describeRequest } from './describe-request'
 import { dropAbsentMembers } from './drop-absent-members'
@@ -73,8 +74,7 @@ function aimAt({ serverUrl, path, method }: OperationTarget, { url, values }: Sa
 
 /** Where the URL had a variable, the path now has a parameter of its name: the variable is its value. */
 function variablesOfPath(path: string, url: string): ParameterValues {
-  const names = Array.from(path.matchAll(/\{([^{}]+)\}/g), ([, name]) => name!)
-  const variables = names.filter((name) => url.includes(`{{${name}}}`))
+  const variables = templateNames(path).filter((name) => url.includes(`{{${name}}}`))
   return Object.fromEntries(
     variables.map((name) => [parameterKey('path', name), { value: `{{${name}}}`, enabled: true }]),
   )

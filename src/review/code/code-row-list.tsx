@@ -1,5 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
+import { latinKey } from '../../base/latin-key'
 import type { ReviewFinding } from '../model/findings'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -96,8 +97,9 @@ export function CodeRowList(props: CodeRowListProps) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const { target, key, altKey, ctrlKey, metaKey } = event
     if (altKey || ctrlKey || metaKey || !(target as Element).matches('.kr-code-rows, .kr-symbol')) return
-    if (key === 'n' || key === 'p') props.onStep(key === 'n' ? 1 : -1)
-    else if (key === 'r') props.onRead()
+    const letter = latinKey(event)
+    if (letter === 'n' || letter === 'p') props.onStep(letter === 'n' ? 1 : -1)
+    else if (letter === 'r') props.onRead()
     else if (key === 'ArrowRight' || key === 'ArrowLeft') focusSymbol(area.current!, key === 'ArrowRight')
     else return
     event.preventDefault()

@@ -1,5 +1,6 @@
 import { Copy, X } from 'lucide-react'
 import { type KeyboardEvent, useId, useState } from 'react'
+import { latinKey } from '../../base/latin-key'
 import type { Schema } from '../../openapi/document'
 import { IconButton } from '../../ui-kit/icon-button'
 import { TextInput } from '../../ui-kit/text-input'
@@ -44,7 +45,7 @@ export function PropertyRow(props: PropertyRowProps) {
     const isCommand = event.ctrlKey || event.metaKey
     if (event.key === 'Enter' && !event.nativeEvent.isComposing) commit()
     else if (event.key === 'Escape' && isEdited) setDraft({ name, text: name })
-    else if (isCommand && event.shiftKey && event.key.toLowerCase() === 'd') props.onDuplicate()
+    else if (isCommand && event.shiftKey && latinKey(event) === 'd') props.onDuplicate()
     else if (isCommand && event.key === 'Backspace') props.onRemove()
     else return
     event.preventDefault()

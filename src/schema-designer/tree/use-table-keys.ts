@@ -1,5 +1,7 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
+import { latinKey } from '../../base/latin-key'
+import { readingKey } from '../../ui-kit/reading-direction'
 import type { Dialect } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
@@ -36,10 +38,11 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
   const input =
     target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined
   const isCommand = event.ctrlKey || event.metaKey
-  if (isCommand && /^[zy]$/i.test(key)) {
+  const letter = latinKey(event)
+  if (isCommand && (letter === 'z' || letter === 'y')) {
     // What is still being typed is the input's own to undo.
     if (input?.dataset.ownEscape) return false
-    step(event.shiftKey || key.toLowerCase() === 'y' ? 'future' : 'past')
+    step(event.shiftKey || letter === 'y' ? 'future' : 'past')
     return true
   }
 
@@ -63,7 +66,7 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
   }
   if (input || !node) return false
   if (key === 'ArrowLeft' || key === 'ArrowRight') {
-    if (node.expandable && node.expanded === (key === 'ArrowLeft')) toggle(node)
+    if (node.expandable && node.expanded === (readingKey(event) === 'ArrowLeft')) toggle(node)
     return true
   }
   const type = cell === 'type' ? typeByLetter(key, node, typesIn(dialect)) : undefined

@@ -200,15 +200,21 @@ function iconOf(metadata: TreeMetadata, isBranch: boolean, isExpanded: boolean):
   return isExpanded ? FolderOpen : Folder
 }
 
-function Highlighted({ text, query }: { text: string; query: string }) {
-  const start = query.trim() ? text.toLowerCase().indexOf(query.toLowerCase()) : -1
-  if (start < 0) return text
-  const end = start + query.length
+/** A search looks for each of its words. */
+function Highlighted({ text, query }: { text: string; query: string }): ReactNode {
+  const name = text.toLowerCase()
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const places = words.map((word) => ({ start: name.indexOf(word), length: word.length }))
+  const [first] = places
+    .filter(({ start }) => start >= 0)
+    .sort((a, b) => a.start - b.start || b.length - a.length)
+  if (!first) return text
+  const end = first.start + first.length
   return (
     <>
-      {text.slice(0, start)}
-      <mark className="kre-tree-highlight">{text.slice(start, end)}</mark>
-      {text.slice(end)}
+      {text.slice(0, first.start)}
+      <mark className="kre-tree-highlight">{text.slice(first.start, end)}</mark>
+      <Highlighted text={text.slice(end)} query={query} />
     </>
   )
 }

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { latinKey } from '../../../base/latin-key'
 
 const otherFields = 'input, textarea, select, [contenteditable="true"], .kr-code-editor'
 
@@ -6,7 +7,7 @@ const otherFields = 'input, textarea, select, [contenteditable="true"], .kr-code
 export function useFindKey(field: RefObject<HTMLInputElement | null>): void {
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent) {
-      const isFind = event.key.toLowerCase() === 'f' && (event.ctrlKey || event.metaKey) && !event.altKey
+      const isFind = latinKey(event) === 'f' && (event.ctrlKey || event.metaKey) && !event.altKey
       const other = (event.target as Element).closest?.(otherFields)
       if (!isFind || event.defaultPrevented || !field.current?.checkVisibility()) return
       if (other && other !== field.current) return

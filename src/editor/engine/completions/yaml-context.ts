@@ -4,7 +4,7 @@ import { accepting, itemSchemas, propertyValueSchemas, schemasAtPath } from '../
 import { resolveSchemaVariants } from '../schema/resolve'
 import type { Position } from '../text-range'
 import { YamlLineModel, type YamlLineRecord } from '../yaml/line-model'
-import { commentStart, mappingColon, opensBlock } from '../yaml/line-rules'
+import { commentStart, mappingColon } from '../yaml/line-rules'
 import { keyWords, valueWords } from './document-words'
 import { flowPlace } from './flow-place'
 import { type TypedPart, typedPart, wordEnd } from './typed-part'
@@ -92,7 +92,7 @@ export function yamlCompletionContext(
     return typed.quote ? nothing : { ...inside, containerSchemas: [...containerSchemas, ...words] }
   }
 
-  if (continuesValue(model, line, context.indent) || standsAmongItems(model, line)) return nothing
+  if (model.continuesValue(line, context.indent) || standsAmongItems(model, line)) return nothing
 
   const parentPath = line.isBlank ? containerAt(model, lineNumber, context.indent) : line.parentPath
   const around = schemasAtPath(schema, parentPath)
@@ -161,14 +161,6 @@ function valueSchemasOf(
   return typeof key === 'number'
     ? itemSchemas(containerSchemas, key, schema)
     : propertyValueSchemas(containerSchemas, key, schema)
-}
-
-/** Deeper than a key that has its value, a line only goes on with that value. */
-function continuesValue(model: YamlLineModel, line: YamlLineRecord, indent: number): boolean {
-  let above = model.lineAt(line.line - 1)
-  while (above.line > 1 && !above.hasColon && !above.isSequence) above = model.lineAt(above.line - 1)
-  if (line.hasColon || line.isSequence || opensBlock(above.value)) return false
-  return indent > (above.hasColon ? above.contentIndent : above.indent)
 }
 
 /** Where the items of a list begin, deeper than the list's own key, a line without a dash belongs to nothing. */

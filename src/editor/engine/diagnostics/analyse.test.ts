@@ -28,7 +28,7 @@ test.each([
 
 test('texts with colons inside are no mistakes', () => {
   const text =
-    'scopes:\n  - read:pets\n  - https://x.y\nd: |\n  note:this\n"a:b":\nurl:\n  http://x.y\nx: |\n  $ref: #/a'
+    'scopes:\n  - read:pets\n  - https://x.y\nd: |\n  note:this\n"a:b":\nurl:\n  http://x.y\nx: |\n  $ref: #/a\ny: see\n  note:this\nz: "see\n  note:this"'
   expect(syntaxOf(text, 'yaml')).toEqual([])
 })
 

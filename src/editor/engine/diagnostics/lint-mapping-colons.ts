@@ -14,13 +14,14 @@ const suspiciousLine = /^[ \t]*(?:-[ \t]+)?[A-Za-z_$][\w$./{}-]*:(?!\/\/)\S/m
 /** Finds keys without a space after their colon, which YAML silently reads as plain texts. */
 export function lintMappingColons(text: string): LintFinding[] {
   if (!suspiciousLine.test(text)) return []
-  const { lines } = YamlLineModel.of(text)
+  const model = YamlLineModel.of(text)
+  const { lines } = model
   return lines.flatMap((line, index) => {
     if (line.isBlank || line.hasColon || line.blockTextIndent !== undefined) return []
     // A list may well hold texts such as "read:pets"; only an entry with more lines below is meant as an object.
     if (line.isSequence && !continues(line, lines[index + 1])) return []
     const key = keyWithoutSpace.exec(line.value ?? '')?.[1]
-    if (key === undefined) return []
+    if (key === undefined || model.continuesValue(line)) return []
     return {
       line: line.line,
       column: line.contentIndent + key.length + 1,

@@ -118,7 +118,8 @@ tags:
    note:this
     # no comment
     # a comment
-- b
+- b: see
+    note:this
 x: "open
 `
   expect(formatYaml(text)).toBe(`info:
@@ -130,7 +131,8 @@ tags:
      note:this
       # no comment
       # a comment
-  - b
+  - b: see
+      note:this
 x: "open
 `)
 })

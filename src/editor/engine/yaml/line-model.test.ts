@@ -24,6 +24,11 @@ test.each([
     'a:\n  b: {\n    c: 1\n  d: 2',
     ['1:1 a', '2:3 a/b', '4:3 a/d'],
   ],
+  [
+    'no keys in a text in quotes',
+    `a: "x: \\"\n  b: 1 \\\n  c: 2" # "\nd:\n  - 'it''s\n    e: 3'\n  - f: 4`,
+    ['1:1 a', '4:1 d', '7:5 d/1/f'],
+  ],
   ['any line end', 'a:\r\n  b: 1\r  c: 2', ['1:1 a', '2:3 a/b', '3:3 a/c']],
   ['a document that is half typed', 'a:\n  b\n  c: "\nd: [', ['1:1 a', '3:3 a/c', '4:1 d']],
 ])('knows %s', (_, text, keys) => expect(keysOf(text)).toEqual(keys))

@@ -1,6 +1,16 @@
 import type { DocumentPath } from '../document-path'
 import { bracketDepth, opensFlow } from './flow-signs'
-import { analyzeYamlLine, indentationOf, isBlockScalarHeader, type YamlLine, yamlLines } from './line-rules'
+import {
+  analyzeYamlLine,
+  closesQuote,
+  indentationOf,
+  isBlockScalarHeader,
+  openQuoteOf,
+  opensBlock,
+  type Quote,
+  type YamlLine,
+  yamlLines,
+} from './line-rules'
 
 export interface YamlLineRecord {
   /** One-based. */
@@ -15,7 +25,7 @@ export interface YamlLineRecord {
   isSequence: boolean
   sequenceIndex?: number
   isBlank: boolean
-  /** Set inside a block text ("|" or ">"): the indentation that ends it. */
+  /** Set inside a text that a line above began with "|", ">" or a quote: the indentation that ends it. */
   blockTextIndent?: number
   /** Set between brackets that opened on a line above: that line. */
   flowStart?: number
@@ -82,6 +92,7 @@ export class YamlLineModel {
 
   private constructor(readonly text: string) {
     let blockTextIndent: number | undefined
+    let openQuote: Quote | undefined
     let flow: { start: number; indent: number; depth: number } | undefined
     for (const raw of yamlLines(text)) {
       const indent = indentationOf(raw)
@@ -90,6 +101,7 @@ export class YamlLineModel {
         if (isBlank || indent > blockTextIndent) {
           const { path } = this.top
           this.addLine({ raw, text: raw.trim(), indent, isBlank, blockTextIndent, childIndent: indent, path })
+          if (openQuote && closesQuote(raw, openQuote)) blockTextIndent = undefined
           continue
         }
         blockTextIndent = undefined
@@ -117,7 +129,8 @@ export class YamlLineModel {
       if (parsed.isSequence) this.addSequenceEntry(raw, indent, parsed)
       else this.addOtherLine(raw, indent, parsed)
       const own = (hasColon ? value : content) ?? ''
-      if (isBlockScalarHeader(own)) blockTextIndent = hasColon ? parsed.contentIndent : indent
+      openQuote = openQuoteOf(own)
+      if (openQuote || isBlockScalarHeader(own)) blockTextIndent = hasColon ? parsed.contentIndent : indent
       const depth = opensFlow(own) ? bracketDepth(own) : 0
       if (depth > 0)
         flow = { start: this.lines.length, indent: hasColon ? parsed.contentIndent : indent, depth }
@@ -141,6 +154,14 @@ export class YamlLineModel {
   /** The line on which the list item at this path begins. */
   findItem(path: DocumentPath): YamlLineRecord | undefined {
     return this.byPath.items.get(pathKey(path))
+  }
+
+  /** Whether the line only goes on with a value from above: it is deeper than a key that has one. */
+  continuesValue(line: YamlLineRecord, indent = line.contentIndent): boolean {
+    if (line.hasColon || line.isSequence) return false
+    let above = this.lineAt(line.line - 1)
+    while (above.line > 1 && !above.hasColon && !above.isSequence) above = this.lineAt(above.line - 1)
+    return !opensBlock(above.value) && indent > (above.hasColon ? above.contentIndent : above.indent)
   }
 
   private get byPath() {

@@ -59,6 +59,22 @@ export function unquotedKey(text: string): string {
 export const isBlockScalarHeader = (value: string): boolean =>
   /^(?:[&!]\S*\s+)*[|>](?:[+-]?\d?|\d[+-])$/.test(value.trim())
 
+export type Quote = '"' | "'"
+
+const upToQuote: Record<Quote, RegExp> = {
+  '"': /^[^"\\]*(?:\\(?:.|$)[^"\\]*)*"/,
+  "'": /^[^']*(?:''[^']*)*'(?!')/,
+}
+
+/** Whether a text that began above ends in the line. */
+export const closesQuote = (line: string, quote: Quote): boolean => upToQuote[quote].test(line)
+
+/** The quote whose text goes on below, after an anchor or a tag perhaps. */
+export function openQuoteOf(value: string): Quote | undefined {
+  const [, quote, text] = /^(?:[&!]\S*\s+)*(["'])(.*)$/.exec(value) ?? []
+  return quote && !closesQuote(text!, quote as Quote) ? (quote as Quote) : undefined
+}
+
 /** Whether the value goes on below: it is nothing yet, an anchor or a tag, or the header of a block text. */
 export const opensBlock = (value = ''): boolean =>
   /^(?:[&!]\S*\s*)*$/.test(value) || isBlockScalarHeader(value)

@@ -56,6 +56,7 @@ test.each([
   ['a: "\\q"', 'unknown escape sequence', 0, 4],
   ["a: 'x\x01'", 'expected valid JSON character', 0, 5],
   ['a: 1\nb: 2\na: 3', 'duplicated mapping key "a"', 2, 0],
+  ['a: !%ff b', 'the tag holds characters that a tag cannot contain', 0, 3],
   ['a: *b', 'unidentified alias "b"', 0, 3],
   ['a: 1\n---\nb: 2', 'expected a single document in the stream, but found more', 2, 0],
 ])('%j fails with its place', (text, reason, line, column) => {

@@ -1,3 +1,4 @@
+import { percentDecoded } from '../../../openapi/json-pointer'
 import { code, end, isBlank, isBreak, isFlowIndicator, isGap, space, tab } from './characters'
 import {
   type Chomping,
@@ -193,7 +194,8 @@ export class ScalarReader extends SourceCursor {
     }
     const tag = this.input.slice(tagStart, this.position)
     if (!/^!(?:<[^>]+>$|[a-z0-9-]*!.|[^!]*$)/i.test(tag)) this.fail('the tag is malformed', tagStart)
-    if (!uriCharacters.test(verbatim ? tag.slice(2, -1) : tag.slice(1))) {
+    const isUri = uriCharacters.test(verbatim ? tag.slice(2, -1) : tag.slice(1))
+    if (!isUri || percentDecoded(tag) === undefined) {
       this.fail('the tag holds characters that a tag cannot contain', tagStart)
     }
     return { ...properties, tagStart, tagEnd: this.position }

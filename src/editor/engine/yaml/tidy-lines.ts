@@ -8,8 +8,9 @@ export function tidyLines(text: string): string {
   /** Lists that stood at the column of their key and now stand two columns deeper, with all that they hold. */
   const moved: number[] = []
   let above: YamlLineRecord | undefined
-  return YamlLineModel.of(text)
-    .lines.map((line) => {
+  const model = YamlLineModel.of(text)
+  return model.lines
+    .map((line) => {
       const { raw, indent, isSequence, blockTextIndent } = line
       const content = raw.trim()
       if (content === '' && blockTextIndent === undefined) return ''
@@ -22,7 +23,9 @@ export function tidyLines(text: string): string {
       while (levels.length > 1 && levels.at(-1)! > indent) levels.pop()
       if (indent > levels.at(-1)!) levels.push(indent)
       above = line
-      return shifted(raw.slice(0, indent) + spaceAfterMappingColon(content), moved.length)
+      const spaced = spaceAfterMappingColon(content)
+      const isText = spaced !== content && model.continuesValue(line)
+      return shifted(raw.slice(0, indent) + (isText ? content : spaced), moved.length)
     })
     .join('\n')
 }
@@ -36,7 +39,7 @@ const opensListAt = ({ key, value, contentIndent }: YamlLineRecord, column: numb
 const keyWithoutSpace = /^[A-Za-z_$][\w$./{}-]*:(?!\/\/)(?=\S)/
 
 /** Exactly one space between a key's colon and its value. */
-export function spaceAfterMappingColon(line: string): string {
+function spaceAfterMappingColon(line: string): string {
   if (/^[-?]/.test(line)) return line
   const colon = mappingColon(line)
   const end = colon === -1 ? (keyWithoutSpace.exec(line)?.[0].length ?? 0) : colon + 1

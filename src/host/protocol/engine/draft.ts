@@ -4,6 +4,7 @@ import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
 import type { Operation } from '../../../openapi/document'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { getOperation } from '../../../openapi/path-item'
+import { fillTemplate } from '../../../openapi/path-template'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
 import { encodeComponent } from '../../../snippets/text'
@@ -50,10 +51,10 @@ export function draftOf(options: ProtocolSendOptions): Draft {
       return serializeParameter({ ...(parameter as Partial<SnippetParameter>), name, in: place, value })
     })
 
-  const path = target.path.replace(/\{([^{}]+)\}/g, (template, name: string) => {
+  const path = fillTemplate(target.path, (name) => {
     const value = values.path?.[name]
     return value === undefined
-      ? template
+      ? undefined
       : pairs('path', { [name]: value })
           .map((pair) => pair[1])
           .join(',')

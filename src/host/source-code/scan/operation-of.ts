@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/recor
 import type { GapCode } from '../../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../../codescan/model/records'
 import type { Parameter } from '../../../openapi/document'
+import { templateNames } from '../../../openapi/path-template'
 import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { codeOf } from '../frameworks/script-handlers'
@@ -83,13 +84,13 @@ function pathParameters(
   note: Note,
 ): Parameter[] {
   const typed = contract.path.typed && schemas.resolved(schemas.ofType(contract.path.typed))
-  return [...path.matchAll(/\{([^}]+)\}/g)].map(([, name]) => {
-    const input = contract.path.members.get(name!)
-    const said = recordOf(typed?.properties)[name!]
+  return templateNames(path).map((name) => {
+    const input = contract.path.members.get(name)
+    const said = recordOf(typed?.properties)[name]
     const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
-    const schema = isEmpty(own) ? (types[name!] ?? own) : own
+    const schema = isEmpty(own) ? (types[name] ?? own) : own
     note('path-param-untyped', isEmpty(schema))
-    return { name: name!, in: 'path', required: true, schema }
+    return { name, in: 'path', required: true, schema }
   })
 }
 

@@ -5,6 +5,7 @@ import { Button } from '../../../ui-kit/button'
 import { TextInput } from '../../../ui-kit/text-input'
 import type { ClientCertificate } from '../app-settings'
 import { CertificateFileRow } from './certificate-file-row'
+import { certificatePlace } from './certificate-place'
 
 const empty = { host: '', port: '', certPath: '', keyPath: '', pfxPath: '', passphrase: '' }
 type Form = typeof empty
@@ -97,7 +98,7 @@ export function ClientCertificateForm({ onAdd, onCancel, pickFile }: ClientCerti
           size="xs"
           variant="primary"
           disabled={!form.host.trim() || !portFits || !hasFiles}
-          onClick={() => onAdd({ ...form, id: newId(), host: form.host.trim().toLowerCase() })}
+          onClick={() => onAdd({ ...form, id: newId(), ...certificatePlace(form.host, form.port) })}
         >
           {t('settings.certificates.form.add')}
         </Button>

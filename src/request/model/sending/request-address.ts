@@ -1,3 +1,4 @@
+import { fillTemplate } from '../../../openapi/path-template'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
 import { encodeComponent } from '../../../snippets/text'
@@ -16,7 +17,7 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
     if (!placeholders.includes(name)) throw fail(t('debug.pathPlaceholderMissing', { name }))
   }
   if (url.includes('{{')) throw fail(t('debug.errors.resolveUrlVars'))
-  return url.replace(/\{([^{}]+)\}/g, (_, name: string) => {
+  return fillTemplate(url, (name) => {
     if (!Object.hasOwn(pathValues, name)) throw fail(t('debug.errors.enterPath', { name }))
     const value = pathValues[name]
     if (typeof value !== 'object') return encodeURIComponent(filledIn(String(value), context))

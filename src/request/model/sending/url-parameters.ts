@@ -1,4 +1,5 @@
 import type { Parameter } from '../../../openapi/document'
+import { templateNames } from '../../../openapi/path-template'
 
 /** Marks a path parameter that exists because the URL has its placeholder. */
 const derivedKey = 'x-korrindal-url-derived'
@@ -6,7 +7,7 @@ const derivedKey = 'x-korrindal-url-derived'
 /** The names in single braces before the query, each once. {{Variables}} are none. */
 export function pathPlaceholders(url: string): string[] {
   const path = url.split('?', 1)[0]!.replace(/\{\{[^{}]*\}\}/g, '')
-  return [...new Set(Array.from(path.matchAll(/\{([^{}]+)\}/g), ([, name]) => name!))]
+  return templateNames(path)
 }
 
 /** The parameters after the URL has changed; the same list when its placeholders are the same. */

@@ -1,0 +1,14 @@
+/** "{path+}" takes the rest of an address, slashes included. */
+const placeholder = /\{([^{}]+?)(\+?)\}/g
+
+/** The parameters that a path has places for, each once. */
+export const templateNames = (path: string): string[] => [
+  ...new Set(Array.from(path.matchAll(placeholder), ([, name]) => name!)),
+]
+
+/** The path with its parameters filled in. A place without a value stays; `textOf` answers what may stand in a URL. */
+export const fillTemplate = (path: string, textOf: (name: string) => string | undefined): string =>
+  path.replace(placeholder, (place, name: string, rest: string) => {
+    const value = textOf(name) ?? place
+    return rest ? value.replaceAll('%2F', '/') : value
+  })

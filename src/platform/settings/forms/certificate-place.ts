@@ -1,0 +1,8 @@
+/** The host and port that a certificate is for, as addresses spell them. Who has a whole address at hand pastes that. */
+export function certificatePlace(typedHost: string, typedPort: string): { host: string; port: string } {
+  const host = typedHost.trim().toLowerCase()
+  const address = host.includes('://') ? host : `https://${host}`
+  if (!URL.canParse(address)) return { host, port: typedPort }
+  const { hostname, port } = new URL(address)
+  return { host: hostname, port: typedPort || port }
+}
