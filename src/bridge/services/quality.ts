@@ -70,8 +70,6 @@ export interface QualityEvents {
 
 const patience = {
   'quality:choose': waitsForPerson,
-  'quality:scan': runsLong,
-  'quality:review-workspace': runsLong,
   'quality:write-tests': waitsForPerson,
   'quality:apply-remediation': waitsForPerson,
   'quality:revert-remediation': waitsForPerson,
