@@ -101,7 +101,7 @@ function Workspace() {
           {problem}
         </Notice>
       )}
-      {(loading || scanning) && <ScanPanel isQuiet={Boolean(isShown)} />}
+      {(loading || scanning || snapshot?.awaitsSymbols) && <ScanPanel isQuiet={Boolean(isShown)} />}
       {isShown ? (
         <ReviewWorkbench key={snapshot.root} snapshot={snapshot} workspace={workspace} />
       ) : (
