@@ -37,7 +37,7 @@ HARD REQUIREMENTS:
 - Values that a person must supply (credentials, verification codes, existing ids) stay "{{name}}" placeholders without a producer: the user is asked for them. Never invent them.
 - Dates that lie ahead in real life, such as those of a booking, come after "today" in the user message.
 - Every step has a "status" assertion and focused "jsonPath" assertions on what matters.
-- A scenario runs on the document's mock server when that is RUNNING, and also when neither the user nor the document names a server: one is started for it then. A mock keeps no state: write only the assertions that the "LIVE RUNTIME ENVIRONMENT" block allows there.
+- Unless the user names a server, the scenario runs on the document's mock server where that is RUNNING, or where the "LIVE RUNTIME ENVIRONMENT" block lists no other server. Write only the assertions then that this block allows against a mock.
 - Respect the protocol flags of the inventory: request values must fit an endpoint's protocol. The "body" of an MCP step is the whole message, such as {"method":"tools/call","params":{"name":"search","arguments":{"text":"{{word}}"}}}.
 - "variables.baseUrl" proposes where the scenario runs; the user confirms it before each run. It is the absolute origin that the user names, else the address of the mock server that is RUNNING for this document, else left out.
 - "stopOnFailure" is true unless the user prefers otherwise.
