@@ -3,7 +3,7 @@ import type { QueuedSend } from '../../chat/conversation/conversation-state'
 import type { ToolConfirmCard } from '../../chat/model/cards'
 import { changeCards } from '../../chat/model/change-cards'
 import type { ChatCard, ChatQuote } from '../../chat/model/chat-session'
-import { withTurn } from '../../chat/model/conversation-memory'
+import { withTurns } from '../../chat/model/conversation-memory'
 import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
 import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
@@ -27,7 +27,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   const { stage, proposals, scenarios, ask, confirmTool, showMenu, importOf } = parts
 
   const remember = (role: 'user' | 'assistant', content: string) =>
-    store.setState(({ memory }) => ({ memory: withTurn(memory, { role, content }) }))
+    store.setState(({ memory }) => ({ memory: withTurns(memory, { role, content }) }))
 
   return async ({ text, quote, title, isPrepared }: QueuedSend): Promise<void> => {
     const answer = quote || isPrepared ? undefined : directAnswer(text)

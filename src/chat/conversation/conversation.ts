@@ -13,6 +13,7 @@ import {
 } from '../history/chat-sessions'
 import { changeCards } from '../model/change-cards'
 import type { ChatCard, ChatMessage, ChatQuote, ChatSession } from '../model/chat-session'
+import { withTurns } from '../model/conversation-memory'
 import { appliedDiffs } from '../model/document-revisions'
 import {
   type ConversationState,
@@ -75,7 +76,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
       revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
       store.setState((since) => ({
         messages: [...session.messages, ...since.messages.filter((message) => !first.includes(message))],
-        memory: { summary: memory.summary, turns: [...memory.turns, ...since.memory.turns] },
+        memory: withTurns(memory, ...since.memory.turns),
         workingTask: since.workingTask ?? workingTask,
         plan: since.plan.length > 0 ? since.plan : plan,
         appliedDiffs: appliedDiffs(revisions),
