@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
+import { readDebugDraft, writeDebugDraft } from '../documents/requests/debug-drafts'
 import { useDocumentStore } from '../documents/use-document-store'
-import { readDebugDraft, writeDebugDraft } from '../request/debug-drafts'
 import { saveOperation } from './save-operation'
 
 const text = 'paths:\n  /pets: # ours\n    get: {summary: List}\n'

@@ -1,4 +1,5 @@
 import { changeDocument, changeText } from '../documents/active-document/edit-document'
+import { moveDebugDraft } from '../documents/requests/debug-drafts'
 import { useDocumentStore } from '../documents/use-document-store'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { fitOperation } from '../openapi/edit/fit-operation'
@@ -6,7 +7,6 @@ import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
 import { parseSpecCached } from '../openapi/parse-spec'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
-import { moveDebugDraft } from '../request/debug-drafts'
 import { moveDebugSession } from './session/session-registry'
 
 /** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
