@@ -1,4 +1,5 @@
 import { changeDocument, changeText } from '../documents/active-document/edit-document'
+import { documentPath } from '../documents/document-location'
 import { moveDebugDraft } from '../documents/requests/debug-drafts'
 import { useDocumentStore } from '../documents/use-document-store'
 import type { OpenApiDocument, Operation } from '../openapi/document'
@@ -9,7 +10,10 @@ import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
 import { moveDebugSession } from './session/session-registry'
 
-/** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
+/**
+ * Writes an operation, at another place if `target` says so, and saves the document; one without a file stays a draft
+ * until its user names one. False when it was not saved.
+ */
 export async function saveOperation(
   documentId: string,
   source: EndpointLocation,
@@ -30,5 +34,5 @@ export async function saveOperation(
       return replaceOperationInText(text, path, method, fitting)
     })
   }
-  return useDocumentStore.getState().save(documentId)
+  return documentPath(documentId) === undefined || useDocumentStore.getState().save(documentId)
 }
