@@ -95,6 +95,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
+      documentId,
       initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
       hasLocalSteps: localSteps.length > 0,
     })

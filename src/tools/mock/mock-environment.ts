@@ -5,7 +5,7 @@ import { i18n } from '../../locales/i18n'
 
 const prefix = 'mock:'
 const environmentId = ({ documentId }: Pick<RunningMock, 'documentId'>) => prefix + documentId
-const addressOf = ({ url, basePath }: RunningMock) => url + basePath
+export const mockAddress = ({ url, basePath }: RunningMock): string => url + basePath
 
 export const hasMockEnvironment = (mock: RunningMock, servers: readonly { id: string }[]): boolean =>
   servers.some(({ id }) => id === environmentId(mock))
@@ -15,13 +15,13 @@ export function addMockEnvironment(mock: RunningMock): void {
   const { servers, setServers } = useVariablesStore.getState()
   if (hasMockEnvironment(mock, servers)) return
   const name = i18n.t('mockServer.environmentName', { name: mock.documentName })
-  setServers([...servers, { id: environmentId(mock), name, url: addressOf(mock) }])
+  setServers([...servers, { id: environmentId(mock), name, url: mockAddress(mock) }])
 }
 
 /** A mock server that starts again often has another port. */
 export function followMock(mock: RunningMock): void {
   const { servers, setServers } = useVariablesStore.getState()
-  const url = addressOf(mock)
+  const url = mockAddress(mock)
   if (!servers.some((server) => server.id === environmentId(mock) && server.url !== url)) return
   setServers(servers.map((server) => (server.id === environmentId(mock) ? { ...server, url } : server)))
 }
