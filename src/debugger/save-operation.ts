@@ -1,4 +1,6 @@
 import { changeDocument, changeText } from '../documents/active-document/edit-document'
+import { documentPath } from '../documents/document-location'
+import { moveDebugDraft } from '../documents/requests/debug-drafts'
 import { useDocumentStore } from '../documents/use-document-store'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { fitOperation } from '../openapi/edit/fit-operation'
@@ -6,10 +8,12 @@ import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
 import { parseSpecCached } from '../openapi/parse-spec'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
-import { moveDebugDraft } from '../request/debug-drafts'
 import { moveDebugSession } from './session/session-registry'
 
-/** Writes an operation, at another place if `target` says so, and saves the document. False when it was not saved. */
+/**
+ * Writes an operation, at another place if `target` says so, and saves the document; one without a file stays a draft
+ * until its user names one. False when it was not saved.
+ */
 export async function saveOperation(
   documentId: string,
   source: EndpointLocation,
@@ -30,5 +34,5 @@ export async function saveOperation(
       return replaceOperationInText(text, path, method, fitting)
     })
   }
-  return useDocumentStore.getState().save(documentId)
+  return documentPath(documentId) === undefined || useDocumentStore.getState().save(documentId)
 }
