@@ -43,7 +43,7 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
             icon={<MessageSquareDashed />}
             label={t('aiChat.header.clearTitle')}
             disabled={isReading || isAsking}
-            onClick={() => (hasSpoken(chat) ? setClearing(true) : chat.startOver())}
+            onClick={() => (holdsWork(chat) ? setClearing(true) : chat.startOver())}
           />
         </header>
         <ConfirmActionDialog
@@ -72,4 +72,6 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
   )
 }
 
-const hasSpoken = ({ store }: Chat) => store.getState().messages.some(({ role }) => role === 'user')
+/** Whatever stands there besides the menu: a test that ran says something, too. */
+const holdsWork = ({ store }: Chat) =>
+  store.getState().messages.some(({ cards = [] }) => !cards.some(({ type }) => type === 'capability'))
