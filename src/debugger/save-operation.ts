@@ -6,6 +6,7 @@ import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
 import { parseSpecCached } from '../openapi/parse-spec'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
+import { showSavedFile } from '../platform/files/show-saved-file'
 import { moveDebugDraft } from '../request/debug-drafts'
 import { moveDebugSession } from './session/session-registry'
 
@@ -30,5 +31,10 @@ export async function saveOperation(
       return replaceOperationInText(text, path, method, fitting)
     })
   }
-  return useDocumentStore.getState().save(documentId)
+  const { documents, save } = useDocumentStore.getState()
+  const path = documents.find(({ id }) => id === documentId)?.path
+  const isSaved = await save(documentId)
+  // The host tells of a new file itself.
+  if (isSaved && path) showSavedFile(path)
+  return isSaved
 }
