@@ -1,9 +1,15 @@
-import { resolve } from 'node:path'
+import { writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'puppeteer-core'
 import { openApp } from '../e2e/app'
+import { documentStoreOf } from '../e2e/document-store'
 import type { ProtocolSendOptions } from '../src/bridge/services/protocol'
 import { RequestEngine } from '../src/host/protocol/request-engine'
 import { type Figure, median } from './frame'
+import { pause } from './freezes'
 import { startSmallServer } from './small-server'
+
+const scripts = { after: 'pm.test("ok", () => pm.response.to.have.status(200))' }
 
 /** What engine, host and page add to a small request. */
 export async function run(): Promise<Figure[]> {
@@ -17,8 +23,6 @@ export async function run(): Promise<Figure[]> {
     const answer = await engine.send(order, new AbortController().signal, () => {})
     if (!answer.success) throw new Error(answer.error)
   }
-  const scripts = { after: 'pm.test("ok", () => pm.response.to.have.status(200))' }
-
   try {
     await bareRequest()
     const baseline = await median(bareRequest, 200)
@@ -26,12 +30,15 @@ export async function run(): Promise<Figure[]> {
     const later = await median(() => send(), 200)
     const firstScript = await median(() => send({ scripts }), 1)
     // A process is ready for the next script a moment after the last.
-    await new Promise((done) => setTimeout(done, 3000))
+    await pause(3000)
     const laterScript = await median(() => send({ scripts }), 1)
-    await new Promise((done) => setTimeout(done, 3000))
-    const inRow = await median(() => send({ scripts }), 10)
-    await new Promise((done) => setTimeout(done, 3000))
+    await pause(3000)
     const ten = Array.from({ length: 10 })
+    const row = async () => {
+      for (const _ of ten) await send({ scripts })
+    }
+    const inRow = (await median(row, 1)) / ten.length
+    await pause(3000)
     const atOnce = await median(() => Promise.all(ten.map(() => send({ scripts }))), 1)
     const plainAtOnce = await median(() => Promise.all(ten.map(() => send())), 20)
     const bareAtOnce = await median(() => Promise.all(ten.map(() => bareRequest())), 20)
@@ -40,8 +47,11 @@ export async function run(): Promise<Figure[]> {
       { name: 'a bare request of Node', ms: baseline },
       { name: 'the same through the engine', ms: later, ratio: later / baseline },
       { name: 'the same from the page', ms: fromPage.one, ratio: fromPage.one / baseline },
-      { name: 'the first one, which starts the engine', ms: first, ratio: first / baseline },
-      { name: 'with a script, the first time', ms: firstScript, ratio: firstScript / baseline },
+      { name: 'the first one of a program, which starts the engine', ms: first, ratio: first / baseline },
+      { name: 'in the window, from the first click on Send to the answer', ms: fromPage.firstClick },
+      { name: 'the same with another request', ms: fromPage.nextClick },
+      { name: 'the same with the first script', ms: fromPage.firstScript },
+      { name: 'with a script of a program, the first time', ms: firstScript, ratio: firstScript / baseline },
       { name: 'with a script', ms: laterScript, ratio: laterScript / baseline },
       { name: 'with a script, each of ten in a row', ms: inRow, ratio: inRow / baseline },
       { name: 'ten bare requests at once', ms: bareAtOnce },
@@ -57,7 +67,8 @@ export async function run(): Promise<Figure[]> {
 
 /** The way of a request that somebody sends in the window: through the bridge, the host and the engine, and back. */
 async function timesFromPage(serverUrl: string) {
-  const { page, quit } = await openApp()
+  const { page, home, quit } = await openApp()
+  const clicks = await timesOfClicks(page, home, serverUrl)
   const times = await page.evaluate(async (url) => {
     const send = () =>
       window.protocolApi!.send({
@@ -78,5 +89,38 @@ async function timesFromPage(serverUrl: string) {
     return { one, ten: await medianOf(() => Promise.all(Array.from({ length: 10 }, send)), 20) }
   }, serverUrl)
   await quit()
-  return times
+  return { ...times, ...clicks }
+}
+
+/** Opens requests of a document, looks at each for a second, as people at least do, and sends it. */
+async function timesOfClicks(page: Page, home: string, url: string) {
+  const file = join(home, 'small.json')
+  const get = (summary: string) => ({ get: { tags: ['All'], summary } })
+  const paths = { '/1': get('First'), '/2': get('Second'), '/3': get('Third') }
+  writeFileSync(file, JSON.stringify({ openapi: '3.1.0', info: {}, servers: [{ url }], paths }))
+  await (await documentStoreOf(page)).call('openPaths', [file])
+  await page.evaluate(() => {
+    location.hash = '#/test'
+  })
+  const open = (name: string) => page.locator(`[role=treeitem] ::-p-text(${name})`).click()
+  const send = async () => {
+    await pause(1000)
+    const button = await page.waitForSelector('::-p-aria([name="Send"][role="button"])')
+    return button!.evaluate(async (element) => {
+      const began = performance.now()
+      ;(element as HTMLElement).click()
+      while (!document.querySelector('.kr-response-status')) await new Promise(requestAnimationFrame)
+      return performance.now() - began
+    })
+  }
+  await open('All')
+  await open('First')
+  const firstClick = await send()
+  await open('Second')
+  const nextClick = await send()
+  await open('Third')
+  await page.locator('[role=tab] ::-p-text(Scripts)').click()
+  await page.locator('.kr-script-editor .monaco-editor').click()
+  await page.keyboard.type('console.log(1);')
+  return { firstClick, nextClick, firstScript: await send() }
 }

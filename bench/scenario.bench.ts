@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { RequestEngine } from '../src/host/protocol/request-engine'
 import { runScenario } from '../src/host/scenario/run-scenario'
 import type { OpenApiDocument } from '../src/openapi/document'
+import type { ScenarioDefinition, ScenarioStep } from '../src/scenario/model/plan/scenario-plan'
 import { type Figure, median, peakMemory } from './frame'
 import { largeDocument } from './large-document'
 import { startSmallServer } from './small-server'
@@ -24,15 +25,19 @@ export async function run(): Promise<Figure[]> {
       ],
     },
   }
-  const runWith = async (spec: OpenApiDocument) => {
+  const all = {
+    name: 'Bench',
+    data: Array.from({ length: rows }, (_, index) => ({ page: String(index) })),
+    steps: Array(steps).fill(step),
+  }
+  const scripts = { test: 'pm.test("id", () => pm.expect(pm.response.json().id).to.eql(1))' }
+  const scriptedStep: ScenarioStep = { ref: 'GET /user', request: { scripts } }
+  const scripted = { name: 'Scripts', steps: Array(10).fill(scriptedStep) }
+  const runWith = async (spec: OpenApiDocument, scenario: ScenarioDefinition = all) => {
     const { status, summary } = await runScenario(
       {
         spec,
-        scenario: {
-          name: 'Bench',
-          data: Array.from({ length: rows }, (_, index) => ({ page: String(index) })),
-          steps: Array(steps).fill(step),
-        },
+        scenario,
         config: { timeout: 10_000, serverUrl: server.url, transport: {}, requester: {} },
       },
       { engine, folder: '' },
@@ -49,6 +54,7 @@ export async function run(): Promise<Figure[]> {
     await runWith(small)
     const each = (await median(() => runWith(small), 3)) / (steps * rows)
     const eachInLarge = (await median(() => runWith(large), 3)) / (steps * rows)
+    const eachScripted = (await median(() => runWith(small, scripted), 1)) / scripted.steps.length
     const heap: number[] = []
     const memory = await peakMemory(async () => {
       for (let round = 0; round < 5; round++) {
@@ -65,6 +71,11 @@ export async function run(): Promise<Figure[]> {
         note: `${memory}; after each run ${heap.join(', ')} MB`,
       },
       { name: 'the same in a document of 13 MB', ms: eachInLarge, ratio: eachInLarge / bare },
+      {
+        name: 'each of ten steps with a script, the first ones',
+        ms: eachScripted,
+        ratio: eachScripted / bare,
+      },
     ]
   } finally {
     engine.end()

@@ -199,6 +199,13 @@ paths:
   expect(readFileSync(path, 'utf8').replace(card, '')).toBe(before)
 })
 
+test('a document with a long name leaves room for new requests', async () => {
+  await (await documentStoreOf(app.page)).call('create', 'Payments and refunds of all our shops.openapi')
+  await shows('Payments and refunds')
+  const beyond = (header: Element) => header.scrollWidth - header.clientWidth
+  expect(await app.page.$eval('.kr-explorer > header', beyond)).toBe(0)
+})
+
 test('the first request needs no document, and no environment moves its address', async () => {
   const { page } = app
   const { port } = server.address() as AddressInfo

@@ -51,6 +51,9 @@ test('files are opened, saved and replaced in the file chooser, by keyboard alon
   renameSync(folder, join(app.home, 'moved'))
   const left = page.evaluate(async () => (await window.workspaceApi!.openDocuments()).documents)
   await page.waitForSelector('.kr-file-chooser-places [aria-current]')
+  await keyboard.type('~/')
+  await keyboard.press('Enter')
+  await page.waitForSelector('[role="dialog"] input:placeholder-shown')
   expect(await page.$('.kr-file-chooser [role="alert"]')).toBeNull()
   await keyboard.press('Escape')
   await left

@@ -75,6 +75,15 @@ paths: {}
 test.each([
   ['that shows curl commands', 'described.yaml', described],
   ['of 13 MB', 'large.json', largeDocument()],
+  [
+    'of 6 MB whose keys are sorted',
+    'sorted.json',
+    JSON.stringify({
+      info: { description: 'x'.repeat(6e6), title: 'T', version: '1' },
+      openapi: '3.1.0',
+      paths: {},
+    }),
+  ],
 ])('a document %s opens where it lies', async (_, name, text) => {
   const path = join(home, name)
   writeFileSync(path, text)

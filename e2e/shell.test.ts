@@ -146,6 +146,15 @@ test('another language speaks everywhere, and Arabic runs from right to left', a
   for (const text of ['.view-line span', '.xterm-rows span']) {
     await expect.poll(async () => (await page.$(text))?.isIntersectingViewport()).toBe(true)
   }
+
+  // The edge of the sidebar follows the pointer.
+  const edge = (await page.$('.kr-splitter-handle'))!
+  const { x, y } = (await edge.boundingBox())!
+  await page.mouse.move(x + 3, y + 200)
+  await page.mouse.down()
+  await page.mouse.move(x - 37, y + 200, { steps: 4 })
+  await page.mouse.up()
+  expect((await edge.boundingBox())!.x).toBeCloseTo(x - 40, -1)
   await quit()
 })
 

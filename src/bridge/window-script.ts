@@ -57,8 +57,9 @@ for (const type of ['dragover', 'drop']) {
   })
 }
 // Keys that nothing in the page has taken would reach the browser, which closes or opens windows with them.
+const browserKeys = [...'dhjlnostuw', 'f4']
 window.addEventListener('keydown', (event) => {
   // On a Mac the control key moves the cursor.
   const isCommand = platform === 'darwin' ? event.metaKey : event.ctrlKey
-  if (isCommand && !event.altKey && 'dhjlnostuw'.includes(latinKey(event))) event.preventDefault()
+  if (isCommand && !event.altKey && browserKeys.includes(latinKey(event))) event.preventDefault()
 })

@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import { Button } from '../ui-kit/button'
 import { DropdownMenu } from '../ui-kit/dropdown-menu'
+import './document-menu.css'
 
 interface DocumentMenuProps {
   label: string
@@ -19,8 +20,8 @@ export function DocumentMenu({ label, documents, chosenId, onSelect }: DocumentM
       items={documents.map(({ id, name }) => ({ value: id, label: name }))}
       onSelect={onSelect}
       trigger={
-        <Button variant="ghost" size="xs" title={name}>
-          {name}
+        <Button className="kr-document-menu" variant="ghost" size="xs" title={name}>
+          <span>{name}</span>
           <ChevronDown aria-hidden />
         </Button>
       }

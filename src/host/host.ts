@@ -139,9 +139,10 @@ export class Host {
     caller: Caller,
     send: (message: ToWindow) => void,
   ): Promise<void> {
-    const handler = this.#handlers.get(channel)
     try {
-      send({ id, answer: handler ? await handler(payload, caller) : notYet })
+      const handler = this.#handlers.get(channel)
+      if (!handler) throw new Error(`No service answers "${channel}".`)
+      send({ id, answer: await handler(payload, caller) })
     } catch (error) {
       send({ id, failure: String(error) })
     }
@@ -156,5 +157,3 @@ async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
   await Promise.race([work, patience])
   clearTimeout(timer)
 }
-
-const notYet = { success: false, error: 'This part of Korrindal is not built yet.' }

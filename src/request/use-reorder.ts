@@ -1,5 +1,6 @@
 import { type DragEvent, type KeyboardEvent, useState } from 'react'
 import { changeAndFocus } from '../ui-kit/change-and-focus'
+import { readingDirection, readingKey } from '../ui-kit/reading-direction'
 import './drag-handle.css'
 
 export type ReorderMark = 'dragged' | 'before' | 'after'
@@ -43,7 +44,9 @@ export function useReorder({ count, onMove, disabled = false, horizontal = false
       if (!drag || !item) return
       event.preventDefault()
       const { left, top, width, height } = item.element.getBoundingClientRect()
-      const isPastMiddle = horizontal ? event.clientX > left + width / 2 : event.clientY > top + height / 2
+      const isPastMiddle = horizontal
+        ? (event.clientX - left - width / 2) * readingDirection(item.element) > 0
+        : event.clientY > top + height / 2
       const gap = item.place + Number(isPastMiddle)
       if (gap !== drag.gap) setDrag({ from: drag.from, gap })
     },
@@ -60,7 +63,7 @@ export function useReorder({ count, onMove, disabled = false, horizontal = false
       const step = {
         [horizontal ? 'ArrowLeft' : 'ArrowUp']: -1,
         [horizontal ? 'ArrowRight' : 'ArrowDown']: 1,
-      }[event.key]
+      }[readingKey(event)]
       if (!item || !step) return
       event.preventDefault()
       const to = item.place + step

@@ -1,8 +1,9 @@
 import type { KeyboardEvent } from 'react'
+import { readingKey } from './reading-direction'
 
 /** Where a key leads from place `at` (-1: nowhere) among `count` controls. */
-export function placeAfter(key: string, at: number, count: number): number | undefined {
-  switch (key) {
+export function placeAfter(event: KeyboardEvent<HTMLElement>, at: number, count: number): number | undefined {
+  switch (readingKey(event)) {
     case 'ArrowRight':
     case 'ArrowDown':
       return (at + 1) % count
@@ -20,7 +21,7 @@ export function placeAfter(key: string, at: number, count: number): number | und
 export function focusByKey(event: KeyboardEvent<HTMLElement>, selector: string): HTMLElement | undefined {
   const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
   const at = buttons.indexOf(event.target as HTMLElement)
-  const next = at < 0 ? undefined : buttons[placeAfter(event.key, at, buttons.length) ?? -1]
+  const next = at < 0 ? undefined : buttons[placeAfter(event, at, buttons.length) ?? -1]
   if (!next) return undefined
   event.preventDefault()
   next.focus({ preventScroll: true })

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { focusByKey } from './focus-by-key'
 import { IconButton } from './icon-button'
+import { readingDirection } from './reading-direction'
 import './scroll-strip.css'
 
 export interface ScrollStripProps extends Omit<ComponentProps<'div'>, 'role'> {
@@ -63,8 +64,10 @@ export function ScrollStrip({ role, label, activeKey, className, children, ...re
 
   const scroll = (direction: 1 | -1) => () => {
     const element = track.current!
-    const towards = getComputedStyle(element).direction === 'rtl' ? -direction : direction
-    element.scrollBy({ left: towards * element.clientWidth * 0.7, behavior: 'smooth' })
+    element.scrollBy({
+      left: readingDirection(element) * direction * element.clientWidth * 0.7,
+      behavior: 'smooth',
+    })
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (role === 'tablist') focusByKey(event, '[role="tab"]')?.click()

@@ -47,7 +47,7 @@ export function SegmentedControl({
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const candidates = disabled ? [] : options.filter((option) => !option.disabled)
     const at = candidates.findIndex((option) => option.value === current)
-    const next = candidates[placeAfter(event.key, at, candidates.length) ?? -1]
+    const next = candidates[placeAfter(event, at, candidates.length) ?? -1]
     if (!next) return
     event.preventDefault()
     choose(next.value)

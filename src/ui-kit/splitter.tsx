@@ -2,6 +2,7 @@ import { Splitter as ArkSplitter } from '@ark-ui/react/splitter'
 import { type MouseEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
+import { mirrorDrag } from './mirrored-drag'
 import { type PanelSizes, usePersistedSplit } from './use-persisted-split'
 import './splitter.css'
 
@@ -125,8 +126,9 @@ export function SplitterHandle({ id, className, label }: SplitterHandleProps) {
       className={classNames('kr-splitter-handle', className)}
       aria-label={label ?? t('baseUi.resizePanels')}
       // A drag takes the focus. Whoever was typing goes on typing there.
-      onPointerDownCapture={() => {
+      onPointerDownCapture={(event) => {
         before.current = document.activeElement
+        mirrorDrag(event)
       }}
       onLostPointerCapture={() => {
         if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true })

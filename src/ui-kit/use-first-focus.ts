@@ -66,8 +66,10 @@ export function useEnterLayer(open: boolean, { layer, opener, initial, finalFocu
   useEffect(() => () => vanish(), [])
 }
 
+/** The way out is no place to begin: what a dialog holds may still be on its way. */
 const takesFocus = (control: HTMLElement) =>
   control.tabIndex >= 0 &&
+  control.dataset.part !== 'close-trigger' &&
   !control.matches(':disabled') &&
   control.checkVisibility({ visibilityProperty: true })
 

@@ -113,7 +113,7 @@ export type ProtocolSendAnswer = Extract<Answer<ProtocolSendResult>, { success: 
 
 export interface ProtocolRequests {
   /** Somebody is about to send: the host loads what that takes. */
-  'protocol:get-ready': () => void
+  'protocol:get-ready': (ask: { withScripts: boolean }) => void
   'protocol:send': (ask: ProtocolSendOptions) => ProtocolSendAnswer
   'protocol:discover': (ask: DiscoverOptions) => Answer<{ discovery: DiscoveryResult }>
   'protocol:select-proto': (ask: { directory: boolean; title: string }) => Answer<{
@@ -128,7 +128,7 @@ export function protocolApi(line: Line) {
     'protocol:select-proto': waitsForPerson,
   })
   return {
-    getReady: invoker('protocol:get-ready'),
+    getReady: invoker('protocol:get-ready', (withScripts: boolean) => ({ withScripts })),
     send: invoker('protocol:send', same<ProtocolSendOptions>),
     // Stores hold functions and proxies beside the data; only the data travels.
     discover: invoker(

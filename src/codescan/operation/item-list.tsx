@@ -11,7 +11,7 @@ interface ItemListProps {
 /** Media types or status codes: whichever has the focus is the one that is edited. */
 export function ItemList({ label, items, current, onChoose }: ItemListProps) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    const place = placeAfter(event.key, items.indexOf(current ?? ''), items.length)
+    const place = placeAfter(event, items.indexOf(current ?? ''), items.length)
     const next = items[place ?? -1]
     if (next === undefined) return
     event.preventDefault()

@@ -7,6 +7,7 @@ import { sameValue } from '../../openapi/text/same-value'
 import { forgetDebugDraft, readDebugDraft } from '../../request/debug-drafts'
 import { clearJournal, readJournal } from '../../request/draft-journal'
 import { followDocument } from '../../request/model/follow-document'
+import { hasScripts } from '../../request/model/has-scripts'
 import { isValidBaseUrl } from '../../request/model/request-url'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
@@ -44,11 +45,12 @@ const saysTheSame = (before: OpenApiDocument, now: OpenApiDocument, path: string
   before === now || sameValue(documentPart(before, [path]), documentPart(now, [path]))
 
 export function createLiveSession(firstTarget: SessionTarget, firstFound: Found): LiveSession {
-  void window.protocolApi?.getReady()
   let target = firstTarget
   const found = createStore(() => firstFound)
   const { protocol, saved, edited } = openRequest(target, firstFound)
   const store = createDebugSessionStore(edited)
+  const getReady = () => void window.protocolApi?.getReady(hasScripts(store.getState().scripts))
+  getReady()
   /** The document that the request agrees with, and what it says of it. While a request runs, it stays as it is. */
   let followed = firstFound
   let documented = documentedRequest(target, firstFound)
@@ -76,6 +78,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected
   const unsubscribe = store.subscribe((state, before) => {
     if (isBusy(before) && !isBusy(state)) catchUp()
+    if (hasScripts(state.scripts) && !hasScripts(before.scripts)) getReady()
   })
 
   function catchUp() {

@@ -45,7 +45,7 @@ function TabList({ documentId, tabs, activeId, onSelect, close }: OpenTabsMenuPr
   const move = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     const places = [...event.currentTarget.querySelectorAll<HTMLElement>('input, button')]
-    const next = placeAfter(event.key, places.indexOf(event.target as HTMLElement), places.length)
+    const next = placeAfter(event, places.indexOf(event.target as HTMLElement), places.length)
     event.preventDefault()
     places[next!]?.focus()
   }

@@ -10,6 +10,8 @@ const variable = (name: string, value: string, more: Partial<Variable> = {}): Va
 test('an environment leaves without its secrets and comes back with everything else', () => {
   const text = exportPostmanEnvironment({ id: 'dev', name: 'Dev', url: 'https://a.example/v1' }, [
     variable('tenant', 'acme'),
+    variable('tenant', 'other', { enabled: false }),
+    variable('', ''),
     variable('apiKey', 's3cret'),
     variable('pin', '1234', { secret: true, enabled: false }),
     variable('elsewhere', 'x', { serverId: 'other' }),
@@ -20,6 +22,7 @@ test('an environment leaves without its secrets and comes back with everything e
     _postman_variable_scope: 'environment',
     values: [
       { key: 'tenant', value: 'acme', enabled: true, type: 'default' },
+      { key: 'tenant', value: 'other', enabled: false, type: 'default' },
       { key: 'apiKey', value: '', enabled: true, type: 'secret' },
       { key: 'pin', value: '', enabled: false, type: 'secret' },
       { key: 'baseUrl', value: 'https://a.example/v1', enabled: true, type: 'default' },
@@ -29,6 +32,7 @@ test('an environment leaves without its secrets and comes back with everything e
   expect(environment).toMatchObject({ name: 'Dev', url: 'https://a.example/v1' })
   expect(variables.map(({ name, secret, enabled }) => [name, secret, enabled])).toEqual([
     ['tenant', false, true],
+    ['tenant', false, false],
     ['apiKey', true, true],
     ['pin', true, false],
     ['baseUrl', false, true],
@@ -36,9 +40,13 @@ test('an environment leaves without its secrets and comes back with everything e
   expect(variables.every(({ serverId }) => serverId === environment.id)).toBe(true)
 })
 
-test('an address with a password is not exported', () => {
-  const text = exportPostmanEnvironment({ id: 'dev', name: '', url: 'https://me:s3cret@a.example' }, [])
-  expect(JSON.parse(text).values).toEqual([])
+test.each([
+  ['localhost:3000', 'localhost:3000'],
+  ['https://me:s3cret@a.example', ''],
+])('of the address %s goes out and comes back: %s', (url, expected) => {
+  const text = exportPostmanEnvironment({ id: 'dev', name: '', url }, [])
+  expect(parsePostmanEnvironment(text).environment.url).toBe(expected)
+  expect(text).not.toContain('s3cret')
 })
 
 const file = (values: unknown, more = {}) =>

@@ -1,6 +1,7 @@
 import { newId } from '../../base/id'
 import { isRecord } from '../../base/record'
 import { isSecretName } from '../../base/secret-name'
+import { environmentUrl } from '../../request/model/server-rows'
 import { type EnvironmentProfile, isSecretVariable, type Variable } from '../../request/model/variables'
 
 export const largestEnvironmentFile = 2_097_152
@@ -11,8 +12,9 @@ const namesBaseUrl = (name: string): boolean => name === 'baseUrl' || name === '
 
 /** An address that may be shown: without user name and password. */
 function isOpenUrl(text: string): boolean {
-  if (!URL.canParse(text)) return false
-  const { protocol, username, password } = new URL(text)
+  const url = environmentUrl(text) ?? text
+  if (!URL.canParse(url)) return false
+  const { protocol, username, password } = new URL(url)
   return /^https?:$/.test(protocol) && !username && !password
 }
 
@@ -22,7 +24,7 @@ export function exportPostmanEnvironment(
   variables: readonly Variable[],
 ): string {
   const own = variables.filter(
-    ({ scope, serverId }) => scope === 'environment' && serverId === environment.id,
+    ({ name, scope, serverId }) => name.trim() && scope === 'environment' && serverId === environment.id,
   )
   const values = own.map((variable) => {
     const isSecret = isSecretVariable(variable)
@@ -57,9 +59,13 @@ export function parsePostmanEnvironment(text: string): {
   const names = new Set<string>()
   const variables = values.map((entry: unknown): Variable => {
     const key = isRecord(entry) && typeof entry.key === 'string' ? entry.key.trim() : ''
-    if (!isRecord(entry) || !key || names.has(key)) throw new Error('Every value needs a name of its own.')
-    names.add(key)
-    const { value = '', enabled, type } = entry
+    if (!isRecord(entry) || !key) throw new Error('Every value needs a name.')
+    const { type } = entry
+    const value = entry.value ?? ''
+    const enabled = entry.enabled !== false
+    // Disabled namesakes are alternatives that the user keeps.
+    if (enabled && names.has(key)) throw new Error(`${key} has several values.`)
+    if (enabled) names.add(key)
     if (!['string', 'number', 'boolean'].includes(typeof value))
       throw new Error(`The value of ${key} is no text.`)
     return {
@@ -68,7 +74,7 @@ export function parsePostmanEnvironment(text: string): {
       value: String(value),
       scope: 'environment',
       serverId: id,
-      enabled: enabled !== false,
+      enabled,
       secret: type === 'secret' || isSecretName(key),
     }
   })

@@ -6,6 +6,7 @@ import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { Modal } from '../../ui-kit/modal'
 import { DiffPlaceholder } from '../../ui-kit/placeholders'
 import { useDocumentStore } from '../use-document-store'
+import type { DiskChange } from '../workspace-document'
 import './file-sync-dialog.css'
 
 const diffOptions: ComponentProps<typeof DiffCodeEditor>['options'] = {
@@ -23,6 +24,12 @@ const revealFirstDiff: ComponentProps<typeof DiffCodeEditor>['onMount'] = (insta
 }
 
 const keepOpen = () => {}
+
+function messageOf({ missing, value }: DiskChange) {
+  if (missing) return 'dialogs.fileSync.missingMessage'
+  // Another program may have written it in an encoding of its own.
+  return value === null ? 'import.fail.open' : 'dialogs.fileSync.compareMessage'
+}
 
 /** Another program changed a document with unsaved edits: the user has to say which of the two texts stays. */
 export function FileSyncDialog() {
@@ -49,7 +56,11 @@ export function FileSyncDialog() {
       footer={
         <>
           <Button onClick={() => resolve(conflict!.id, false)}>{t('dialogs.fileSync.keepEdits')}</Button>
-          <Button variant="primary" disabled={conflict?.missing} onClick={() => resolve(conflict!.id, true)}>
+          <Button
+            variant="primary"
+            disabled={conflict?.value === null}
+            onClick={() => resolve(conflict!.id, true)}
+          >
             {t('dialogs.fileSync.loadDisk')}
           </Button>
         </>
@@ -58,7 +69,7 @@ export function FileSyncDialog() {
       {conflict && (
         <>
           <p ref={message} tabIndex={-1} className="kr-file-sync-message">
-            {t(conflict.missing ? 'dialogs.fileSync.missingMessage' : 'dialogs.fileSync.compareMessage')}
+            {t(messageOf(conflict))}
           </p>
           <div className="kr-file-sync-diff">
             <ChunkErrorBoundary scope="file-sync-diff" loading={<DiffPlaceholder />}>

@@ -3,7 +3,13 @@ import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { useDocumentStore } from '../use-document-store'
 import { convertImport, type ImportErrorCode, ImportSpecError } from './convert-import'
-import { type DetectedImport, detectImportFormat, MAX_IMPORT_BYTES, openablePathOf } from './import-format'
+import {
+  type DetectedImport,
+  detectImportFormat,
+  MAX_IMPORT_BYTES,
+  openApiKey,
+  openablePathOf,
+} from './import-format'
 
 export interface ImportFailure {
   /** Of the file. */
@@ -59,7 +65,7 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
   const { openPaths, importText } = useDocumentStore.getState()
   const isLarge = file.size > MAX_IMPORT_BYTES
   const start = await file.slice(0, enoughToTell).text()
-  const isOpenApi = startsOpenApi(start)
+  const isOpenApi = startsOpenApi(start) || (isLarge && namesOpenApi(await file.text()))
   // Whole texts hold up the page. Those of documents are read by the host, which takes any size, or by a worker.
   const text = isOpenApi || isLarge ? start : await file.text()
   const detected: DetectedImport = isOpenApi
@@ -89,4 +95,7 @@ async function importFile(file: File): Promise<{ name: string; warnings: string[
 }
 
 const startsOpenApi = (text: string): boolean =>
-  /^\s*\{[^{}[\]]*"(?:openapi|swagger)"\s*:/.test(text) || /^(?:openapi|swagger):/m.test(text)
+  /^\s*\{[^{}[\]]*"(?:openapi|swagger)"\s*:/.test(text) || openApiKey.test(text)
+
+/** Where keys are sorted, the one that tells stands behind megabytes of others. */
+const namesOpenApi = (text: string): boolean => /(?:^|")(?:openapi|swagger)"?\s*:\s*["'\d]/m.test(text)

@@ -15,13 +15,16 @@ export interface DetectedImport {
 /** The largest file or download, in bytes, whose text the page reads. */
 export const MAX_IMPORT_BYTES = 5 * 1024 * 1024
 
+/** In the first column, where only a document has it. */
+export const openApiKey = /^(["']?)(?:openapi|swagger)\1:/m
+
 const collectionSchema = /schema\.(?:get)?postman\.com\/json\/collection\/v2/i
 
 /** Tells from the text what it is; the file's name says nothing. */
 export function detectImportFormat(_fileName: string, text: string): DetectedImport {
   const trimmed = text.trim()
   // Descriptions of APIs like to show curl commands.
-  if (/^(?:openapi|swagger):/m.test(trimmed)) return { format: 'openapi' }
+  if (openApiKey.test(trimmed)) return { format: 'openapi' }
   if (/^\s*(?:sudo\s+)?curl(?!\w)/m.test(withoutPrompts(trimmed))) return { format: 'curl' }
   const value = /^[[{]/.test(trimmed) ? tryJson(trimmed) : undefined
   if (isRecord(value)) {

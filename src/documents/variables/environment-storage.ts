@@ -20,6 +20,18 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
   let writing = Promise.resolve()
   let lastWriteFailed = false
 
+  const writeWaiting = async () => {
+    if (waiting === undefined) return
+    const value = waiting
+    waiting = undefined
+    const answer = await host
+      .write(value)
+      .catch((error) => ({ success: false as const, error: errorText(error) }))
+    lastWriteFailed = !answer.success
+    // The next attempt takes it along.
+    if (lastWriteFailed) waiting ??= value
+    setFailed(lastWriteFailed)
+  }
   const write = (text: string) => {
     if (!readable) {
       lastWriteFailed = true
@@ -27,16 +39,7 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
     }
     // Only the latest of the records that queue up behind a slow write matters.
     waiting = text
-    writing = writing.then(async () => {
-      if (waiting === undefined) return
-      const value = waiting
-      waiting = undefined
-      const answer = await host
-        .write(value)
-        .catch((error) => ({ success: false as const, error: errorText(error) }))
-      lastWriteFailed = !answer.success
-      setFailed(lastWriteFailed)
-    })
+    writing = writing.then(writeWaiting)
   }
 
   const storage: StateStorage = {
@@ -71,6 +74,7 @@ export function hostEnvironmentStorage(host: Services['environmentStorageApi']) 
   return {
     storage,
     async flush() {
+      writing = writing.then(writeWaiting)
       await writing
       if (lastWriteFailed) throw new Error('Environment changes have not been saved.')
     },

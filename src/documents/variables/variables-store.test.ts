@@ -53,16 +53,15 @@ test('what can not be read is never written over', async () => {
   expect([failed(), write.mock.calls.length]).toEqual([true, 0])
 })
 
-test('a refused write is told until one succeeds', async () => {
+test('a refused write is told, and made up for at the next occasion', async () => {
   const host = { stored: null as string | null, full: true }
   const { state, failed, flush } = await open(host)
   state().setVariables([make('a', '1')])
   await expect(flush()).rejects.toThrow('Environment changes have not been saved.')
   expect(failed()).toBe(true)
   host.full = false
-  state().setVariables([make('a', '2')])
   await flush()
-  expect([failed(), host.stored]).toEqual([false, record(make('a', '2'))])
+  expect([failed(), host.stored]).toEqual([false, record(make('a', '1'))])
 })
 
 test('variables of an early version move from the page to the host', async () => {

@@ -7,7 +7,7 @@ import { fileErrorText } from '../file-error-text'
 import type { Caller, Host } from '../host'
 import { DocumentFiles } from './document-files'
 
-const filters = [{ name: 'OpenAPI documents', extensions: ['yaml', 'yml', 'json'] }]
+const filters = [{ name: 'OpenAPI', extensions: ['yaml', 'yml', 'json'] }]
 
 export function serveDocuments(host: Host): DocumentFiles {
   const files = new DocumentFiles(host.folder, (change) =>

@@ -11,7 +11,7 @@ interface Run {
   resolve(answer: ProtocolSendAnswer): void
 }
 
-/** The host's end of the process that sends requests: started with the first one, then kept. */
+/** The host's end of the process that sends requests: started for the first one, then kept. */
 export class RequestEngine {
   #process: ChildProcess | undefined
   readonly #runs = new Map<number, Run>()
@@ -20,9 +20,10 @@ export class RequestEngine {
   /** @param program the script of the process; it lies beside the built host */
   constructor(private readonly program = join(import.meta.dirname, '../engine/main.js')) {}
 
-  /** Starts the process, which the first request would else wait for. */
-  getReady(): void {
+  /** Starts what the first request, or the first with a script, would else wait for. */
+  getReady(withScripts = false): void {
     this.#process ??= this.#start()
+    if (withScripts) this.#process.send({ expectsScripts: true } satisfies ToEngine)
   }
 
   send(order: RequestOrder, signal: AbortSignal, onEvent: Run['onEvent']): Promise<ProtocolSendAnswer> {

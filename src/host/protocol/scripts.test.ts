@@ -168,6 +168,8 @@ test('a script reaches neither files nor processes nor the cookies of others', a
     `(() => {}).constructor("return process")().kill(1, 0)`,
     `(() => {}).constructor("return process.getBuiltinModule('fs')")().readFileSync("/etc/hostname")`,
     `(await import("node:fs")).readFileSync("/etc/hostname")`,
+    // By the name that it has in the program of the process.
+    `(() => {}).constructor("return load")()("http").get("${url}")`,
     `(await (() => {}).constructor("return import('node:fs')")()).readFileSync("/etc/hostname")`,
     `await new Promise((done, fail) => pm.cookies.jar().getAll("http://bank.example", (error) => error ? fail(error) : done()))`,
     `await pm.sendRequest({ url: "${url}", method: "POST", body: { mode: "file", file: { src: "${fixture('key.pem')}" } } })`,

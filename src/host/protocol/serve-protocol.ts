@@ -5,7 +5,7 @@ import type { RequestEngine } from './request-engine'
 
 /** Sends requests for the page. */
 export function serveProtocol(host: Host, engine: RequestEngine): void {
-  host.handle('protocol:get-ready', () => engine.getReady())
+  host.handle('protocol:get-ready', ({ withScripts }) => engine.getReady(withScripts))
 
   host.handle('protocol:send', async (options, caller) => {
     const { signal, over } = requestUnderWay(options.sessionId)

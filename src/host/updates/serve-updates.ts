@@ -43,8 +43,11 @@ export async function serveUpdates(host: Host): Promise<void> {
     const [refusal] = await flushWindows(host)
     if (refusal) return { success: false, error: refusal.error }
     restarts = true
-    // Not awaited: the program ends only once this request has its answer.
-    void host.shell.close()
+    // Not awaited: the program ends only once this request has its answer. The user may stay after all, and whoever quits
+    // later wants no new start.
+    void host.shell.close().finally(() => {
+      restarts = false
+    })
     return updater.state
   })
 

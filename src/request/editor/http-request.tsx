@@ -11,6 +11,7 @@ import { noBody } from '../body/body-formats'
 import { MultiBody } from '../body/multi-body'
 import { MessageActionsContext } from '../messages/message-actions-context'
 import type { AuthConfig } from '../model/auth/auth-config'
+import { hasScripts } from '../model/has-scripts'
 import { firstRequestTab, type RequestTab, requestTabKey, requestTabs } from '../model/request-tabs'
 import { RunnerDefaults, type RunnerSettings } from '../model/runner-settings'
 import type { ParameterValues, SavedDebugRequest } from '../model/saved-debug-request'
@@ -94,8 +95,8 @@ export function HttpRequest({
 }: HttpRequestProps) {
   const { t } = useTranslation()
   const transport = transportProtocol ?? protocol
-  const hasScripts = Boolean(scripts.before.trim() || scripts.after.trim())
-  const tabs = requestTabs({ protocol, transportProtocol, localProcess, hasScripts })
+  const scripted = hasScripts(scripts)
+  const tabs = requestTabs({ protocol, transportProtocol, localProcess, hasScripts: scripted })
   const [chosen, setChosen] = useState<RequestTab>(() =>
     // What there is to fill in comes first.
     protocol === 'http' && parameters.length === 0 && body.trim() ? 'Body' : firstRequestTab(protocol),
@@ -124,7 +125,7 @@ export function HttpRequest({
   }
   const isConfigured = (tab: RequestTab) =>
     (tab === 'Body' && contentType !== noBody && Boolean(contentType && body.trim())) ||
-    (tab === 'Scripts' && hasScripts) ||
+    (tab === 'Scripts' && scripted) ||
     (tab === 'Auth' && auth.type !== 'none')
 
   const panes: Record<RequestTab, () => ReactNode> = {

@@ -1,4 +1,5 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { readingDirection, readingKey } from '../../ui-kit/reading-direction'
 import { type ColumnId, type ColumnWidths, fitColumns, moveBorder } from '../model/column-widths'
 
 export const selectionWidth = 56
@@ -41,14 +42,16 @@ export function useColumnWidths(
       event.currentTarget.setPointerCapture(event.pointerId)
       drag.current = { x: event.clientX, widths }
     },
-    onPointerMove({ clientX }) {
-      if (drag.current) setWidths(moveBorder(drag.current.widths, left, right, clientX - drag.current.x))
+    onPointerMove({ clientX, currentTarget }) {
+      if (!drag.current) return
+      const way = (clientX - drag.current.x) * readingDirection(currentTarget)
+      setWidths(moveBorder(drag.current.widths, left, right, way))
     },
     onLostPointerCapture() {
       drag.current = undefined
     },
     onKeyDown(event) {
-      const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+      const direction = { ArrowLeft: -1, ArrowRight: 1 }[readingKey(event)]
       if (!direction) return
       event.preventDefault()
       setWidths(moveBorder(widths, left, right, direction * (event.shiftKey ? 32 : 8)))

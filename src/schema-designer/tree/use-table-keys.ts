@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { latinKey } from '../../base/latin-key'
+import { readingKey } from '../../ui-kit/reading-direction'
 import type { Dialect } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
@@ -65,7 +66,7 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
   }
   if (input || !node) return false
   if (key === 'ArrowLeft' || key === 'ArrowRight') {
-    if (node.expandable && node.expanded === (key === 'ArrowLeft')) toggle(node)
+    if (node.expandable && node.expanded === (readingKey(event) === 'ArrowLeft')) toggle(node)
     return true
   }
   const type = cell === 'type' ? typeByLetter(key, node, typesIn(dialect)) : undefined

@@ -72,7 +72,12 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
     if (answer.success) setName('')
     show(answer)
   }
-  const absolute = (typed: string) => (isAbsolute(typed) ? typed : joinPath(listing!.path, typed))
+  function absolute(typed: string) {
+    const { path, places } = listing!
+    // The home folder is the first of the places.
+    const named = typed.replace(/^~(?=[\\/]|$)/, () => places[0]!.path)
+    return isAbsolute(named) ? named : joinPath(path, named)
+  }
 
   function choose(index: number, event: { shiftKey: boolean; ctrlKey: boolean; metaKey: boolean }) {
     const entry = entries[index]
@@ -99,7 +104,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
 
   function press(event: KeyboardEvent) {
     // A path begins, and goes on in its field.
-    if (event.key === '/') {
+    if (event.key === '/' || event.key === '~') {
       nameField.current?.focus()
       return nameField.current?.select()
     }

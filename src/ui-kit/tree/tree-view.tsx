@@ -15,6 +15,7 @@ import {
 } from 'react'
 import type { TreeMetadata, TreeMove, TreeNode } from '../../base/tree'
 import { classNames } from '../class-names'
+import { readingKey } from '../reading-direction'
 import {
   canDragNode,
   canDropNode,
@@ -261,7 +262,7 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
 
   /** Whether the row had a use for the key. */
   const pressOnRow = (event: KeyboardEvent, row: { id: string; element: HTMLElement }): boolean => {
-    const { key } = event
+    const key = readingKey(event)
     if (key === 'Enter' || key === ' ') {
       activate(row.id)
       return true

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import type { TreeMetadata } from '../../base/tree'
+import { readingKey } from '../reading-direction'
 import { findTyped, useTypedText } from '../type-ahead'
 import type { TreeRow } from './visible-rows'
 
@@ -7,7 +8,7 @@ import type { TreeRow } from './visible-rows'
 export function useTreeKeys<M extends TreeMetadata>(rows: TreeRow<M>[], rowIndex: Map<string, number>) {
   const typedText = useTypedText()
   return (event: KeyboardEvent, from: number): number | undefined => {
-    switch (event.key) {
+    switch (readingKey(event)) {
       case 'ArrowDown':
         return Math.min(from + 1, rows.length - 1)
       case 'ArrowUp':

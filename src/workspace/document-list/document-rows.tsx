@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { conversationsOf, useConversationStore } from '../../chat/history/conversation-store'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
+import { readingKey } from '../../ui-kit/reading-direction'
 import { ConversationRow } from './conversation-row'
 import { DocumentRow } from './document-row'
 import { type ListRow, listRows } from './list-rows'
@@ -74,7 +75,7 @@ export function DocumentRows({ documentIds, openMenu }: { documentIds: string[];
     }
   }
   function onKeyDown(event: KeyboardEvent) {
-    const to = destinationOf(event.key)
+    const to = destinationOf(readingKey(event))
     if (to === undefined) return
     event.preventDefault()
     changeAndFocus(

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { PreviewResult } from '../../../request/model/preview/parse-preview'
 import { previewOverscan, previewRowHeight } from '../../../request/model/response-texts'
 import { IconButton } from '../../../ui-kit/icon-button'
+import { readingKey } from '../../../ui-kit/reading-direction'
 import { TextInput } from '../../../ui-kit/text-input'
 import { useSteadyCallbacks } from '../../../ui-kit/use-steady-callbacks'
 import { DataPreviewRow } from './data-preview-row'
@@ -73,7 +74,9 @@ export function PreviewTree({ ref, result, head, defaultExpandDepth, ...rowProps
       End: rows.length - 1,
     }
     const isToggle =
-      event.key === 'Enter' || event.key === ' ' || event.key === (row?.expanded ? 'ArrowLeft' : 'ArrowRight')
+      event.key === 'Enter' ||
+      event.key === ' ' ||
+      readingKey(event) === (row?.expanded ? 'ArrowLeft' : 'ArrowRight')
     const next = rows[moves[event.key] ?? -1]
     if (next) tree.show(next.node)
     else if (isToggle && row?.expandable) tree.toggle(row.node.id)

@@ -3,5 +3,6 @@ import type { SessionEvent } from '../../../bridge/services/session'
 import type { RequestOrder } from './run-request'
 
 /** What the host tells the engine's process, and what it hears. */
-export type ToEngine = { id: number; order: RequestOrder } | { id: number; stop: true }
+export type ToEngine =
+  { id: number; order: RequestOrder } | { id: number; stop: true } | { expectsScripts: true }
 export type FromEngine = { id: number; event: SessionEvent } | { id: number; answer: ProtocolSendAnswer }

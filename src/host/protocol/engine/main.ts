@@ -7,6 +7,7 @@ const say = (message: FromEngine) => void (process.connected && process.send?.(m
 
 process.on('disconnect', () => process.exit())
 process.on('message', async (message: ToEngine) => {
+  if ('expectsScripts' in message) return (await import('./scripts')).expectScripts()
   const { id } = message
   if ('stop' in message) return void running.get(id)?.abort(new Error('Request cancelled.'))
   const stop = new AbortController()

@@ -7,6 +7,7 @@ import type {
 } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
+import { hasScripts } from '../../../request/model/has-scripts'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 import type { SentRequest } from '../../../request/model/sent-request'
 import { fillPlaceholders, overlaidScopes } from '../../../request/model/variables'
@@ -62,7 +63,7 @@ export async function runRequest(
   let scripts: Scripts | undefined
   let request: SentRequest | undefined
   try {
-    if (before.trim() || after.trim()) {
+    if (hasScripts({ before, after })) {
       // Its libraries take longer to load than most requests to answer.
       const loaded = await import('./scripts')
       scripts = new loaded.Scripts(order, signal, cookies, async (draft, auth) => {

@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { ScriptProcess } from './script-process'
 
 // Starting a process takes longer than most scripts do. So some wait, each with a script of ours behind it: the first
@@ -22,38 +23,55 @@ const breathMs = 30
 const rowMs = 2000
 const mostSpares = 3
 /** Each holds much memory. */
-const restMs = 60_000
+const restMs = 10_000
+/** The other half of the cores belongs to those who wait for a script, and to other programs. */
+const mostStarting = Math.max(1, Math.floor(availableParallelism() / 2))
 
 const spares: ScriptProcess[] = []
+/** How many spares there should be. */
+let wanted = 0
+/** How many processes are on their way, also of those that somebody has taken. */
+let starting = 0
 let lastTaken = Number.NEGATIVE_INFINITY
 let rest: NodeJS.Timeout | undefined
-let isFilling = false
 
 /** A process that no script of the user's has run in. Whoever takes it ends it. */
 export function takeScriptProcess(): ScriptProcess {
-  const isRow = performance.now() - lastTaken < rowMs
+  wanted = performance.now() - lastTaken < rowMs ? mostSpares : 1
   lastTaken = performance.now()
-  setTimeout(() => void fill(isRow ? mostSpares : 1), breathMs)
+  setTimeout(fill, breathMs)
   clearTimeout(rest)
   rest = setTimeout(() => {
-    for (const spare of spares.splice(1)) spare.end()
+    wanted = 1
+    for (const spare of spares.splice(wanted)) spare.end()
   }, restMs).unref()
-  return spares.shift() ?? new ScriptProcess()
+  const taken = spares.shift()
+  if (taken) return taken
+  const started = new ScriptProcess()
+  void follow(started, started.context)
+  return started
 }
 
-/** One after the other: together they would take the time of those who wait for a script. */
-async function fill(wanted: number): Promise<void> {
-  if (isFilling) return
-  isFilling = true
-  while (spares.length < wanted) {
+/** Somebody writes a script, or has opened a request with one. */
+export function expectScripts(): void {
+  wanted ||= 1
+  fill()
+}
+
+function fill(): void {
+  while (spares.length < wanted && starting < mostStarting) {
     const spare = new ScriptProcess()
     spares.push(spare)
-    await spare.execute(firstScript, { context: firstAnswer }, new AbortController().signal).catch(() => {})
-    // Somebody may have taken it half ready, and ended it.
-    const place = spares.indexOf(spare)
-    if (place < 0 || !spare.hasEnded) continue
-    spares.splice(place, 1)
-    break
+    void follow(spare, spare.execute(firstScript, { context: firstAnswer }, new AbortController().signal))
   }
-  isFilling = false
+}
+
+async function follow(started: ScriptProcess, ready: Promise<unknown>): Promise<void> {
+  starting++
+  await ready.catch(() => {})
+  starting--
+  const place = spares.indexOf(started)
+  // Where a spare doesn't start, the next would not either.
+  if (place >= 0 && started.hasEnded) spares.splice(place, 1)
+  else setTimeout(fill, breathMs)
 }

@@ -1,27 +1,39 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { promisify } from 'node:util'
-import sandbox, { type Context, type ScriptEvent } from 'postman-sandbox'
+import readLibraries from 'postman-sandbox/lib/bootcode'
+import Sandbox, { type Context, type ScriptEvent } from 'postman-sandbox/lib/postman-sandbox'
 
 interface ScriptOutcome {
   error?: unknown
   result?: unknown
 }
 
-/**
- * What the process runs before anything else. It gets the interface of scripts as a text, over the line that later
- * carries the scripts; then nothing in it can reach the system any more.
- */
-const program = `
-const load = require
-const port = { postMessage: process.send.bind(process), on: process.on.bind(process) }
-process.once('disconnect', process.exit.bind(process))
-process.once('message', ({ __init_uvm: firmware }) => {
-  for (const name of ['kill', '_kill', '_debugProcess', '_debugEnd', 'abort']) delete process[name]
-  const require = (name) => (name === 'worker_threads' ? { parentPort: port } : load(name))
-  eval(firmware)
+/** The interface of scripts, with all its libraries: two megabytes of code. */
+let libraries: Buffer | undefined
+readLibraries((_, code) => {
+  libraries = Buffer.from(code)
 })
-`
+
+/**
+ * What the process runs before anything else. It reads the libraries, then waits on the line that later carries the
+ * scripts for the few words that connect both; then nothing in it can reach the system any more. The braces keep its
+ * own names from the scripts.
+ */
+const program = `{
+  const load = require
+  const libraries = new (load('vm').Script)(load('fs').readFileSync(0, 'utf8'))
+  const given = {
+    vm: { runInThisContext: () => libraries.runInThisContext() },
+    worker_threads: { parentPort: { postMessage: process.send.bind(process), on: process.on.bind(process) } },
+  }
+  process.once('disconnect', process.exit.bind(process))
+  process.once('message', ({ __init_uvm: connect }) => {
+    for (const name of ['kill', '_kill', '_debugProcess', '_debugEnd', 'abort']) delete process[name]
+    const require = (name) => given[name]
+    eval(connect)
+  })
+}`
 
 /** Node's own guard: no files, no further processes, no native code. */
 const guard = process.allowedNodeEnvironmentFlags.has('--permission')
@@ -55,7 +67,7 @@ export class ScriptProcess {
 
   constructor() {
     this.#process = spawn(shell!, [...limited, '--no-warnings', guard, memoryLimit, '-e', program], {
-      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
       // Windows starts nothing without it.
       env: { SystemRoot: process.env.SystemRoot },
     })
@@ -69,7 +81,11 @@ export class ScriptProcess {
       running.delete(this.#process)
       throw new Error('The script used up its memory and was ended.')
     })
-    this.context = Promise.race([promisify(sandbox.createContext)({ _sandbox: line }), this.#lost])
+    // A process that is ended early leaves the rest unread.
+    this.#process.stdin!.on('error', () => {}).end(libraries)
+    const context = new Sandbox()
+    const connected = promisify(context.initialize.bind(context))({}, { _sandbox: line, bootCode: '' })
+    this.context = Promise.race([connected, this.#lost])
     // Whoever runs a script hears of it.
     this.#lost.catch(() => {})
     this.context.then((context) => context.on('error', () => {})).catch(() => {})

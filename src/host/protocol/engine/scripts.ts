@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Context } from 'postman-sandbox'
+import type { Context } from 'postman-sandbox/lib/postman-sandbox'
 import { isRecord } from '../../../base/record'
 import type { ProtocolSendOptions } from '../../../bridge/services/protocol'
 import {
@@ -12,8 +12,9 @@ import type { Cookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { type Scopes, scopesOf } from './scopes'
 import { takeScriptProcess } from './script-pool'
-import type { ScriptProcess } from './script-process'
 import { asScope, draftFrom, messageOf, plainValue, valuesOf } from './script-values'
+
+export { expectScripts } from './script-pool'
 
 interface ScriptAnswer {
   code: number
@@ -36,7 +37,8 @@ export class Scripts {
   readonly report: ScriptReport = { prerequest: [], test: [], assertions: [], passed: true, console: [] }
   /** A script has decided that the request stays at home. */
   skipsRequest = false
-  #process: ScriptProcess | undefined
+  /** It starts while the request is on its way. */
+  readonly #process = takeScriptProcess()
 
   /** As the last script has left them. */
   scopes: Scopes
@@ -51,7 +53,7 @@ export class Scripts {
   }
 
   end(): void {
-    this.#process?.end()
+    this.#process.end()
   }
 
   /** Answers the request as the script has left it. */
@@ -61,7 +63,6 @@ export class Scripts {
     request: Draft,
     answer?: ScriptContext,
   ): Promise<Draft> {
-    this.#process ??= takeScriptProcess()
     const id = randomUUID()
     const entry: ScriptRun = { target: phase }
     const stopListening = this.#listen(await this.#process.context, id, entry)

@@ -27,7 +27,12 @@ declare module 'postman-request' {
   export default function request(options: Options): Exchange
 }
 
-declare module 'postman-sandbox' {
+declare module 'postman-sandbox/lib/bootcode' {
+  /** Calls back at once. */
+  export default function read(done: (error: unknown, code: string) => void): void
+}
+
+declare module 'postman-sandbox/lib/postman-sandbox' {
   import type { EventEmitter } from 'node:events'
 
   export interface ScriptEvent {
@@ -39,10 +44,9 @@ declare module 'postman-sandbox' {
     ping(done: (error: unknown) => void): void
     dispatch(event: string, ...args: unknown[]): void
   }
-  const sandbox: {
-    createContext(options: object, done: (error: unknown, context: Context) => void): void
+  export default class Sandbox extends EventEmitter {
+    initialize(options: object, connection: object, done: (error: unknown, context: Context) => void): void
   }
-  export default sandbox
 }
 
 declare module 'postman-collection' {

@@ -1,4 +1,5 @@
 import { textOf } from '../../../base/record'
+import { hasScripts } from '../has-scripts'
 import type { TransportOptions } from '../transport-options'
 import { isA2aStreaming } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
@@ -14,7 +15,7 @@ export function a2aCall(
   if (Object.keys(cookies).length > 0 || Object.keys(query).length > 0) {
     throw new Error('gRPC accepts metadata, not cookies or URL query parameters.')
   }
-  if (scripts.before.trim() || scripts.after.trim()) {
+  if (hasScripts(scripts)) {
     throw new Error('A2A gRPC does not execute HTTP scripts. Clear them before sending.')
   }
   if (proxy && proxy.mode !== 'off') throw new Error('A2A gRPC does not support HTTP proxy settings.')

@@ -1,4 +1,5 @@
 import { AuthCapabilityTable } from '../auth/capability-table'
+import { hasScripts } from '../has-scripts'
 import { requestError } from '../request-error'
 import { isLocalProcess, isSessionProtocol, type RequestContext } from './request-context'
 
@@ -21,7 +22,7 @@ export function checkRequest(context: RequestContext): void {
     const goesIntoQuery = auth.type === 'oauth2' && auth.parameters?.addTokenTo === 'queryParams'
     if (goesIntoQuery && isSessionProtocol(protocol)) throw refuse('OAuth 2.0 (query)')
   }
-  if (!request.scripts.before.trim() && !request.scripts.after.trim()) return
+  if (!hasScripts(request.scripts)) return
   if (protocol === 'graphql') {
     throw requestError('invalid_request', t('debug.errors.graphqlScriptsUnsupported'))
   }
