@@ -166,6 +166,38 @@ test('the environment of a mock server follows its port, and whoever finds it st
   await shown(page, 'mock-server')
 })
 
+test('a route of a mock server is tested there, and the endpoints of other documents are not', async () => {
+  const server = await startShop()
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('importText', 'shop.yaml', shopAt(9))
+  await goTo(page, '/mock')
+  await named(page, 'Start mock').click()
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
+  // The second time the request is open already, and has been sent elsewhere.
+  for (const elsewhere of [`http://127.0.0.1:${server.port}/events`, '']) {
+    const flask = await page.waitForSelector('.kr-mock-route ::-p-aria([name="Open in Test"])')
+    await flask!.press('Enter')
+    await expect.poll(focused).toBe('Request URL')
+    await page.keyboard.press('Enter')
+    await shown(page, 'mock-server')
+    if (!elsewhere) break
+    await page.keyboard.down('Control')
+    await page.keyboard.press('a')
+    await page.keyboard.up('Control')
+    await page.keyboard.type(elsewhere)
+    await page.keyboard.press('Enter')
+    await shown(page, '401 Unauthorized')
+    await goTo(page, '/mock')
+  }
+
+  await documents.call('importText', 'theatre.yaml', shopAt(server.port))
+  await page.locator('.kr-explorer ::-p-text(List events)').click()
+  await named(page, 'Send').click()
+  await shown(page, '401 Unauthorized')
+  server.close()
+})
+
 test('a document that was never saved can be taken back, and all keep their order after a restart', async () => {
   const first = await openApp()
   await goTo(first.page, '/spec')

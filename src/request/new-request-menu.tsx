@@ -1,6 +1,7 @@
 import { ChevronDown, Plus } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { PROTOCOLS, type Protocol } from '../openapi/operation-protocol'
+import { useShortcutTitle } from '../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../ui-kit/button'
 import { DropdownMenu } from '../ui-kit/dropdown-menu'
 import { renderProtocolIcon } from './protocol-icon'
@@ -15,12 +16,13 @@ const items = PROTOCOLS.map((protocol) => ({
 export function NewRequestMenu({ onNew }: { onNew: (protocol: Protocol) => void }) {
   const { t } = useTranslation()
   const label = t('apiNavigator.newRequest')
+  const title = useShortcutTitle('file.newRequest', label)
   return (
     <DropdownMenu
       items={items}
       onSelect={(protocol) => onNew(protocol as Protocol)}
       trigger={
-        <Button aria-label={label} title={label} leadingIcon={<Plus size={14} />}>
+        <Button aria-label={label} title={title} leadingIcon={<Plus size={14} />}>
           <span>{label}</span>
           <ChevronDown size={12} aria-hidden="true" />
         </Button>

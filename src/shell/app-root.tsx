@@ -7,6 +7,7 @@ import { RouterAccess } from '../platform/navigation'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { ErrorToaster } from '../ui-kit/error-toaster'
+import { FocusTip } from '../ui-kit/focus-tip'
 import { KitProvider } from '../ui-kit/kit-provider'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './document-attributes'
@@ -26,6 +27,7 @@ export function AppRoot() {
       <RouterAccess />
       <KitProvider>
         <ErrorToaster />
+        <FocusTip />
         <ShortcutProvider>
           <HostQuestions />
           <SettingsDialogHost />

@@ -9,6 +9,8 @@ export interface DropdownMenuItem {
   value: string
   label: ReactNode
   icon?: ReactNode
+  /** Of the shortcut that does the same. */
+  keys?: string
   title?: string
   disabled?: boolean
 }
@@ -66,6 +68,7 @@ export function DropdownMenu({
                   </span>
                 )}
                 <span className="kr-menu-label">{item.label}</span>
+                {item.keys && <kbd>{item.keys}</kbd>}
                 {selected && showCheck && <Check aria-hidden="true" />}
               </Menu.Item>
             )

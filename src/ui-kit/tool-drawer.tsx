@@ -2,6 +2,7 @@ import { ArrowLeft } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from './button'
+import { useKeepAliveVisible } from './keep-alive'
 import { useReturnFocus } from './use-return-focus'
 import './tool-drawer.css'
 
@@ -45,9 +46,12 @@ function Drawer({
   const backLabel = closeLabel ?? t('common.back')
 
   useReturnFocus()
+  // Each time, or what had the focus would take it along out of sight.
+  const isShown = useKeepAliveVisible()
   useEffect(() => {
-    if (!drawer.current?.contains(document.activeElement)) drawer.current?.focus({ preventScroll: true })
-  }, [])
+    if (isShown && !drawer.current?.contains(document.activeElement))
+      drawer.current?.focus({ preventScroll: true })
+  }, [isShown])
   useEffect(() => {
     if (immediate) return
     const timer = setTimeout(() => setAtRest(true), restDelay)

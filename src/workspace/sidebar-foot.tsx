@@ -2,6 +2,7 @@ import { Settings } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { OwnModelButton } from '../ai/own-model-button'
 import { AccountMenu } from '../platform/account/account-menu'
+import { useShortcutTitle } from '../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../ui-kit/button'
 import './sidebar-foot.css'
 
@@ -15,13 +16,14 @@ interface SidebarFootProps {
 export function SidebarFoot({ collapsed = false, onSettings }: SidebarFootProps) {
   const { t } = useTranslation()
   const label = t('shell.sidebar.settingsHint')
+  const title = useShortcutTitle('view.settings', label)
   return (
     <footer className="kr-sidebar-foot">
       <Button
         variant="ghost"
         leadingIcon={<Settings />}
         aria-label={label}
-        title={label}
+        title={title}
         onClick={onSettings}
       >
         {!collapsed && label}

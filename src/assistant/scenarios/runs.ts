@@ -9,6 +9,7 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/operations-of'
+import { environmentsFor } from '../../request/model/server-rows'
 import { scenarioReportCard } from '../../scenario/model/cards/report-card'
 import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
@@ -88,13 +89,14 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     const plan = analysis.definition
     const localSteps = analysis.steps.filter(({ ref }) => isLocalProgram(planned, ref))
     if (localSteps.length === analysis.steps.length) return { document, plan }
-    const { servers, activeServerId } = useVariablesStore.getState()
+    const { servers, activeServerId } = environmentsFor(documentId, useVariablesStore.getState())
     const active = servers.find(({ id }) => id === activeServerId)?.url ?? ''
     const { serverUrl = '' } = resolveScenarioServerUrl(document, active, plan, analysis.steps, i18n.t)
 
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
+      documentId,
       initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
       hasLocalSteps: localSteps.length > 0,
     })

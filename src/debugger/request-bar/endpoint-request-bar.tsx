@@ -2,6 +2,7 @@ import { ChevronDown, Save, Send, Square } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useDebouncedValue } from '../../platform/files/use-debounced-value'
+import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import type { EditorVariable } from '../../request/model/editor-variables'
 import { VariableTextEditor } from '../../request/variable-text/variable-text-editor'
 import { Button } from '../../ui-kit/button'
@@ -53,7 +54,13 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
   useLayoutEffect(() => {
     if (isLocked && document.activeElement === document.body) button.current?.focus()
   }, [isLocked])
+  const saving = useRef<HTMLButtonElement>(null)
+  // Nothing is left to save, and a button that is off loses the focus.
+  useLayoutEffect(() => {
+    if (!isDirty && document.activeElement === saving.current) button.current?.focus()
+  }, [isDirty])
   const sendLabel = props.sendLabel ?? t('debug.send')
+  const sendTitle = useShortcutTitle('request.send', sendLabel)
   const send = () => {
     if (!sendDisabled && !isSending) props.onSend()
   }
@@ -87,6 +94,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         {isPending && showsStop && <div role="progressbar" aria-label={sendLabel} />}
       </div>
       <IconButton
+        ref={saving}
         size="sm"
         icon={<Save />}
         label={t('debug.saveRequest')}
@@ -100,6 +108,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         variant={showsStop ? 'secondary' : 'primary'}
         leadingIcon={showsStop ? <Square fill="currentColor" /> : <Send />}
         disabled={sendDisabled && !isSending}
+        title={showsStop ? undefined : sendTitle}
         onClick={showsStop ? props.onStop : send}
       >
         {showsStop ? (props.stopLabel ?? t('debug.stop')) : sendLabel}

@@ -130,7 +130,7 @@ export function HttpResponse(props: HttpResponseProps) {
             </StripTab>
           ))}
         </ScrollStrip>
-        {status && !error && <ResponseStatusBar {...status} />}
+        {status && !error && <ResponseStatusBar {...status} sent={sent} />}
       </header>
       {error && (
         <ResponseError

@@ -1,7 +1,6 @@
-import { Check, Copy, Download, MonitorDown, Play, Settings, Sparkles, TriangleAlert } from 'lucide-react'
-import { useContext, useState } from 'react'
+import { Check, Copy, Download, MonitorDown, Settings, Sparkles, TriangleAlert } from 'lucide-react'
+import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
-import { errorText } from '../../base/error-text'
 import { onOfficialSite } from '../../base/web-addresses'
 import { openExternal } from '../../platform/open-external'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
@@ -15,9 +14,8 @@ import { errorTitleKeys } from '../../request/model/response-texts'
 import { displayMethod, troubleshootPrompt, troubleshootText } from '../../request/model/troubleshoot'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { SubmitRequest } from '../../request/submit-request'
+import { MockButton } from '../../tools/mock/mock-button'
 import { mockedDocument } from '../../tools/mock/mock-environment'
-import { startMockServer } from '../../tools/mock/start-mock-server'
-import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
 import { useCopy } from '../../ui-kit/use-copy'
@@ -50,6 +48,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
 
   const mocked = kind === 'network' && window.mockApi && url ? mockedDocument(url) : undefined
 
+  const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
   const setting = settingHintForError(failure)
   const { outcome, copy } = useCopy(1600)
@@ -75,7 +74,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
-        {mocked && <StartMock documentId={mocked} />}
+        {mocked && <MockButton documentId={mocked} onStarted={() => submit?.()} />}
         {setting && !isDesktop && !mocked && (
           <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
             {t('responseError.openSettings')}
@@ -113,33 +112,5 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </Button>
       </footer>
     </div>
-  )
-}
-
-/** Starts what should have answered, and asks it. */
-function StartMock({ documentId }: { documentId: string }) {
-  const { t } = useTranslation()
-  const submit = useContext(SubmitRequest)
-  const [isStarting, setStarting] = useState(false)
-  const start = async () => {
-    setStarting(true)
-    try {
-      await startMockServer(documentId, {})
-      submit?.()
-    } catch (error) {
-      showErrorToast(t('mockServer.errStart'), errorText(error))
-    }
-    setStarting(false)
-  }
-  return (
-    <Button
-      variant="primary"
-      size="xs"
-      leadingIcon={<Play />}
-      disabled={isStarting}
-      onClick={() => void start()}
-    >
-      {t('responseError.startMock')}
-    </Button>
   )
 }

@@ -1,5 +1,7 @@
 import { Info } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { redactSecrets } from '../../request/model/redact-secrets'
+import type { SentRequest } from '../../request/model/sent-request'
 import { statusTone } from '../../request/model/status-tone'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Popover } from '../../ui-kit/popover'
@@ -13,9 +15,10 @@ export interface ResponseStatus {
   statusText: string
   timeText?: string
   sizeText?: string
+  sent?: SentRequest | null
 }
 
-export function ResponseStatusBar({ state, statusText, timeText, sizeText }: ResponseStatus) {
+export function ResponseStatusBar({ state, statusText, timeText, sizeText, sent }: ResponseStatus) {
   const { t } = useTranslation()
   const tag = (
     <span className="kr-response-status" data-tone={statusTone(state, statusText)}>
@@ -33,6 +36,11 @@ export function ResponseStatusBar({ state, statusText, timeText, sizeText }: Res
         trigger={<IconButton icon={<Info />} label={t('responseStatus.responseDetails')} />}
       >
         <p>{t('responseStatus.requestSummary')}</p>
+        {sent && (
+          <code>
+            {sent.method} {redactSecrets(sent.url)}
+          </code>
+        )}
         <dl>
           {Object.entries({ responseTime: timeText, size: sizeText, status: tag }).map(([name, value]) => (
             <div key={name}>

@@ -10,6 +10,7 @@ export function followServer(
   store: DebugSessionStore,
   protocol: Protocol,
   allServers: () => readonly ServerRow[],
+  activeId: () => string,
   { changeSaved }: DraftDirtyTracker,
 ): { sync: () => void; end: () => void } {
   const serverById = (id: string) => allServers().find((server) => server.id === id)
@@ -21,7 +22,7 @@ export function followServer(
     const followsNone = protocol === 'grpc' || (protocol === 'a2a' && serverOverrideId === null)
     if (running || connected || followsNone) return
     const servers = allServers()
-    const { activeServerId } = useVariablesStore.getState()
+    const activeServerId = activeId()
     // Somebody is still typing its address. Until then the request must not go to the document's server.
     const wanted = serverOverrideId ?? activeServerId
     if (wanted && !serverById(wanted)) return

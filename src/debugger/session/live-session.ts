@@ -12,7 +12,7 @@ import { isValidBaseUrl } from '../../request/model/request-url'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import { environmentRows, type ServerRow } from '../../request/model/server-rows'
+import { environmentRows, environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { homeOfDocument, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -58,8 +58,9 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     buildEditedOperation(found.getState().op, protocol, state, documented)
   const build = () => operationOf(store.getState())
 
+  const environments = () => environmentsFor(target.documentId, useVariablesStore.getState())
   const servers = () => [
-    ...environmentRows(useVariablesStore.getState().servers),
+    ...environmentRows(environments().servers),
     ...found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url)),
   ]
   const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
@@ -72,7 +73,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
-  const server = followServer(store, protocol, servers, tracker)
+  const server = followServer(store, protocol, servers, () => environments().activeServerId, tracker)
   const draft = keepDraft({ store, tracker, target: () => target, saved: operationOf(saved), build })
   const auth = keepAuth(store, () => target, found.getState)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected

@@ -17,7 +17,7 @@ import { debugRequestKey, type SavedDebugRequest } from '../../request/model/sav
 import { initialRequest } from '../../request/model/sending/initial-request'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { RequestState } from '../../request/model/sending/request-state'
-import { environmentRows, type ServerRow } from '../../request/model/server-rows'
+import { environmentRows, environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { openingAuth } from './keep-auth'
 import { type SessionTarget, sessionKeyOf } from './session-target'
@@ -45,7 +45,10 @@ export function openRequest(
   { doc, op, servers }: Found,
 ): { protocol: Protocol; saved: RequestState; edited: RequestState } {
   const protocol = operationProtocol(op)
-  const { servers: profiles, activeServerId } = useVariablesStore.getState()
+  const { servers: profiles, activeServerId } = environmentsFor(
+    target.documentId,
+    useVariablesStore.getState(),
+  )
   const settings = runnerSettingsFrom(settingsService.getSettings())
   const described =
     'scratchId' in target

@@ -74,16 +74,15 @@ export async function openNewRequest(protocol: Protocol): Promise<void> {
   if (server && (protocol === 'http' || protocol === 'sse')) {
     requests.updateRequest(id, { url: joinUrl(server, suggestedPath) })
   }
-  isNew = true
+  newest = id
   tabActions(owner).openScratch(id)
 }
 
-/** The first one comes with a document, and with that a new drawer. */
-let isNew = false
+let newest: string | undefined
 
-/** Tells once, whoever shows the next request, that it was just made. */
-export function isJustMade(): boolean {
-  const was = isNew
-  isNew = false
-  return was
+/** Tells once, whoever shows a quick request, that it was just made. */
+export function isJustMade(scratchId: string): boolean {
+  if (newest !== scratchId) return false
+  newest = undefined
+  return true
 }

@@ -14,6 +14,7 @@ import { isDraftDirty } from '../session/session-registry'
 import type { SessionTarget } from '../session/session-target'
 import { useDebugSession } from '../session/use-debug-session'
 import { SessionSchemas } from '../session-schemas'
+import { BeginWithAddress } from './begin-with-address'
 import { protocolViews } from './protocol-views'
 import { useIsUnsaved } from './unsaved'
 
@@ -77,6 +78,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
               place && session.protocol !== 'http' ? () => setDialog('documentation') : undefined,
           }}
         />
+        <BeginWithAddress session={session} target={target} />
       </ChunkErrorBoundary>
       <Suspense>
         {dialogProps && dialog === 'update' && <UpdateSpecDialog {...dialogProps} />}

@@ -2,12 +2,19 @@ import { Braces } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { useVariablesStore } from '../../documents/variables/variables-store'
+import { environmentsFor } from '../../request/model/server-rows'
 import { IconButton } from '../../ui-kit/icon-button'
 
+interface EnvironmentChipProps {
+  documentId: string
+  onManage: () => void
+}
+
 /** The environment that every request follows unless it says otherwise, and the way to all of them. */
-export function EnvironmentChip({ onManage }: { onManage: () => void }) {
+export function EnvironmentChip({ documentId, onManage }: EnvironmentChipProps) {
   const { t } = useTranslation()
-  const { servers, activeServerId, setActiveServerId } = useVariablesStore()
+  const variables = useVariablesStore()
+  const { servers, activeServerId } = environmentsFor(documentId, variables)
   return (
     <div className="kr-environment-chip">
       <EnvironmentSelect
@@ -15,7 +22,7 @@ export function EnvironmentChip({ onManage }: { onManage: () => void }) {
         scope="global"
         servers={servers}
         value={activeServerId}
-        onSelect={setActiveServerId}
+        onSelect={variables.setActiveServerId}
       />
       <IconButton icon={<Braces />} label={t('debug.manageEnvironments')} onClick={onManage} />
     </div>

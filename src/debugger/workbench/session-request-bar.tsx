@@ -3,11 +3,12 @@ import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
 import { splitUrl } from '../../openapi/server-url'
 import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
-import { moveToServer, serverOf } from '../../request/model/sending/request-server'
+import { serverOf } from '../../request/model/sending/request-server'
 import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { sendTo } from '../session/send-to'
 
 export type BarSettings = Partial<
   Pick<
@@ -102,12 +103,7 @@ const RequestEnvironment = memo(function RequestEnvironment({ session, disabled 
   const serverId = useDebugSessionStore(store, ({ url }) =>
     server && serverOf(url, [server]) ? server.id : '',
   )
-  function choose(serverOverrideId: string | null) {
-    store.setState({ serverOverrideId })
-    const { url, serverId: id, setUrl } = store.getState()
-    const chosen = validServers.find((row) => row.id === id)
-    if (chosen && !serverOf(url, [chosen])) setUrl(moveToServer(protocol, url, chosen) ?? url)
-  }
+  const choose = (id: string | null) => sendTo(session, id)
   const servers = useMemo(
     () =>
       protocol === 'websocket'

@@ -1,13 +1,9 @@
-import { FlaskConical } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
-import { FirstDocument } from '../../documents/import/first-document'
-import { useDocumentStore } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { prefetchCodeEditor } from '../../editor'
-import { EmptyState } from '../../ui-kit/empty-state'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { Workbench } from '../../ui-kit/workbench'
@@ -16,10 +12,10 @@ import { RequestExplorer } from '../explorer/request-explorer'
 import type { TabNode } from '../tabs/open-tabs'
 import { tabTarget } from '../tabs/tab-target'
 import type { TabActions } from '../tabs/use-workspace-tabs'
-import { isJustMade } from '../tabs/workspace-tabs'
 import { DebugOperationView, type DebugOperationViewProps } from './debug-operation-view'
 import { DebugTabs } from './debug-tabs'
 import { EnvironmentChip } from './environment-chip'
+import { NoRequest } from './no-request'
 import './test-drawer.css'
 
 export interface TestDrawerProps {
@@ -35,7 +31,6 @@ export interface TestDrawerProps {
 export default function TestDrawer(props: TestDrawerProps) {
   const { documentId, tabs, onPromoteScratch } = props
   const { t } = useTranslation()
-  const hasDocument = useDocumentStore(({ activeId }) => activeId !== null)
   const testTabs = tabs.tabs.filter(({ mode }) => mode === 'test')
   const active = testTabs.find(({ id }) => id === tabs.activeId) ?? testTabs[0]
 
@@ -75,7 +70,7 @@ export default function TestDrawer(props: TestDrawerProps) {
             onSelect={tabs.selectTab}
             onClose={tabs.closeTab}
           >
-            <EnvironmentChip onManage={openEnvironmentDialog} />
+            <EnvironmentChip documentId={documentId} onManage={openEnvironmentDialog} />
           </DebugTabs>
           {testTabs.map((tab) => (
             <KeepAlive key={tab.id} visible={tab === active}>
@@ -87,40 +82,12 @@ export default function TestDrawer(props: TestDrawerProps) {
                   onSave={async (...edit) => tab.node !== undefined && props.onSave(tab.node, ...edit)}
                   onPromoteScratch={onPromoteScratch}
                 />
-                <BeginWithAddress />
               </DocumentBoundary>
             </KeepAlive>
           ))}
-          {!active && (
-            <EmptyState
-              icon={<FlaskConical />}
-              title={t('debug.discovery.noEndpointTitle')}
-              description={t(
-                hasDocument ? 'debug.discovery.noEndpointDesc' : 'debug.discovery.noDocumentDesc',
-              )}
-            >
-              {!hasDocument && <FirstDocument />}
-            </EmptyState>
-          )}
+          {!active && <NoRequest documentId={documentId} onOpen={(node) => tabs.openNode(node, 'test')} />}
         </div>
       </Workbench>
     </ToolDrawer>
   )
-}
-
-/** Stands beside the view of a request: once that is there, what is typed next takes the place of a sample address. */
-function BeginWithAddress() {
-  useEffect(() => {
-    // The menu that a new request came from still takes the focus back.
-    if (isJustMade()) requestAnimationFrame(beginWithAddress)
-  }, [])
-  return null
-}
-
-function beginWithAddress() {
-  const fields = [...document.querySelectorAll<HTMLElement>('.kr-request-url [role="textbox"]')]
-  const shown = fields.find((field) => field.checkVisibility())
-  if (!shown) return
-  shown.focus()
-  document.execCommand('selectAll')
 }

@@ -34,7 +34,25 @@ export function openInText(place?: EndpointLocation): void {
   showInText(found ? operationKeys(document, found) : ['info'])
 }
 
-export function openInTest(place: EndpointLocation): void {
+interface AskedTest {
+  place: EndpointLocation
+  /** The request goes where the chosen environment leads, whatever its own choice was. */
+  inEnvironment: boolean
+}
+
+/** What somebody wants to test, until its request is shown. */
+let asked: AskedTest | undefined
+
+export function openInTest(place: EndpointLocation, inEnvironment = false): void {
   lookAt(place)
+  asked = { place, inEnvironment }
   goTo('/test')
+}
+
+/** Tells once, whoever shows the request of an operation, how it was asked for. */
+export function askedTest(place: EndpointLocation): AskedTest | undefined {
+  if (!asked || !isSameOperation(asked.place, place)) return undefined
+  const found = asked
+  asked = undefined
+  return found
 }

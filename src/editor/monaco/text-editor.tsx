@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { atOnce, inSteps, type Steps } from '../../base/steps'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { placeIn } from '../action-history'
@@ -41,6 +42,7 @@ function createModel(lines: Lines, language: string, documentId?: string) {
 
 /** The code editor component as a React component: text in, edits out, as large as its box. */
 export function TextEditor({ value, onChange, language, options, documentId, onMount }: TextEditorProps) {
+  const { t } = useTranslation()
   const theme = useThemeStore((state) => state.currentTheme)
   const box = useRef<HTMLDivElement>(null)
   const instance = useRef<editor.IStandaloneCodeEditor>(null)
@@ -148,5 +150,11 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
   useLayoutEffect(() => text.current?.follow(value), [value])
 
   // Menus open right inside the box; the second class gives them the component's colours.
-  return <div ref={box} className="kr-text-editor monaco-component" />
+  return (
+    <div
+      ref={box}
+      className="kr-text-editor monaco-component"
+      data-keyboard-hint={options.readOnly ? undefined : t('codeEditor.leaveHint')}
+    />
+  )
 }

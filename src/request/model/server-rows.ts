@@ -3,6 +3,7 @@ import { parseSpecCached } from '../../openapi/parse-spec'
 import { resolveServerUrl } from '../../openapi/server-url'
 import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
 import { typedBaseUrl } from './request-url'
+import type { EnvironmentProfile } from './variables'
 
 /** A base URL that a request may use. */
 export interface ServerRow {
@@ -38,6 +39,25 @@ export function environmentUrl(typed: string): string | undefined {
     return typedBaseUrl(typed)
   } catch {
     return undefined
+  }
+}
+
+/** The environment that leads to the mock server of a document. */
+export const mockEnvironmentId = (documentId: string): string => `mock:${documentId}`
+
+interface Environments {
+  servers: EnvironmentProfile[]
+  /** Empty for none. */
+  activeServerId: string
+}
+
+/** What a document's requests can choose from, and have chosen: another document's mock server knows none of them. */
+export function environmentsFor(documentId: string, { servers, activeServerId }: Environments): Environments {
+  const own = mockEnvironmentId(documentId)
+  const serves = (id: string) => id === own || !id.startsWith(mockEnvironmentId(''))
+  return {
+    servers: servers.filter(({ id }) => serves(id)),
+    activeServerId: serves(activeServerId) ? activeServerId : '',
   }
 }
 

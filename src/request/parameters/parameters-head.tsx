@@ -3,8 +3,9 @@ import { Checkbox } from '../../ui-kit/checkbox'
 import type { ColumnId } from '../model/column-widths'
 import { type ColumnSizing, selectionWidth } from './use-column-widths'
 
-export interface ParametersHeadProps extends ColumnSizing {
+export interface ParametersHeadProps {
   visible: readonly ColumnId[]
+  widths: ColumnSizing['widths']
   count: number
   chosenCount: number
   onChooseAll: (areChosen: boolean) => void
@@ -12,7 +13,7 @@ export interface ParametersHeadProps extends ColumnSizing {
 }
 
 export function ParametersHead(props: ParametersHeadProps) {
-  const { visible, widths, handleBetween, count, chosenCount, onChooseAll, t } = props
+  const { visible, widths, count, chosenCount, onChooseAll, t } = props
   return (
     <>
       <colgroup>
@@ -34,25 +35,9 @@ export function ParametersHead(props: ParametersHeadProps) {
               onChange={(event) => onChooseAll(event.target.checked)}
             />
           </th>
-          {visible.map((id, place) => {
-            const label = t(`debug.parameterTable.${id}`)
-            const next = visible[place + 1]
-            return (
-              <th key={id}>
-                {label}
-                {next && (
-                  <hr
-                    className="kr-parameters-border"
-                    tabIndex={0}
-                    aria-orientation="vertical"
-                    aria-label={t('debug.parameterTable.resizeColumn', { label })}
-                    aria-valuenow={Math.round(widths[id] ?? 0)}
-                    {...handleBetween(id, next)}
-                  />
-                )}
-              </th>
-            )
-          })}
+          {visible.map((id) => (
+            <th key={id}>{t(`debug.parameterTable.${id}`)}</th>
+          ))}
         </tr>
       </thead>
     </>

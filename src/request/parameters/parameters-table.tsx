@@ -10,6 +10,7 @@ import type { EditorVariable } from '../model/editor-variables'
 import { isBlank, rowKey } from '../model/parameter-rows'
 import type { ParameterValues } from '../model/saved-debug-request'
 import { useReorder } from '../use-reorder'
+import { ColumnBorders } from './column-borders'
 import { ParameterRowView } from './parameter-row-view'
 import { ParametersHead } from './parameters-head'
 import './parameters-table.css'
@@ -104,7 +105,7 @@ export function ParametersTable(props: ParametersTableProps) {
       )}
       <table aria-rowcount={rows.length + 1} data-choosing={selected.length > 0 || undefined} {...handlers}>
         <ParametersHead
-          {...sizing}
+          widths={sizing.widths}
           visible={visible}
           count={named.length}
           chosenCount={selected.length}
@@ -136,6 +137,7 @@ export function ParametersTable(props: ParametersTableProps) {
           {end < rows.length && <tr style={{ height: (rows.length - end) * rowHeight }} />}
         </tbody>
       </table>
+      <ColumnBorders {...sizing} visible={visible} />
       {rows.length === 0 && <p>{t('debug.parameterTable.noParameters')}</p>}
     </div>
   )

@@ -9,6 +9,8 @@ export interface RunHost {
 export interface RunHostRequest {
   options: RunHost[]
   initialUrl: string
+  /** A mock server of this document can take the place of one that isn't there. */
+  documentId?: string
   /** Some steps call programs of this machine, wherever the others go. */
   hasLocalSteps?: boolean
   resolve: (url: string | null) => void

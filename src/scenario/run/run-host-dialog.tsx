@@ -1,6 +1,7 @@
 import { type FormEvent, type RefObject, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
+import { MockButton } from '../../tools/mock/mock-button'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { TextInput } from '../../ui-kit/text-input'
@@ -50,7 +51,7 @@ interface HostFormProps {
 
 function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
   const { t } = useTranslation()
-  const { options, initialUrl, hasLocalSteps } = request
+  const { options, initialUrl, hasLocalSteps, documentId } = request
   const [url, setUrl] = useState(initialUrl)
   const [optionId, setOptionId] = useState(options.find((option) => option.url === initialUrl)?.id ?? '')
   const fieldId = useId()
@@ -86,6 +87,9 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
           setUrl(target.value)
         }}
       />
+      {documentId && window.mockApi && !initialUrl && options.length === 0 && !url && (
+        <MockButton documentId={documentId} onStarted={setUrl} />
+      )}
       <em role="status">{url.trim() !== '' && !isValid && t('debug.runHostInvalid')}</em>
     </form>
   )

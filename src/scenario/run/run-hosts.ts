@@ -20,7 +20,7 @@ export function documentHosts(document: OpenApiDocument): RunHost[] {
 /** Asks where a run is to go: to an environment of the user's or a server of the document. Null calls it off. */
 export const chooseRunHost = (
   document: OpenApiDocument,
-  request: Pick<RunHostRequest, 'initialUrl' | 'hasLocalSteps'>,
+  request: Pick<RunHostRequest, 'initialUrl' | 'hasLocalSteps' | 'documentId'>,
 ): Promise<string | null> =>
   useRunHostChooser.getState().choose({
     ...request,

@@ -1,15 +1,17 @@
 import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
 import { openImportDialog } from '../../documents/import/open-import-dialog'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
+import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
+import { SkipLink } from '../../ui-kit/skip-link'
 import { HomeSidebar } from '../../workspace/home-sidebar'
 import './start-page.css'
 
@@ -18,10 +20,12 @@ const shownDocuments = 5
 export function StartPage() {
   const { t } = useTranslation()
   const navigate = useNavigate()
+  const importTitle = useShortcutTitle('file.open', t('shell.sidebar.importFile'))
   const [projects] = useState(readRecentProjects)
   const documents = useDocumentStore((state) => state.documents)
   const listed = documents.filter(isListed)
   const ready = useDocumentStore((state) => state.ready)
+  const content = useRef<HTMLElement>(null)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
 
@@ -58,10 +62,11 @@ export function StartPage() {
 
   return (
     <div className="kr-start">
+      <SkipLink content={content} />
       <DesktopTitleBar title={t('start.home')} />
       <div className="kr-start-body">
         <HomeSidebar />
-        <main>
+        <main ref={content} tabIndex={-1}>
           <p className="kr-start-eyebrow">KORRINDAL</p>
           <h1>{t('start.title')}</h1>
           <p className="kr-start-intro">{t('start.subtitle')}</p>
@@ -84,7 +89,13 @@ export function StartPage() {
           <section>
             <header>
               <h2>{t('start.continue')}</h2>
-              <Button size="xs" variant="ghost" disabled={busy} onClick={openImportDialog}>
+              <Button
+                size="xs"
+                variant="ghost"
+                disabled={busy}
+                title={importTitle}
+                onClick={openImportDialog}
+              >
                 {t('shell.sidebar.importFile')}
               </Button>
               <Button size="xs" variant="ghost" disabled={busy} onClick={() => void chooseProject()}>

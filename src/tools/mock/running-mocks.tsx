@@ -15,7 +15,7 @@ import { useCopy } from '../../ui-kit/use-copy'
 import { VirtualList } from '../../ui-kit/virtual-list'
 import { CopyButton } from '../copy-button'
 import { ToolCard } from '../tool-page'
-import { addMockEnvironment, hasMockEnvironment } from './mock-environment'
+import { addMockEnvironment, chooseMockEnvironment, hasMockEnvironment } from './mock-environment'
 
 interface RunningMocksProps {
   mocks: RunningMock[]
@@ -153,8 +153,10 @@ function RouteList({ mock }: { mock: RunningMock }) {
   )
 }
 
-/** Its document may not be the one in front. */
-async function testMocked({ documentId }: RunningMock, route: EndpointLocation) {
-  await useDocumentStore.getState().select(documentId)
-  openInTest(route)
+/** Whoever tests a mock server's route means that server, and not the real one. */
+async function testMocked(mock: RunningMock, route: EndpointLocation) {
+  chooseMockEnvironment(mock)
+  // Its document may not be the one in front.
+  await useDocumentStore.getState().select(mock.documentId)
+  openInTest(route, true)
 }

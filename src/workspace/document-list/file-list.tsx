@@ -7,6 +7,7 @@ import { openNewApiDialog } from '../../documents/new-api-dialog'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
+import { useShortcutKeys } from '../../platform/shortcuts/use-shortcut-keys'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -33,6 +34,7 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
     useShallow(({ documents }) => inListOrder(documents.filter(isListed)).map(({ id }) => id)),
   )
   const { openMenu, menu } = useRowMenu()
+  const importKeys = useShortcutKeys('file.open')
 
   const additions = {
     new: openNewApiDialog,
@@ -64,7 +66,7 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
           }
           items={[
             { value: 'new', label: t('shell.sidebar.newSpecification'), icon: <FilePlus2 /> },
-            { value: 'import', label: t('shell.sidebar.importFile'), icon: <Import /> },
+            { value: 'import', label: t('shell.sidebar.importFile'), icon: <Import />, keys: importKeys },
             { value: 'scan', label: t('codeScan.menuTitle'), icon: <FolderCode /> },
           ]}
           onSelect={(value) => additions[value as keyof typeof additions]()}

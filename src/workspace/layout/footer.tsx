@@ -10,10 +10,8 @@ import { activeDocument } from '../../documents/workspace-document'
 import { isDesktop } from '../../platform/is-desktop'
 import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
-import { useAppSettingsStore } from '../../platform/settings/settings-store'
-import { effectiveShortcuts } from '../../platform/shortcuts/catalogue'
-import { formatShortcut } from '../../platform/shortcuts/combo'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useWorkspaceStatus } from './use-workspace-status'
@@ -130,8 +128,7 @@ function DocumentPlace() {
 
 function SaveButton({ id }: { id: string }) {
   const { t } = useTranslation()
-  const overrides = useAppSettingsStore((state) => state.settings.shortcuts)
-  const keys = formatShortcut(effectiveShortcuts(overrides)['file.save'] ?? '')
+  const title = useShortcutTitle('file.save', t('common.save'))
   const [isSaving, setIsSaving] = useState(false)
 
   async function save() {
@@ -140,13 +137,7 @@ function SaveButton({ id }: { id: string }) {
     setIsSaving(false)
   }
   return (
-    <Button
-      variant="ghost"
-      size="xs"
-      disabled={isSaving}
-      title={keys ? `${t('common.save')} (${keys})` : t('common.save')}
-      onClick={() => void save()}
-    >
+    <Button variant="ghost" size="xs" disabled={isSaving} title={title} onClick={() => void save()}>
       {t('common.save')}
     </Button>
   )

@@ -9,9 +9,9 @@ import { activeDocument } from '../../documents/workspace-document'
 import { openSettings as openSettingsDialog } from '../../platform/open-settings'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
-import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
+import { SkipLink } from '../../ui-kit/skip-link'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { Footer } from './footer'
 import { ResizableSplit } from './resizable-split'
@@ -53,9 +53,7 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
   )
   return (
     <div className="kr-main-layout">
-      <Button className="kr-skip-link" size="xs" onClick={() => stage.current?.focus()}>
-        {t('common.skipToContent')}
-      </Button>
+      <SkipLink content={stage} />
       <DocumentTitleBar />
       <ResizableSplit
         className="kr-main-split"

@@ -7,7 +7,7 @@ import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
 import { selectedTab } from '../../debugger/tabs/selected-tab'
 import { type TabActions, useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
-import { findOperationNode, getActiveSpec } from '../../documents/active-document/active-spec'
+import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { currentOperation, lookAt } from '../../documents/active-document/current-operation'
 import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { tryToChange } from '../../documents/active-document/edit-document'
@@ -120,10 +120,11 @@ function useTestedOperation({ activeTab, openNode }: TabActions, mode: string) {
     const { path, method } = activeTab.node?.metadata ?? {}
     lookAt(path !== undefined && method ? { path, method } : undefined)
   }, [activeTab?.id])
+  const isRead = useActiveSpec((spec) => spec.document !== null)
   useEffect(() => {
     const place = mode === 'test' && currentOperation()
     const { document } = getActiveSpec()
     const node = place && document && findOperationNode(document, place)
     if (node) openNode(node, 'test')
-  }, [mode])
+  }, [mode, isRead])
 }

@@ -1,0 +1,49 @@
+import { FlaskConical } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { openInTest } from '../../documents/active-document/current-operation'
+import { FirstDocument } from '../../documents/import/first-document'
+import type { NavigationNode } from '../../openapi/navigation/node'
+import { EmptyState } from '../../ui-kit/empty-state'
+import { NewOperationButton } from '../add-request/new-operation-button'
+
+interface NoRequestProps {
+  documentId: string
+  onOpen: (node: NavigationNode) => void
+}
+
+/** While no request is open: what there is to begin with. */
+export function NoRequest({ documentId, onOpen }: NoRequestProps) {
+  const { t } = useTranslation()
+  const hasDocument = useActiveSpec((spec) => spec.documentId !== null)
+  const isEmpty = useActiveSpec(({ document }) => document && Object.keys(document.paths ?? {}).length === 0)
+  if (!hasDocument) {
+    return (
+      <EmptyState
+        icon={<FlaskConical />}
+        title={t('debug.discovery.noEndpointTitle')}
+        description={t('debug.discovery.noDocumentDesc')}
+        action={<FirstDocument />}
+      />
+    )
+  }
+  if (!isEmpty) {
+    return (
+      <EmptyState
+        icon={<FlaskConical />}
+        title={t('debug.discovery.noEndpointTitle')}
+        description={t('debug.discovery.noEndpointDesc')}
+      />
+    )
+  }
+  const begin = (node: NavigationNode) => {
+    const { path = '', method = '' } = node.metadata ?? {}
+    openInTest({ path, method })
+    onOpen(node)
+  }
+  return (
+    <EmptyState icon={<FlaskConical />} title={t('preview.emptyTitle')} description={t('preview.emptyText')}>
+      <NewOperationButton documentId={documentId} onAdded={begin} />
+    </EmptyState>
+  )
+}

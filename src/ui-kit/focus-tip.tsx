@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react'
+import './focus-tip.css'
+
+interface Tip {
+  text: string
+  place: DOMRect
+  /** The place is that of a whole view. */
+  isView: boolean
+}
+
+/**
+ * Tells whoever goes by keyboard what the pointer finds out from a tooltip, and what `data-keyboard-hint` says of the
+ * view around the focus.
+ */
+export function FocusTip() {
+  const [tip, setTip] = useState<Tip>()
+  useEffect(() => {
+    const show = ({ target }: FocusEvent) => setTip(target instanceof HTMLElement ? tipOf(target) : undefined)
+    const hide = () => setTip(undefined)
+    const hiding = ['focusout', 'keydown', 'pointerdown', 'wheel'] as const
+    document.addEventListener('focusin', show)
+    for (const event of hiding) document.addEventListener(event, hide, { capture: true, passive: true })
+    return () => {
+      document.removeEventListener('focusin', show)
+      for (const event of hiding) document.removeEventListener(event, hide, { capture: true })
+    }
+  }, [])
+  if (!tip) return null
+  return (
+    <div ref={(element) => void (element && putBeside(element, tip))} className="kr-focus-tip" aria-hidden>
+      {tip.text}
+    </div>
+  )
+}
+
+function tipOf(focused: HTMLElement): Tip | undefined {
+  if (document.documentElement.dataset.focusNavigation !== 'keyboard') return undefined
+  const view = focused.closest<HTMLElement>('[data-keyboard-hint]')
+  const text = view?.dataset.keyboardHint ?? focused.title
+  // Nobody needs to read twice what stands there.
+  if (!text || focused.textContent.trim() === text) return undefined
+  if (view) focused.ariaDescription = text
+  return { text, place: (view ?? focused).getBoundingClientRect(), isView: view !== null }
+}
+
+/** Below a control where there is room, else above; at the end of a view. */
+function putBeside(tip: HTMLElement, { place, isView }: Tip): void {
+  const gap = 6
+  const below = place.bottom + gap
+  const above = (isView ? place.bottom : place.top) - tip.offsetHeight - gap
+  const start = place.left + (place.width - tip.offsetWidth) / 2
+  const last = innerWidth - tip.offsetWidth - gap
+  tip.style.top = `${isView || below + tip.offsetHeight > innerHeight ? above : below}px`
+  tip.style.left = `${Math.max(gap, Math.min(start, last))}px`
+}
