@@ -238,6 +238,18 @@ test('short answers, greetings and menus need no model', async () => {
   expect(asked).toEqual(['A shop'])
 })
 
+test('without a model the endpoints that a scenario names are planned as the document has them', async () => {
+  edit("openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/a: {get: {}}, /b: {get: {}}}\n")
+  const { backend } = useAiBackend.getState()
+  useAiBackend.setState({ backend: { kind: 'none' } })
+  chat.scenarios.planScenario('Buy', ['GET /b', 'GET /a'])
+  await vi.waitFor(() =>
+    expect(cards().at(-1)).toMatchObject({ ready: true, steps: [{ ref: 'GET /b' }, { ref: 'GET /a' }] }),
+  )
+  expect(asked).toEqual([])
+  useAiBackend.setState({ backend })
+})
+
 test('a model of the user’s own suggests what to do when it is asked to', async () => {
   const suggested = {
     greeting: 'Sell it',

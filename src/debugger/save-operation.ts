@@ -8,6 +8,7 @@ import { type EndpointLocation, moveOperation } from '../openapi/move-operation'
 import { parseSpecCached } from '../openapi/parse-spec'
 import { replaceOperationInText } from '../openapi/replace-operation'
 import { stripDebugRequest } from '../openapi/strip-debug-request'
+import { showSavedFile } from '../platform/files/show-saved-file'
 import { moveDebugSession } from './session/session-registry'
 
 /**
@@ -34,5 +35,9 @@ export async function saveOperation(
       return replaceOperationInText(text, path, method, fitting)
     })
   }
-  return documentPath(documentId) === undefined || useDocumentStore.getState().save(documentId)
+  const file = documentPath(documentId)
+  if (file === undefined) return true
+  const isSaved = await useDocumentStore.getState().save(documentId)
+  if (isSaved) showSavedFile(file)
+  return isSaved
 }

@@ -2,6 +2,7 @@ import { House, MessagesSquare, ScanSearch } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
+import { showColumn } from '../chat/show-conversation'
 import { useTroubleshootStore } from '../platform/panels/troubleshoot-store'
 import { useRunningMockCount } from './running-mocks'
 import { toolPages } from './tool-pages'
@@ -51,8 +52,10 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
 
   function go(path: string) {
     if (path === '/models' && onDataModel) return onDataModel()
+    // Who is there already means the conversation, which the list of endpoints may cover.
+    if (path === '/spec' && pathname === path) return showColumn()
     if (path === '/spec') openChat(true)
-    void navigate(path)
+    void navigate(path, { state: { from: pathname } })
   }
 
   const button = ({ path, icon, labelKey, hintKey }: Place) => {

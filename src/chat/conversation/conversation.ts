@@ -18,6 +18,7 @@ import { appliedDiffs } from '../model/document-revisions'
 import {
   type ConversationState,
   emptyConversation,
+  hasBegun,
   isRunning,
   type QueuedSend,
   type Work,
@@ -69,8 +70,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
   async function restore() {
     const stored = await ensureChatSession(id)
     if (hasEnded || store.getState().history === 'read') return
-    // Somebody has said something: a greeting alone is no conversation.
-    const session = stored?.messages.some(({ role }) => role === 'user') ? stored : null
+    const session = stored && hasBegun(stored.messages) ? stored : null
     if (session) {
       const { memory, workingTask, plan = [], specVersion, specFingerprint, revisions = [] } = session
       revision.commitRevision({ version: specVersion, fingerprint: specFingerprint, revisions })
@@ -91,7 +91,7 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     const { messages } = store.getState()
     const isNew = session
       ? messages.some((message) => !session.messages.includes(message))
-      : messages.some(({ role }) => role === 'user')
+      : hasBegun(messages)
     if (isNew) keep()
   }
 

@@ -80,7 +80,7 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       {hasDocument && (
         <Button
           size="xs"
-          variant={showsExplorer ? 'secondary' : 'ghost'}
+          variant="ghost"
           leadingIcon={<ListTree />}
           aria-pressed={showsExplorer}
           onClick={() => useViewModeStore.setState({ showsExplorer: !showsExplorer })}
