@@ -1,5 +1,6 @@
 import type { StartedServer } from '../../bridge/agent-servers'
 import type { DevMcpTool } from '../../bridge/services/dev-mcp'
+import { withinTime } from '../abort-signals'
 import { connectMcp } from '../sessions/mcp/connect-mcp'
 import { StdioTransport } from '../sessions/mcp/stdio-transport'
 
@@ -10,10 +11,7 @@ export async function listTools({ command, args }: StartedServer, cwd: string): 
   const done = new AbortController()
   const transport = new StdioTransport({ command, args, cwd, env: {} })
   try {
-    const client = await connectMcp(
-      transport,
-      AbortSignal.any([done.signal, AbortSignal.timeout(patienceMs)]),
-    )
+    const client = await connectMcp(transport, withinTime(done.signal, patienceMs))
     const { tools } = await client.listTools()
     return tools
   } finally {

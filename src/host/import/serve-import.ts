@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { ConvertedSource } from '../../openapi/import/convert-source'
+import { withinTime } from '../abort-signals'
 import { answering } from '../answering'
 import type { Host } from '../host'
 
@@ -21,7 +22,7 @@ export function serveImport(
   host.handle('import:convert', (workerData, { gone }) =>
     answering(async () => {
       const worker = new Worker(program, { workerData, resourceLimits: { maxOldGenerationSizeMb: 2048 } })
-      const stop = AbortSignal.any([AbortSignal.timeout(patienceMs), gone])
+      const stop = withinTime(gone, patienceMs)
       try {
         return await new Promise<ConvertedSource>((resolve, reject) => {
           worker.on('message', resolve)
